@@ -1,0 +1,100 @@
+/**
+ * Every window event that crosses a border between subsystems, the account shell and the native
+ * shell, with its detail. `undefined` is a plain event without detail. Sending and hearing go
+ * through this table, so that a misspelt name or field is a type error.
+ */
+export interface PageEvents {
+  // Boot and start-up
+  "marquil:mounted": undefined;
+  "marquil:boot-error": unknown;
+  "marquil:opening-ready": undefined;
+  "marquil:opening-failed": { stage: "style" | "module"; name?: string };
+  "marquil:opening-viewport-commit": unknown;
+  "tolvane:opening-recover": undefined;
+  "marquil:startup-prepare": unknown;
+  "marquil:startup-session": { status?: string; region?: string; platform?: string };
+  "marquil:startup-login-request": unknown;
+  "marquil:startup-enter": { reason: string };
+  "marquil:startup-enter-ready": Record<string, unknown>;
+  "marquil:startup-enter-complete": Record<string, unknown>;
+  "marquil:startup-finished": unknown;
+  "marquil:startup-location-ready": unknown;
+  "marquil:login-visible": { entrance?: string };
+  "marquil:login-hidden": { entrance?: string };
+  "marquil:entry-login-settled": unknown;
+  "tolvane:startup-cover-ready": unknown;
+  "tolvane:startup-planet-request": unknown;
+  "tolvane:startup-planet-ready": unknown;
+
+  // Home and account shell
+  "marquil:display-locale-changed": undefined;
+  "marquil:recommendation-scope": { scope?: unknown };
+  "marquil:recommendation-scope-request": undefined;
+  "marquil:opening-action": Record<string, unknown> & { action: string };
+  "marquil:opening-panel": unknown;
+  "marquil:opening-theme": "day" | "evening" | "night";
+  "marquil:opening-scene-observation": {
+    phase: "start" | "ready" | "cancel";
+    operation: string;
+  };
+  "marquil:opening-shell-ready": undefined;
+  "marquil:opening-shell-error": {
+    phase?: unknown;
+    passive?: unknown;
+    errorName?: unknown;
+    errorMessage?: unknown;
+    errorStack?: unknown;
+  };
+  "marquil:plaza-login": undefined;
+  "marquil:plaza-account-changed": { passive?: unknown } | undefined;
+  "marquil:request-work-location": undefined;
+  "marquil:author-spaces-open": Record<string, unknown>;
+  "marquil:author-spaces-cancel": { token?: unknown };
+  "marquil:author-spaces-close": { token?: unknown };
+  "marquil:author-spaces-result": { token: string; status: "ready" | "error"; message?: string };
+  "marquil:author-spaces-return": { token: string };
+  "tolvane:social-current-probe": undefined;
+
+  // Room and resident
+  "marquil:reload-room-presence": undefined;
+  "marquil:retry-room-presence": undefined;
+  "marquil:render-cadence": Record<string, unknown>;
+  "marquil:room-sound": boolean;
+  "tolvane:room-key-light-change": undefined;
+  "tolvane:character-style-change": unknown;
+
+  // Native shell
+  "marquil:native-back": undefined;
+  "marquil:native-state": { isActive?: boolean };
+}
+
+export type PageEventName = keyof PageEvents;
+
+type DetailArgument<K extends PageEventName> = undefined extends PageEvents[K]
+  ? [detail?: PageEvents[K], options?: { cancelable?: boolean }]
+  : [detail: PageEvents[K], options?: { cancelable?: boolean }];
+
+/** Sends the event; false when a listener cancelled it, which is how a request counts as handled. */
+export function sendPageEvent<K extends PageEventName>(
+  name: K,
+  ...[detail, options]: DetailArgument<K>
+): boolean {
+  const cancelable = options?.cancelable ?? false;
+  return window.dispatchEvent(
+    detail === undefined
+      ? new Event(name, { cancelable })
+      : new CustomEvent(name, { detail, cancelable }),
+  );
+}
+
+/** Hears the event until the returned function is called or the signal aborts. */
+export function onPageEvent<K extends PageEventName>(
+  name: K,
+  listener: (detail: PageEvents[K], event: Event) => void,
+  options: { signal?: AbortSignal; target?: EventTarget } = {},
+): () => void {
+  const target = options.target ?? window;
+  const hear = (event: Event) => listener((event as CustomEvent<PageEvents[K]>).detail, event);
+  target.addEventListener(name, hear, { signal: options.signal });
+  return () => target.removeEventListener(name, hear);
+}
