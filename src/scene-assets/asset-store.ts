@@ -1,0 +1,280 @@
+import { waitFor } from "./scene-loading.ts";
+
+export const MIB = 1024 * 1024;
+const MAX_CAPACITY = 512 * MIB;
+/** Bound of one stored file, and of all files that wait to be written. */
+const MAX_WRITE_BYTES = 64 * MIB;
+const MAX_PENDING_WRITES = 8;
+const SIZE_HEADER = "x-marquil-bytes";
+const USED_HEADER = "x-marquil-used";
+
+export interface AssetStoreOptions {
+  cacheStorage: CacheStorage | undefined;
+  storageManager: Pick<StorageManager, "estimate"> | undefined;
+  cacheName: string;
+  maxBytes: number;
+  mayPersist: (url: string) => boolean;
+  storageTimeoutMs: number;
+  now: () => number;
+}
+
+export interface PendingWrite {
+  url: string;
+  /** Dropped when the write has settled or the store was disposed. */
+  blob: Blob | null;
+  size: number;
+  mark: number;
+  writing: boolean;
+  done: Promise<void>;
+}
+
+export type AssetStore = ReturnType<typeof createAssetStore>;
+
+/**
+ * Compressed files on disk, bounded by evicting what was used longest ago. Every failure of the
+ * platform's storage ends here: a read then finds nothing and a write stores nothing. URLs are
+ * canonical. Deletes and writes have no time-out, because a write given up on could still land
+ * later and undo an invalidation; one queue keeps them in order.
+ */
+export function createAssetStore(options: AssetStoreOptions) {
+  const { cacheStorage, storageTimeoutMs, now } = options;
+  const index = new Map<string, { size: number; used: number }>();
+  /** Invalidated URLs; a mark stays until a newer copy has been written. */
+  const marks = new Map<string, number>();
+  const pending = new Set<PendingWrite>();
+  const latestWrite = new Map<string, PendingWrite>();
+  let lastMark = 0;
+  let capacity = Math.max(0, Math.min(MAX_CAPACITY, options.maxBytes));
+  let diskBytes = 0;
+  let pendingBytes = 0;
+  let hits = 0;
+  let disposed = false;
+  let store: Cache | null = null;
+  let opened: Promise<Cache | null> | undefined;
+  let inventoried: Promise<void> | undefined;
+  let queue: Promise<void> = Promise.resolve();
+
+  const timed = <T>(operation: () => Promise<T>) =>
+    waitFor(operation, { timeoutMs: storageTimeoutMs, label: "Local scene storage" });
+  const markOf = (url: string) => marks.get(url) ?? 0;
+  const mayPersist = (url: string) => {
+    try {
+      return options.mayPersist(url) === true;
+    } catch {
+      return false;
+    }
+  };
+
+  function open(): Promise<Cache | null> {
+    if (disposed || !cacheStorage || capacity === 0) return Promise.resolve(null);
+    opened ??= timed(() => cacheStorage.open(options.cacheName)).then(
+      (cache) => (store = disposed ? null : cache),
+      () => null,
+    );
+    return opened;
+  }
+
+  function inventory(): Promise<void> {
+    inventoried ??= takeInventory().catch(() => {
+      store = null;
+      index.clear();
+      diskBytes = 0;
+    });
+    return inventoried;
+  }
+
+  async function takeInventory(): Promise<void> {
+    const cache = await open();
+    if (!cache) return;
+    await lowerCapacity();
+    for (const request of await timed(() => cache.keys())) {
+      const response = await timed(() => cache.match(request));
+      if (disposed) return;
+      const size = Number(response?.headers.get(SIZE_HEADER));
+      if (!Number.isFinite(size) || size <= 0) await cache.delete(request);
+      else if (!index.has(request.url)) {
+        record(request.url, size, Number(response?.headers.get(USED_HEADER)) || 0);
+      }
+    }
+    if (!disposed) await evictTo(capacity);
+  }
+
+  async function lowerCapacity(): Promise<void> {
+    const estimate = options.storageManager?.estimate.bind(options.storageManager);
+    if (!estimate) return;
+    const { quota = 0 } = await timed(estimate).catch(() => ({ quota: 0 }));
+    if (Number.isFinite(quota) && quota > 0) capacity = Math.min(capacity, Math.floor(quota / 5));
+  }
+
+  function record(url: string, size: number, used: number): void {
+    forget(url);
+    index.set(url, { size, used });
+    diskBytes += size;
+  }
+
+  function forget(url: string): void {
+    diskBytes -= index.get(url)?.size ?? 0;
+    index.delete(url);
+  }
+
+  async function evictTo(target: number): Promise<void> {
+    const oldestFirst = [...index].sort(([, a], [, b]) => a.used - b.used);
+    for (const [url] of oldestFirst) {
+      if (diskBytes <= target || !store) return;
+      await store.delete(url);
+      forget(url);
+    }
+  }
+
+  async function read(url: string): Promise<Blob | null> {
+    try {
+      const cache = await open();
+      void inventory();
+      if (!cache || !store || disposed || marks.has(url) || !mayPersist(url)) return null;
+      const stale = () => disposed || marks.has(url);
+      const response = await timed(() => cache.match(url));
+      if (stale()) return null;
+      if (!response) {
+        forget(url);
+        return null;
+      }
+      const blob = await timed(() => response.blob());
+      if (stale()) return null;
+      if (blob.size !== Number(response.headers.get(SIZE_HEADER))) {
+        void invalidate(url);
+        return null;
+      }
+      const known = index.get(url);
+      if (known) known.used = now();
+      else record(url, blob.size, now());
+      hits++;
+      return blob;
+    } catch {
+      return null;
+    }
+  }
+
+  function enqueue(step: () => Promise<void>): Promise<void> {
+    const done = queue.then(step).catch(() => {});
+    queue = done;
+    return done;
+  }
+
+  /** Completes when the write has settled, whether or not anything was stored. */
+  function write(url: string, blob: Blob, mark: number): Promise<void> {
+    const size = blob.size;
+    const limit = Math.min(capacity, MAX_WRITE_BYTES);
+    const fits = size > 0 && size <= limit && pendingBytes + size <= limit;
+    if (disposed || !cacheStorage || !fits || pending.size >= MAX_PENDING_WRITES) {
+      return Promise.resolve();
+    }
+    if (!mayPersist(url)) return Promise.resolve();
+    const entry: PendingWrite = {
+      url,
+      blob,
+      size,
+      mark,
+      writing: false,
+      done: Promise.resolve(),
+    };
+    pending.add(entry);
+    pendingBytes += size;
+    latestWrite.set(url, entry);
+    entry.done = enqueue(() => persist(entry)).then(() => release(entry));
+    return entry.done;
+  }
+
+  function release(entry: PendingWrite): void {
+    entry.blob = null;
+    if (pending.delete(entry)) pendingBytes -= entry.size;
+    if (latestWrite.get(entry.url) === entry) latestWrite.delete(entry.url);
+  }
+
+  async function persist(entry: PendingWrite): Promise<void> {
+    await inventory();
+    const { url, blob, size } = entry;
+    const stale = () => disposed || markOf(url) !== entry.mark;
+    if (!store || !blob || size > capacity || stale()) return;
+    await evictTo(capacity - size);
+    if (stale()) return;
+    entry.writing = true;
+    const put = () => store!.put(url, storedResponse(blob, now()));
+    try {
+      await put();
+    } catch (error) {
+      if ((error as Error)?.name !== "QuotaExceededError" || disposed) return;
+      await evictTo(Math.max(0, diskBytes - Math.max(size, capacity * 0.25)));
+      if (stale()) return;
+      await put();
+    }
+    if (stale()) return;
+    record(url, size, now());
+    marks.delete(url);
+  }
+
+  /** From the call on no read answers the stored copy; completes when it is gone, or after the time-out. */
+  async function invalidate(url: string): Promise<void> {
+    marks.set(url, ++lastMark);
+    const gone = enqueue(async () => {
+      await inventory();
+      if (!store || disposed) return;
+      await store.delete(url).catch(() => {});
+      forget(url);
+    });
+    await timed(() => gone).catch(() => {});
+  }
+
+  async function drain(): Promise<void> {
+    await inventory();
+    for (let last: Promise<void> | undefined; last !== queue; ) {
+      last = queue;
+      await last;
+    }
+  }
+
+  return {
+    read,
+    write,
+    invalidate,
+    drain,
+    markOf,
+    /** Bytes that are still on their way to the disk and have not been invalidated since. */
+    pendingWrite(url: string): PendingWrite | null {
+      const entry = latestWrite.get(url);
+      return entry?.blob && entry.mark === markOf(url) ? entry : null;
+    },
+    has: (url: string) => index.has(url) && !marks.has(url),
+    async canStore(): Promise<boolean> {
+      await inventory();
+      return !disposed && store !== null && capacity > 0;
+    },
+    stats: () => ({
+      diskBytes,
+      bytesStored: diskBytes,
+      entryCount: index.size,
+      capacityBytes: capacity,
+      pendingStores: pending.size,
+      pendingStoreBytes: pendingBytes,
+      storageAvailable: store !== null,
+      hits,
+    }),
+    /** What is stored stays for the next page; a write that has begun runs to its end. */
+    dispose(): void {
+      disposed = true;
+      for (const entry of pending) if (!entry.writing) release(entry);
+      index.clear();
+      marks.clear();
+      diskBytes = 0;
+    },
+  };
+}
+
+function storedResponse(blob: Blob, used: number): Response {
+  return new Response(blob, {
+    headers: {
+      "content-type": blob.type || "application/octet-stream",
+      [SIZE_HEADER]: String(blob.size),
+      [USED_HEADER]: String(used),
+    },
+  });
+}
