@@ -1,0 +1,79 @@
+import { readdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { parseAst } from "vite";
+
+const SOURCES = join(import.meta.dirname, "../../src");
+const HAN = /\p{Script=Han}/u;
+
+/**
+ * Modules whose Chinese is content or data, not interface text: names of rooms and people, words
+ * that other systems use, and the boot copy, which carries its own translations.
+ */
+const CONTENT = [
+  "localization/catalogs/",
+  "localization/catalog-locales.ts",
+  "branding/",
+  "mobile-opening/boot/boot-copy-table.ts",
+  "web-app/",
+];
+
+export interface SourceText {
+  text: string;
+  /** File and line, for people. */
+  place: string;
+}
+
+/** Every string of the page's code and markup that may be interface text or a message key. */
+export function readSourceTexts(folder = SOURCES): {
+  texts: SourceText[];
+  strings: Set<string>;
+} {
+  const texts: SourceText[] = [];
+  const strings = new Set<string>();
+  const files = (readdirSync(folder, { recursive: true }) as string[])
+    .filter((file) => /\.(ts|html)$/.test(file) && !/\.(test|d)\.ts$/.test(file))
+    .filter((file) => !CONTENT.some((start) => file.startsWith(start)));
+  for (const file of files.sort()) {
+    const source = readFileSync(join(folder, file), "utf8");
+    const found = file.endsWith(".html") ? markupTexts(source) : codeTexts(source);
+    for (const { text, at } of found) {
+      strings.add(text);
+      if (!HAN.test(text)) continue;
+      const line = source.slice(0, at).split("\n").length;
+      texts.push({ text, place: `src/${file}:${line}` });
+    }
+  }
+  return { texts, strings };
+}
+
+interface Found {
+  text: string;
+  at: number;
+}
+
+function markupTexts(source: string): Found[] {
+  const marks = source.matchAll(/data-ui-(?:text|aria-label|title|placeholder)="([^"]*)"/g);
+  return Array.from(marks, (match) => ({ text: unescapeMarkup(match[1]), at: match.index }));
+}
+
+const unescapeMarkup = (text: string) =>
+  text.replaceAll("&quot;", '"').replaceAll("&lt;", "<").replaceAll("&amp;", "&");
+
+function codeTexts(source: string): Found[] {
+  const found: Found[] = [];
+  const visit = (node: unknown): void => {
+    if (Array.isArray(node)) {
+      for (const item of node) visit(item);
+      return;
+    }
+    if (typeof node !== "object" || node === null) return;
+    const { type, value, start } = node as { type?: string; value?: unknown; start: number };
+    if (type === "Literal" && typeof value === "string") found.push({ text: value, at: start });
+    if (type === "TemplateElement") {
+      found.push({ text: (value as { cooked: string }).cooked, at: start });
+    }
+    Object.values(node).forEach(visit);
+  };
+  visit(parseAst(source, { lang: "ts" }));
+  return found;
+}

@@ -1,0 +1,101 @@
+import { loadPageMessages } from "virtual:page-messages";
+import { sendPageEvent } from "../lib/page-events.ts";
+import { deviceStorage } from "../lib/storage.ts";
+import {
+  committedShellLocale,
+  publishShellLocale,
+  resolvedShellLocale,
+  SHELL_LOCALE_KEY,
+} from "../shell-display-locale.ts";
+import { type CompiledMessage, formatCompiled, type MessageValues } from "./compiled-message.ts";
+import type { DisplayLocale } from "./locales.ts";
+
+interface DisplayLanguage {
+  locale: DisplayLocale;
+  /** Source text → message. Empty until the locale's messages have arrived. */
+  messages: ReadonlyMap<string, CompiledMessage>;
+  /** 0 until messages are applied, then one more at every change. */
+  revision: number;
+}
+
+let current: DisplayLanguage = { locale: "zh-CN", messages: new Map(), revision: 0 };
+let wanted: DisplayLocale | undefined;
+
+export const displayLanguage = (): Readonly<DisplayLanguage> => current;
+
+/**
+ * The message for a zh-CN source text. Text that no catalogue holds, such as a name or a server's
+ * answer, comes back as it is and is never read as a pattern.
+ */
+export function translate(source: string, values?: MessageValues): string {
+  const message = current.messages.get(source);
+  const formatted = message && formatCompiled(current.locale, message, values);
+  return formatted || fillPlaceholders(source, values);
+}
+
+function fillPlaceholders(source: string, values?: MessageValues): string {
+  if (!values) return source;
+  return source.replace(/\{(\w+)\}/g, (whole, name: string) =>
+    Object.hasOwn(values, name) ? String(values[name]) : whole,
+  );
+}
+
+/**
+ * Brings the page into the locale that the shell shows. Whoever composes texts hears of it through
+ * `marquil:display-locale-changed`, which is sent once the messages are there.
+ */
+export async function refreshDisplayLanguage(): Promise<void> {
+  const locale = resolvedShellLocale();
+  if (wanted === locale) return;
+  wanted = locale;
+  try {
+    const { default: messages } = await loadPageMessages[locale]();
+    if (wanted !== locale) return;
+    current = {
+      locale,
+      messages: new Map(Object.entries(messages)),
+      revision: current.revision + 1,
+    };
+  } catch {
+    // The source texts stay on the page; the next change of locale tries again.
+    if (wanted === locale) wanted = undefined;
+    return;
+  }
+  if (!committedShellLocale()) {
+    publishShellLocale(locale, deviceStorage.get(SHELL_LOCALE_KEY) ?? "system");
+  }
+  document.documentElement.lang = locale;
+  rewriteBoundNodes();
+  sendPageEvent("marquil:display-locale-changed");
+}
+
+/** What keeps a node up to date: its text under "", an attribute under its name. */
+type NodeBindings = Map<string, () => void>;
+
+const bindings = new WeakMap<Element, NodeBindings>();
+/** Weak, so that a bound node that has left the page can go. */
+const boundNodes = new Set<WeakRef<Element>>();
+
+/** Runs `write` now and at every change of language, in place of what kept that slot before. */
+export function keepInLanguage(node: Element, slot: string, write: () => void): void {
+  let slots = bindings.get(node);
+  if (!slots) {
+    slots = new Map();
+    bindings.set(node, slots);
+    boundNodes.add(new WeakRef(node));
+  }
+  slots.set(slot, write);
+  write();
+}
+
+export function releaseFromLanguage(node: Element, slot: string): void {
+  bindings.get(node)?.delete(slot);
+}
+
+function rewriteBoundNodes(): void {
+  for (const reference of boundNodes) {
+    const node = reference.deref();
+    if (!node) boundNodes.delete(reference);
+    else for (const write of bindings.get(node)!.values()) write();
+  }
+}

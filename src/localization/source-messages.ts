@@ -1,0 +1,1 @@
+export { displayReleaseId, sourceMessages } from "virtual:display-source";

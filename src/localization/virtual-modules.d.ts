@@ -1,0 +1,35 @@
+/** Modules that the build writes from the message catalogues. */
+
+declare module "virtual:display-source" {
+  /** The id of the release that is part of the app. */
+  export const displayReleaseId: string;
+  /** Message key → zh-CN source text, for the keys that the page's code names. */
+  export const sourceMessages: Readonly<Record<string, string>>;
+}
+
+declare module "virtual:page-messages" {
+  import type { CompiledMessage } from "./compiled-message.ts";
+
+  /** Source text → message, for the texts that the page's code and markup use. */
+  type PageMessages = Readonly<Record<string, CompiledMessage>>;
+  export const loadPageMessages: Readonly<
+    Record<string, () => Promise<{ readonly default: PageMessages }>>
+  >;
+}
+
+declare module "virtual:catalog-release" {
+  export const baselineManifest: import("./catalog-format.ts").CatalogReleaseManifest;
+  export const catalogDefinitions: import("./catalog-format.ts").MessageDefinitions;
+  /** Namespace → locale → the catalogue that is part of the app. */
+  export const bundledCatalogs: Readonly<
+    Record<
+      string,
+      Readonly<
+        Record<
+          string,
+          () => Promise<{ readonly default: import("./catalog-format.ts").MessageCatalog }>
+        >
+      >
+    >
+  >;
+}
