@@ -1,0 +1,218 @@
+/**
+ * Who has the page, one name for each condition, and the lists that decide what may happen now.
+ * Lists that look alike differ on purpose; don't merge them.
+ */
+import type { Home } from "./home.ts";
+
+export const pageVisible = () => document.visibilityState !== "hidden";
+export const panelActive = (home: Home) => home.state.page.productPanelActive;
+export const plazaActive = (home: Home) => home.peers.plaza.active;
+export const profileActive = (home: Home) => home.peers.authorProfile.active;
+/** The roaming view has the screen. */
+export const roaming = (home: Home) => home.peers.roam.active;
+export const roamRestoring = (home: Home) => home.peers.roam.restoring;
+/** The room after a roaming view could not be restored yet; its retry button tries again. */
+export const roamPending = (home: Home) => home.peers.roam.pending;
+export const roamHeld = (home: Home) => roaming(home) || roamPending(home) || roamRestoring(home);
+export const authorSpaceBlocks = (home: Home) => home.peers.authorSpace.blocked;
+export const ambientActive = (home: Home) =>
+  home.peers.screensaver.active || home.peers.screensaver.pending;
+export const furnitureBusy = (home: Home) => home.peers.furniture.busy;
+export const furnitureHasCamera = (home: Home) => home.peers.furniture.hasCameraOwner;
+export const feedBusy = (home: Home) => home.peers.feed.busy();
+export const phoneInert = (home: Home) => home.elements.phone.inert;
+export const commentsOpen = (home: Home) => home.elements.commentsDialog.open;
+/** The general dialog or the companion's. */
+export const dialogOpen = (home: Home) =>
+  home.elements.dialog.open || document.querySelector("#companionDialog[open]") !== null;
+export const mineViewShown = () => {
+  const view = document.querySelector<HTMLElement>("#mineView");
+  return view !== null && !view.hidden;
+};
+/** The launch film or the sign-in still covers the page. */
+export const startupShown = () => document.querySelector(".dravenly-startup") !== null;
+
+export const loadState = (home: Home) => home.elements.viewport.dataset.loadState;
+export const canvasShown = (home: Home) => home.stage.renderer?.domElement.hidden === false;
+/** The chosen room is the one whose model is attached. */
+export const currentRoomAttached = (home: Home) =>
+  home.state.attached.root !== undefined &&
+  home.state.attached.roomId === home.state.list.current?.id;
+export const currentRoomReady = (home: Home) =>
+  currentRoomAttached(home) && loadState(home) === "ready";
+const entryPresented = (home: Home) => {
+  const status = home.elements.viewport.dataset.entryLoadStatus;
+  return status === "ready" || status === "partial";
+};
+
+/** Whether anything may move the shown room now. */
+export function canChangeRoom(home: Home): boolean {
+  const { pending, returning } = home.peers.authorSpace;
+  return !(
+    pending ||
+    returning ||
+    furnitureBusy(home) ||
+    ambientActive(home) ||
+    profileActive(home) ||
+    plazaActive(home) ||
+    roaming(home) ||
+    roamRestoring(home) ||
+    dialogOpen(home) ||
+    commentsOpen(home) ||
+    phoneInert(home) ||
+    mineViewShown()
+  );
+}
+
+export function canInteractWithModel(home: Home): boolean {
+  return (
+    !furnitureHasCamera(home) &&
+    !home.state.view.mixedGesture &&
+    canChangeRoom(home) &&
+    !feedBusy(home)
+  );
+}
+
+export function feedEnabled(home: Home): boolean {
+  return (
+    !home.state.view.mixedGesture && canChangeRoom(home) && home.state.list.filtered.length > 1
+  );
+}
+
+/** Whether files of the next rooms may be downloaded now. */
+export function roomPrefetchIdle(home: Home): boolean {
+  const owner = home.state.load.revealOwner;
+  const input = (navigator as { scheduling?: { isInputPending?(): boolean } }).scheduling;
+  return (
+    home.state.attached.root !== undefined &&
+    owner?.revealed === true &&
+    !owner.blocked &&
+    loadState(home) === "ready" &&
+    pageVisible() &&
+    !panelActive(home) &&
+    !plazaActive(home) &&
+    !roamHeld(home) &&
+    !feedBusy(home) &&
+    !furnitureBusy(home) &&
+    input?.isInputPending?.() !== true
+  );
+}
+
+/** Whether the visitor really sees the current room, so that it counts as viewed. */
+export function roomExposed(home: Home): boolean {
+  return (
+    !authorSpaceBlocks(home) &&
+    home.state.list.recommendationIdentityReady &&
+    pageVisible() &&
+    !home.state.list.entryError &&
+    currentRoomReady(home) &&
+    !panelActive(home) &&
+    !plazaActive(home) &&
+    !roamHeld(home) &&
+    !phoneInert(home) &&
+    !startupShown() &&
+    !profileActive(home) &&
+    !dialogOpen(home) &&
+    !commentsOpen(home) &&
+    !mineViewShown()
+  );
+}
+
+/** Whether the current room is in the foreground, for usage observations. */
+export function roomInForeground(home: Home): boolean {
+  return (
+    pageVisible() &&
+    !home.state.list.entryError &&
+    !panelActive(home) &&
+    !plazaActive(home) &&
+    currentRoomReady(home) &&
+    home.elements.viewport.dataset.entryLoadStatus === "ready" &&
+    !roamHeld(home) &&
+    !phoneInert(home) &&
+    !home.elements.phone.classList.contains("plaza-peeking") &&
+    !startupShown() &&
+    !profileActive(home) &&
+    !dialogOpen(home) &&
+    !commentsOpen(home) &&
+    !mineViewShown()
+  );
+}
+
+/** Whether the shown room answers to the visitor; the resident may still be on its way. */
+export function roomInteractive(home: Home): boolean {
+  return (
+    currentRoomReady(home) &&
+    entryPresented(home) &&
+    canvasShown(home) &&
+    !panelActive(home) &&
+    !home.state.view.mixedGesture &&
+    canChangeRoom(home) &&
+    !feedBusy(home) &&
+    !roamPending(home) &&
+    !startupShown()
+  );
+}
+
+/** Something that the companions and the furniture must not disturb has the page. */
+function sceneCovered(home: Home): boolean {
+  return (
+    panelActive(home) ||
+    plazaActive(home) ||
+    roamHeld(home) ||
+    profileActive(home) ||
+    feedBusy(home) ||
+    phoneInert(home) ||
+    dialogOpen(home) ||
+    commentsOpen(home)
+  );
+}
+
+export function companionCanPrepare(home: Home): boolean {
+  return currentRoomReady(home) && !sceneCovered(home);
+}
+
+export function furnitureBlocked(home: Home): boolean {
+  return home.peers.presence?.tourContext().chairState?.().busy === true || sceneCovered(home);
+}
+
+/** Whether reloading the whole page would cost the visitor nothing; a companion's dialog may ask for it. */
+export function pageIdle(home: Home): boolean {
+  return (
+    pageVisible() &&
+    !panelActive(home) &&
+    !furnitureBusy(home) &&
+    !ambientActive(home) &&
+    !profileActive(home) &&
+    !plazaActive(home) &&
+    !roamHeld(home) &&
+    !feedBusy(home) &&
+    !home.elements.dialog.open &&
+    !commentsOpen(home) &&
+    !phoneInert(home) &&
+    !mineViewShown() &&
+    !home.ops.hasDraft()
+  );
+}
+
+/** A room hidden with the page may be shown again without anybody else having the screen. */
+export function roomMayReturn(home: Home): boolean {
+  return pageVisible() && !panelActive(home) && !plazaActive(home) && !roamHeld(home);
+}
+
+export function shareStillWanted(home: Home, roomId: string): boolean {
+  return (
+    home.state.list.current?.id === roomId &&
+    pageVisible() &&
+    !phoneInert(home) &&
+    !dialogOpen(home) &&
+    !roamHeld(home) &&
+    !profileActive(home)
+  );
+}
+
+/** The plaza opened or entered the room with this entry's result. */
+export function roomPresented(home: Home, roomId: string): boolean {
+  return (
+    home.state.attached.roomId === roomId && loadState(home) === "ready" && entryPresented(home)
+  );
+}

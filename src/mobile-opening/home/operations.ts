@@ -1,0 +1,386 @@
+/**
+ * What every piece of the home screen can do for the others. A piece is a factory `create…(home)`
+ * in the file named at its interface; it returns these operations and does nothing else yet. Pieces
+ * call each other through `home.ops` at call time and never import each other.
+ *
+ * Operations named `start…` or `bind…` are steps of the start-up: `marquil-home.ts` runs each once,
+ * in its order, and there a piece creates its collaborators and its listeners.
+ */
+import type { Box3, Object3D, Vector3 } from "three";
+import type { RoomEntry } from "../feed/plaza-rooms.ts";
+import type { SceneRecord, SceneResult } from "../feed/scene-records.ts";
+import type { RoomPresence } from "../presence/room-presence-group.ts";
+import type { BakedRoomManifest, TextureBindings } from "../room-files/room-manifest.ts";
+import type { OrbitView } from "../scene/gestures.ts";
+import type { AtlasMapSet } from "../scene/lighting.ts";
+import type { RoomCutaway } from "../scene/static-room.ts";
+import type {
+  CompanionFocusContext,
+  FurnitureContext,
+  PresenceContext,
+} from "./context-records.ts";
+import type { OpeningLoadProgress, OpeningLoadState } from "./load-progress.ts";
+import type { AttachedState, ListState, RetainedRoomView, RevealOwner } from "./state.ts";
+
+export type ReportProgress = (state: OpeningLoadState) => void;
+/** Ends a transition's sound; may be called more than once. */
+export type StopSound = () => void;
+
+/** `draw.ts` */
+export interface DrawOperations {
+  /** Creates renderer, scene, camera and model loader; without 3D support they stay undefined. */
+  startRenderer(): void;
+  startFramePacing(): void;
+  /** Asks for a frame; the one way to make a change visible. */
+  draw(): void;
+  /** Draws now, if a correct frame can be drawn. `retainedFrame`: also behind a product panel. */
+  drawScene(retainedFrame?: boolean): void;
+  /** Draws now and tells whether the frame reached the GPU. */
+  drawProvenFrame(): boolean;
+  /** One retained frame behind a product panel, else `draw()`. */
+  drawShown(): void;
+  resize(): void;
+  /** Frees a model's geometries, materials and textures. */
+  disposeModel(model: Object3D): void;
+}
+
+/** `status.ts` */
+export interface StatusOperations {
+  startStatus(): void;
+  /** Shows the loading cover. `error` supplies a translated text of its own when it has one. */
+  status(text: string, state: string, retry?: boolean, error?: unknown): void;
+  hideLoading(): void;
+  /** What the room's retry button does from now on. */
+  setRetryAction(action: () => void): void;
+  showRetry(text: string, title?: string): void;
+  /** Hides the retry button and gives it its plain text back. */
+  hideRetry(): void;
+  toast(text: string, error?: unknown): void;
+  hideToast(): void;
+}
+
+/** `atlas-maps.ts` */
+export interface AtlasMapOperations {
+  /** All atlases of one light. Missing ones are listed in the result; only an abort or a malformed list fails. */
+  loadAtlasMaps(
+    room: { metadata: BakedRoomManifest; bindings?: TextureBindings; result: SceneResult },
+    state: string,
+    signal: AbortSignal,
+    options?: { onProgress?(loaded: number, total: number): void; resident?: boolean },
+  ): Promise<AtlasMapSet>;
+  releaseAtlasMaps(maps: AtlasMapSet): void;
+  publishAtlasMemory(): void;
+}
+
+/** `attached-room.ts` */
+export interface AttachedRoomOperations {
+  attachRoom(room: Omit<AttachedState, "cutaway" | "staticRoom">): void;
+  /** The attached root serves a newer load of the same, unchanged room. */
+  renewRoom(room: Pick<AttachedState, "result" | "generation" | "revision">): void;
+  /** Prepares the walls' cut-away again after furniture was moved. */
+  refreshStaticRoom(): void;
+  /** Takes the room out of the scene and frees everything bound to it. */
+  clearRoom(): void;
+}
+
+/** `lighting-control.ts`. Positions: 0 day, 1 evening, 2 night. */
+export interface LightingOperations {
+  startTimePanel(): void;
+  startLightingRetry(): void;
+  renderTimeUI(position: number, forceInput?: boolean): void;
+  /** The visitor's choice; the clock stops being live. */
+  setTimeMode(position: number, immediate?: boolean): void;
+  requestLighting(position: number, immediate?: boolean): void;
+  configureLighting(states: readonly string[], ready?: boolean): void;
+  /** The light that a freshly parsed room starts with. */
+  installLighting(root: Object3D, state: string, maps: AtlasMapSet): void;
+  releaseLighting(): void;
+  /** Stops every running light download; the displayed light stays. */
+  abandonLighting(): void;
+  stopLightingAnimation(): void;
+  /** Shows the light around the present position; true when it is shown. */
+  prepareLighting(diagnosticGeneration?: number): Promise<boolean>;
+  /** Fetches the lights that are not shown yet. */
+  warmLighting(): void;
+  retryRoomLighting(): Promise<boolean>;
+  /** Shows the live clock's time, or `time` when the clock is not live, without easing. */
+  presentTime(time: number, live?: boolean): Promise<boolean>;
+  /** The time slider's light position. */
+  sliderTime(): number;
+}
+
+/** `room-load.ts` */
+export interface RoomLoadOperations {
+  /**
+   * Brings the current room onto the screen; always resolves. With a `stopSound` the load plays no
+   * cue of its own; `retainVisible` keeps the present frame while the same room is checked again.
+   */
+  loadRoom(
+    onProgress?: ReportProgress,
+    stopSound?: StopSound,
+    retainVisible?: boolean,
+  ): Promise<void>;
+  /** Makes everything late that any running load still brings. */
+  supersedeLoad(): void;
+  /** A new owner of foreground work for the shown room, such as a pet retry. */
+  adoptActiveLoad(controller: AbortController): void;
+}
+
+/** One load in the hands of the pieces that help it. */
+export interface RoomLoad {
+  readonly token: number;
+  readonly room: RoomEntry;
+  readonly controller: AbortController;
+  readonly signal: AbortSignal;
+  readonly owner: RevealOwner;
+  readonly progress: OpeningLoadProgress;
+  /** Token, room and signal still stand. */
+  isCurrent(): boolean;
+  report(update: { phase: string; value?: number; indeterminate?: boolean; label?: string }): void;
+  publish(state: OpeningLoadState | undefined): void;
+  /** Reloads the room as this load was started. */
+  reload(): void;
+  castReady(): void;
+}
+
+/** `room-record.ts` */
+export interface RoomRecordOperations {
+  /** Reads and applies the room's public cast; true once applied. */
+  readCast(load: RoomLoad, scene: SceneRecord): Promise<boolean>;
+  acceptFurnitureOwner(load: RoomLoad, share: unknown, result: SceneResult): void;
+  refreshRoomRecord(load: RoomLoad, scene: SceneRecord, result: SceneResult): void;
+  /** Joins a shared room to the public feed; true when joined, never rejects. */
+  connectSharedRoomFeed(room: RoomEntry, token: number, signal: AbortSignal): Promise<boolean>;
+}
+
+/** `reveal.ts` */
+export interface RevealOperations {
+  startRevealDiagnostics(): void;
+  createRevealOwner(
+    room: RoomEntry,
+    generation: number,
+    retained: RevealOwner | undefined,
+  ): RevealOwner;
+  revealPreparedRoom(load: RoomLoad, cast: Promise<boolean>): Promise<void>;
+}
+
+/** `lifecycle.ts` */
+export interface LifecycleOperations {
+  startAtlasResidency(): void;
+  startVisibility(): void;
+  /** Stops everything that works for the shown room; the room itself stays. */
+  suspendRoom(): void;
+  suspendAtlases(): void;
+  /** True when the atlases are back, false when not usable yet, undefined when nothing was suspended. */
+  restoreAtlases(): Promise<boolean | undefined>;
+  invalidateVisibilityResume(): void;
+  /** Counts the load towards GPU recovery; false when the context error is shown instead. */
+  admitLoad(): boolean;
+}
+
+/** `contexts.ts` */
+export interface ContextOperations {
+  presenceContext(): PresenceContext;
+  furnitureContext(): FurnitureContext;
+  companionFocusContext(): CompanionFocusContext;
+}
+
+/** `presence-host.ts` */
+export interface PresenceHostOperations {
+  startAvatarStudy(): void;
+  startPresence(): void;
+  /** The resident's host, or undefined when there is none or its code could not be loaded. */
+  presenceReady(): Promise<RoomPresence | undefined>;
+  /** The local character study, around each frame. */
+  study(): { beforeDraw(): void; observeDraw(): void; detach(): void } | undefined;
+}
+
+/** `ambient.ts` */
+export interface AmbientOperations {
+  startWeather(): void;
+  startCompanionFocus(): void;
+  startHomeDance(): void;
+  startAmbientMode(): void;
+  startSceneClock(): void;
+  bindNativeBack(): void;
+}
+
+/** `room-list.ts` */
+export interface RoomListOperations {
+  /** Reads the page's link into the first room list. */
+  startEntry(): void;
+  startRecommendations(): void;
+  startPrefetch(): void;
+  startFeedButtons(): void;
+  startCatalog(): void;
+  startFeed(): void;
+  showRoom(
+    onProgress?: ReportProgress,
+    options?: { feedTransition?: boolean; transitionAudioStop?: StopSound },
+  ): Promise<void>;
+  commitFeed(direction: 1 | -1): void;
+  step(direction: 1 | -1): void;
+  feedNeighbor(direction: 1 | -1): RoomEntry | undefined;
+  syncElement(ids: readonly string[] | "all"): void;
+  orderForViewer(rooms: readonly RoomEntry[]): RoomEntry[];
+  queueRoomPrefetch(token: number, room: RoomEntry | undefined): void;
+  loadOpeningCatalog(): Promise<void>;
+  /** Aborts a running catalogue read; it starts again on return when it had not finished. */
+  abandonCatalog(): void;
+  renderCatalogNotice(): void;
+  openSharedScene(): Promise<void>;
+  /** Puts other rooms, another position or another link in force, without loading anything. */
+  setRoomList(
+    next: Partial<Omit<ListState, "recommendationIdentityReady" | "recordingViewerScope">>,
+  ): void;
+}
+
+/** `camera-view.ts` */
+export interface CameraViewOperations {
+  startGestures(): void;
+  startSceneContacts(): void;
+  cameraBasis(view: OrbitView): { direction: Vector3; right: Vector3; up: Vector3 };
+  /** Distance at which the room's bounding sphere fits the view, metres. */
+  fittedDistance(): number;
+  refreshRoomOverviewZoom(reset?: boolean): void;
+  /** Turns to a newly attached room and takes its first view. */
+  frameRoom(room: { bounds: Box3; modelUrl: string; cutaway: RoomCutaway | undefined }): void;
+  /** Forgets bounds, pan and close-up of a cleared room; angles and zoom stay. */
+  forgetRoomFrame(): void;
+  captureRoomView(): RetainedRoomView | undefined;
+  restoreRoomView(saved: OrbitView & { focusReturnView?: OrbitView }): void;
+  resetGestures(): void;
+  cancelPlanetShortcut(): void;
+  returnToPlanet(): void;
+}
+
+/** `panels.ts` */
+export interface PanelOperations {
+  bindProductShell(): void;
+  setProductPanelActive(active: boolean, retainScene?: boolean): void;
+  /** Frees the room together with the full-screen buffers, for another renderer. */
+  releaseScene(): void;
+  /** `.phone` is inert while a panel, the roaming view or the comments have the page. */
+  syncInert(): void;
+  /** Puts back the view and time that a panel left for the room just attached. */
+  restoreProductView(load: RoomLoad, lighting: Promise<boolean>): void;
+}
+
+/** `roam.ts` */
+export interface RoamOperations {
+  startRoam(): void;
+  bindRoomActions(): void;
+  enterRoomRoam(): Promise<void>;
+  /** Restores the room after the roaming view; true when it is back. */
+  resumeOpeningRoom(): Promise<boolean>;
+}
+
+/** `share.ts` */
+export interface ShareOperations {
+  startSharePublisher(): void;
+  shareRoom(): Promise<void>;
+  syncShareCard(): void;
+  queuePublicRoomCover(): void;
+}
+
+/** `caption.ts` */
+export interface CaptionOperations {
+  startCaption(): void;
+  startLocationFeed(): void;
+  startFavorite(): void;
+  startAccountActions(): void;
+  /** The caption of the current room. */
+  renderCaption(): void;
+  renderFeedNeighbor(neighbor: HTMLElement, room: RoomEntry, captionTop: number): void;
+  /** The author's chip of the current room. */
+  showProfile(): void;
+  requestHomeLocation(): void;
+}
+
+/** `comments.ts` */
+export interface CommentOperations {
+  startComments(): void;
+  renderCommunity(): void;
+  /** Forgets live comments and translations of the room that was shown. */
+  resetComments(): void;
+  /** The kept draft of the current room, back in its field. */
+  restoreDraft(): void;
+  hasDraft(): boolean;
+  openComments(): void;
+  closeComments(): void;
+}
+
+/** `observations.ts` */
+export interface ObservationOperations {
+  startObservations(): void;
+  startExposure(): void;
+  startReadyObservation(): void;
+  observe(name: string, properties: Record<string, unknown>): void;
+  socialForeground(): void;
+  /** Notes a load's visit; `end` reports how it went. */
+  beginVisit(room: RoomEntry, token: number): { end(outcome: VisitOutcome): void };
+}
+export type VisitOutcome = "presented" | "failed" | "canceled" | "unknown";
+
+/** `plaza.ts` */
+export interface PlazaOperations {
+  startPlaza(): void;
+  startPlanetLaunch(): void;
+  bindOpeningRecovery(): void;
+  /** Opens the planet over an ordinary start, when nothing covers the page. */
+  offerPlanet(): void;
+  /** Closes the plaza without an entered room: the room it was opened from comes back. */
+  closePlaza(): void;
+}
+
+/** `author-spaces.ts` */
+export interface AuthorSpaceOperations {
+  startAuthorSpaces(): void;
+  syncAuthorSpaceUI(): void;
+  /** Fails the load when the room no longer belongs to the open author space; true when still current. */
+  verifyAuthorSpace(load: RoomLoad): Promise<boolean>;
+}
+
+/** `furniture-hooks.ts` */
+export interface FurnitureOperations {
+  startFurniture(): void;
+  /** Loads the furniture of the attached room; `model` are the bytes of a freshly parsed one. */
+  loadFurniture(model?: ArrayBuffer): void;
+}
+
+/** `audio.ts` */
+export interface AudioOperations {
+  startAudio(): void;
+  /** Selects the current room's music for a time of day. */
+  selectMusic(position: number): void;
+  updateSoundEnvironment(): void;
+  playTap(kind: string): void;
+  pauseMusic(): void;
+  resumeMusic(): void;
+}
+
+export interface HomeOperations
+  extends DrawOperations,
+    StatusOperations,
+    AtlasMapOperations,
+    AttachedRoomOperations,
+    LightingOperations,
+    RoomLoadOperations,
+    RoomRecordOperations,
+    RevealOperations,
+    LifecycleOperations,
+    ContextOperations,
+    PresenceHostOperations,
+    AmbientOperations,
+    RoomListOperations,
+    CameraViewOperations,
+    PanelOperations,
+    RoamOperations,
+    ShareOperations,
+    CaptionOperations,
+    CommentOperations,
+    ObservationOperations,
+    PlazaOperations,
+    AuthorSpaceOperations,
+    FurnitureOperations,
+    AudioOperations {}
