@@ -1,0 +1,122 @@
+import { existsSync, readdirSync, readFileSync } from "node:fs";
+import { cp, mkdir, rename, rm, writeFile } from "node:fs/promises";
+import { dirname, posix, resolve } from "node:path";
+import {
+  type BuiltFile,
+  type BundleSettings,
+  bundleClassic,
+  bundleInlineModule,
+  bundleModules,
+  bundleStyles,
+  repository,
+} from "./bundle.ts";
+import { renderPage } from "./page-template.ts";
+import { classicScripts, moduleScripts, openingStyles, pages, type SitePage } from "./site.ts";
+
+export interface SiteOptions extends BundleSettings {
+  /** Replaced as a whole once everything is built, so that a server never sees half a site. */
+  outDir: string;
+}
+
+export interface BuiltSite {
+  /** Path from the site's root → content. Files of `public/` are not among them. */
+  files: Map<string, string | Uint8Array>;
+  /** The module scripts that the opening page asks for at once, with all that they import. */
+  openingScripts: string[];
+  /** Sources that the site names and that don't exist yet. */
+  missing: string[];
+}
+
+export async function buildSite(options: SiteOptions): Promise<BuiltSite> {
+  const missing = new Set<string>();
+  const exists = (source: string) => {
+    const found = existsSync(resolve(repository, source));
+    if (!found) missing.add(source);
+    return found;
+  };
+
+  const outputs = Object.keys(moduleScripts).filter((output) => exists(moduleScripts[output]));
+  const modules = await bundleModules(outputs, options);
+  const files: BuiltSite["files"] = new Map();
+  for (const file of modules) {
+    files.set(file.fileName, file.type === "chunk" ? file.code : file.source);
+  }
+  for (const [output, source] of Object.entries(classicScripts)) {
+    if (exists(source)) files.set(output, await bundleClassic(source, options));
+  }
+  files.set(openingStyles.output, await bundleStyles(openingSheets(), openingStyles.output));
+
+  const openingScripts = withImports(modules, outputs.filter(isOpeningScript));
+  for (const [output, page] of Object.entries(pages)) {
+    if (!exists(page.template)) continue;
+    files.set(output, await buildPage(output, page, openingScripts, exists, options));
+  }
+  await writeSite(files, options.outDir);
+  return { files, openingScripts, missing: [...missing] };
+}
+
+function openingSheets(): string[] {
+  const { folder } = openingStyles;
+  const names = readdirSync(resolve(repository, folder), { recursive: true, encoding: "utf8" });
+  return names
+    .filter((name) => name.endsWith(".css") && !name.endsWith(".critical.css"))
+    .sort()
+    .map((name) => `${folder}/${name}`);
+}
+
+const isOpeningScript = (output: string) =>
+  output.startsWith("mobile-opening/") || output === "mobile-i18n.js";
+
+/** The given scripts and, after them, all that they import statically. */
+function withImports(built: readonly BuiltFile[], outputs: readonly string[]): string[] {
+  const reached = new Set(outputs);
+  for (const output of reached) {
+    const file = built.find(({ fileName }) => fileName === output);
+    if (file?.type === "chunk") for (const imported of file.imports) reached.add(imported);
+  }
+  return [...reached];
+}
+
+function buildPage(
+  output: string,
+  page: SitePage,
+  openingScripts: string[],
+  exists: (source: string) => boolean,
+  settings: BundleSettings,
+): Promise<string> {
+  const folder = posix.normalize(page.base ?? `${posix.dirname(output)}/`);
+  const read = (path: string) => readFileSync(resolve(repository, path), "utf8");
+  const links = openingScripts.map((script) => {
+    const href = posix.relative(folder, script);
+    return `<link rel="modulepreload" href="${href.startsWith(".") ? href : `./${href}`}">`;
+  });
+  const styles = `<link rel="preload" as="style" href="./${posix.basename(openingStyles.output)}">`;
+  return renderPage(read(page.template), page.template, {
+    variant: page.variant,
+    base: page.base && `/${page.base}`,
+    preloads: [styles, ...links].join("\n    "),
+    readMarkup: (path) => (exists(path) ? read(path) : ""),
+    async buildInline(kind, path) {
+      if (!exists(path)) return undefined;
+      if (kind === "style") return bundleStyles([path], output);
+      return kind === "module"
+        ? bundleInlineModule(path, folder, settings)
+        : bundleClassic(path, settings);
+    },
+  });
+}
+
+async function writeSite(files: BuiltSite["files"], outDir: string): Promise<void> {
+  const next = `${outDir}.next`;
+  await rm(next, { recursive: true, force: true });
+  await mkdir(next, { recursive: true });
+  const fixed = resolve(repository, "public");
+  if (existsSync(fixed)) await cp(fixed, next, { recursive: true });
+  for (const [path, content] of files) {
+    const target = resolve(next, path);
+    await mkdir(dirname(target), { recursive: true });
+    await writeFile(target, content);
+  }
+  await rm(outDir, { recursive: true, force: true });
+  await rename(next, outDir);
+}

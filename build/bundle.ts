@@ -1,0 +1,183 @@
+import { posix, resolve } from "node:path";
+import { build, type InlineConfig, type Plugin, type Rolldown } from "vite";
+import type { DeploymentOrigins } from "../src/distribution/deployment-origins.ts";
+import { localization } from "./localization/plugin.ts";
+import { moduleScripts, openingStyles, threeDelivery } from "./site.ts";
+
+export const repository = resolve(import.meta.dirname, "..");
+
+/** Build-time settings; without origins the site calls on reserved example names. */
+export interface BundleSettings {
+  origins?: Partial<DeploymentOrigins>;
+}
+
+export type BuiltFile = Rolldown.RolldownOutput["output"][number];
+
+/** Old web views must at least get as far as the launch cover's message. */
+const CLASSIC_TARGET = "es2018";
+const MODULE_TARGET = "es2022";
+
+/** Vite's own preloading of chunks is left out: the pages name what they need in their head. */
+const plainImports: Plugin = {
+  name: "plain-imports",
+  enforce: "pre",
+  load: (id) =>
+    id.includes("vite/preload-helper")
+      ? "export const __vitePreload = (load) => load();"
+      : undefined,
+};
+
+/**
+ * Import maps don't reach into workers, so a worker holds its own few pieces of the 3D library.
+ * Its single source files can be left out one by one, its built file can't.
+ */
+const threeForWorkers: Plugin = {
+  name: "three-for-workers",
+  enforce: "pre",
+  resolveId(id, importer) {
+    if (id !== "three") return undefined;
+    return this.resolve("three/src/Three.js", importer, { skipSelf: true });
+  },
+};
+
+async function bundle(config: InlineConfig, { origins }: BundleSettings): Promise<BuiltFile[]> {
+  const styles = `./${posix.basename(openingStyles.output)}`;
+  const result = await build({
+    configFile: false,
+    root: repository,
+    base: "./",
+    logLevel: "warn",
+    define: {
+      __OPENING_CSS__: JSON.stringify(styles),
+      ...(origins && { __DEPLOYMENT_ORIGINS__: JSON.stringify(origins) }),
+    },
+    ...config,
+    plugins: [plainImports, ...(config.plugins ?? [])],
+    build: {
+      write: false,
+      copyPublicDir: false,
+      modulePreload: false,
+      reportCompressedSize: false,
+      ...config.build,
+    },
+  });
+  return (result as Rolldown.RolldownOutput).output;
+}
+
+/** All module scripts in one go; what they share lands in chunks beside the opening page. */
+export function bundleModules(
+  outputs: readonly string[],
+  settings: BundleSettings,
+): Promise<BuiltFile[]> {
+  const folder = posix.dirname(threeDelivery);
+  const hashed = `${folder}/[name]-[hash].js`;
+  const input = outputs.map((output) => [
+    output.replace(/\.js$/, ""),
+    resolve(repository, moduleScripts[output]),
+  ]);
+  return bundle(
+    {
+      plugins: [localization({ emitRelease: true })],
+      worker: {
+        format: "es",
+        plugins: () => [threeForWorkers],
+        rolldownOptions: { output: { entryFileNames: hashed } },
+      },
+      build: {
+        target: MODULE_TARGET,
+        sourcemap: true,
+        rolldownOptions: {
+          input: Object.fromEntries(input),
+          preserveEntrySignatures: "strict",
+          output: {
+            entryFileNames: "[name].js",
+            chunkFileNames: (chunk) => (chunk.name === "three" ? threeDelivery : hashed),
+            assetFileNames: `${folder}/[name]-[hash][extname]`,
+            // The page's import map offers the library to others under its real names.
+            minifyInternalExports: false,
+            codeSplitting: { groups: [{ name: "three", test: /node_modules\/three\/build\// }] },
+          },
+        },
+      },
+    },
+    settings,
+  );
+}
+
+/** One script that needs no module loader and leaves no name in the page's global scope. */
+export async function bundleClassic(source: string, settings: BundleSettings): Promise<string> {
+  const [script] = await bundle(
+    {
+      plugins: [localization()],
+      build: {
+        target: CLASSIC_TARGET,
+        rolldownOptions: { input: resolve(repository, source), output: { format: "iife" } },
+      },
+    },
+    settings,
+  );
+  return codeOf(script);
+}
+
+/**
+ * A module script to stand in a page. Where it imports one of the site's module scripts, it loads
+ * that script from its address, seen from `folder`.
+ */
+export async function bundleInlineModule(
+  source: string,
+  folder: string,
+  settings: BundleSettings,
+): Promise<string> {
+  const addresses = new Map(
+    Object.entries(moduleScripts).map(([output, path]) => [resolve(repository, path), output]),
+  );
+  const siteScripts: Plugin = {
+    name: "site-scripts",
+    enforce: "pre",
+    async resolveId(id, importer) {
+      const found = importer && (await this.resolve(id, importer, { skipSelf: true }));
+      const output = found && addresses.get(found.id);
+      if (!output) return undefined;
+      const path = posix.relative(folder, output);
+      return { id: path.startsWith(".") ? path : `./${path}`, external: true };
+    },
+  };
+  const [script] = await bundle(
+    {
+      plugins: [siteScripts, localization()],
+      build: { target: MODULE_TARGET, rolldownOptions: { input: resolve(repository, source) } },
+    },
+    settings,
+  );
+  return codeOf(script);
+}
+
+const codeOf = (file: BuiltFile) => (file.type === "chunk" ? file.code.trim() : "");
+
+/** The stylesheets in the given order as one minified text; addresses are seen from `output`. */
+export async function bundleStyles(sources: readonly string[], output: string): Promise<string> {
+  const entry = `${repository}/combined.css`;
+  const combined: Plugin = {
+    name: "combined-styles",
+    resolveId: (id) => (id === entry ? entry : undefined),
+    load: (id) =>
+      id === entry
+        ? sources.map((source) => `@import "${resolve(repository, source)}";`).join("\n")
+        : undefined,
+  };
+  const files = await bundle(
+    {
+      plugins: [combined],
+      build: {
+        target: MODULE_TARGET,
+        rolldownOptions: {
+          input: entry,
+          output: { assetFileNames: `${posix.dirname(output)}/[name][extname]` },
+        },
+      },
+    },
+    {},
+  );
+  const sheet = files.find((file) => file.fileName.endsWith(".css"));
+  return sheet?.type === "asset" ? String(sheet.source).trim() : "";
+}

@@ -1,0 +1,53 @@
+/**
+ * What the built site consists of. Sources are relative to the repository, outputs to the site's
+ * root; a source that doesn't exist yet is left out of the build with a line saying so.
+ */
+
+/** Module scripts at fixed addresses. What they share goes into common chunks beside them. */
+export const moduleScripts: Record<string, string> = {
+  "mobile-i18n.js": "src/localization/mobile-i18n.ts",
+  "native-runtime.js": "src/integrations/native-app/native-runtime.ts",
+  "mobile-opening/marquil-home-delivery.js": "src/mobile-opening/marquil-home.ts",
+  "mobile-opening/startup-entry-delivery.js": "src/mobile-opening/startup/startup-entry.ts",
+  "mobile-opening/room-presence-delivery.js": "src/mobile-opening/presence/room-presence.ts",
+  "mobile-opening/opening-viewport.js": "src/mobile-opening/boot/opening-viewport.ts",
+  "assets/opening-shell.js": "sample-world/account-shell/opening-shell.ts",
+};
+
+/** Plain scripts at fixed addresses, so that a server can put its own in their place. */
+export const classicScripts: Record<string, string> = {
+  "mobile-opening/runtime-config.js": "src/mobile-opening/boot/runtime-config.ts",
+};
+
+/** The 3D library, cut down to what the module scripts use of it. */
+export const threeDelivery = "mobile-opening/three-delivery.js";
+
+/**
+ * The opening page's one stylesheet: every stylesheet below the folder in the order of their
+ * paths, without those named `*.critical.css`, which a page holds itself.
+ */
+export const openingStyles = {
+  folder: "src/mobile-opening",
+  output: "mobile-opening/opening-delivery.css",
+};
+
+export interface SitePage {
+  /** See `page-template.ts` for what a template may ask of the build. */
+  template: string;
+  /** Keeps the elements marked `build-only` with this name; the others are dropped. */
+  variant?: string;
+  /** The folder that the page's relative addresses start from, when it isn't the page's own. */
+  base?: string;
+}
+
+const opening = "src/mobile-opening/index.html";
+
+export const pages: Record<string, SitePage> = {
+  "mobile-opening/index.html": { template: opening, variant: "index" },
+  "mobile-opening/marquil-home.html": { template: opening, variant: "marquil-home" },
+  "app/index.html": { template: opening, variant: "index", base: "mobile-opening/" },
+  "mobile.html": { template: "src/web-app/mobile.html" },
+  "oauth/wechat/callback/index.html": { template: "src/web-app/wechat-callback.html" },
+  "oauth/google/callback/index.html": { template: "src/web-app/google-callback.html" },
+  "marquil-roam/index.html": { template: "src/web-app/roam.html" },
+};
