@@ -1,0 +1,27 @@
+/** A stop catches the thumb this close, in slider units, and lets go beyond `RELEASE`. */
+const CATCH = 0.04;
+const RELEASE = 0.06;
+
+/** The slider's light magnetism at day, evening and night (0, 1, 2), for pointer drags only. */
+export function createTimeSnap() {
+  let held: number | undefined;
+  const within = (position: number, stop: number, reach: number) =>
+    Math.abs(position - stop) <= reach + Number.EPSILON;
+
+  return {
+    /** The position to use for a raw slider value. */
+    move(value: number | string): number {
+      const number = Number(value);
+      const position = Math.min(2, Math.max(0, Number.isFinite(number) ? number : 0));
+      if (held !== undefined && within(position, held, RELEASE)) return held;
+      const nearest = Math.round(position);
+      held = within(position, nearest, CATCH) ? nearest : undefined;
+      return held ?? position;
+    },
+    reset() {
+      held = undefined;
+    },
+  };
+}
+
+export type TimeSnap = ReturnType<typeof createTimeSnap>;

@@ -1,0 +1,8 @@
+// Not built yet: the account-bound content of the furniture.
+import type { FurnitureContext } from "../home/context-records.ts";
+
+export function createFurnitureSocialPort(_options: { getContext(): FurnitureContext }) {
+  return { available: false };
+}
+
+export type FurnitureSocialPort = ReturnType<typeof createFurnitureSocialPort>;

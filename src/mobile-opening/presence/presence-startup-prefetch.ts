@@ -1,0 +1,38 @@
+import type { RoomPresence } from "./room-presence-group.ts";
+
+/**
+ * Lets the resident's model download beside the room's own, but only once the room's cast is known
+ * and the previous room is out of memory. One gate for each room load.
+ */
+export function createPresenceStartupPrefetch(options: {
+  getPresence(): RoomPresence | undefined;
+  /** Settles when the presence module has arrived or failed. */
+  waitPresence(): Promise<RoomPresence | undefined>;
+  current(): boolean;
+  signal: AbortSignal;
+}) {
+  const live = () => !options.signal.aborted && options.current();
+  let cast = false;
+  let room = false;
+  let started = false;
+
+  async function start(): Promise<void> {
+    if (started || !cast || !room || !live()) return;
+    started = true;
+    const presence = options.getPresence() ?? (await options.waitPresence());
+    if (live()) presence?.prefetchSelected();
+  }
+
+  return {
+    castReady: () => {
+      cast = true;
+      return start();
+    },
+    roomReady: () => {
+      room = true;
+      return start();
+    },
+  };
+}
+
+export type PresenceStartupPrefetch = ReturnType<typeof createPresenceStartupPrefetch>;
