@@ -12,6 +12,9 @@ export function throwIfAborted(signal?: AbortSignal | null): void {
   if (signal?.aborted) throw isAbortError(signal.reason) ? signal.reason : abortError();
 }
 
+/** The longest wait that timers know; a longer one would fire at once. */
+const MAX_TIMER_MS = 2 ** 31 - 1;
+
 /** Resolves after `ms`, or rejects with an `AbortError` as soon as the signal aborts. */
 export function abortableDelay(ms: number, signal?: AbortSignal | null): Promise<void> {
   return new Promise((resolve, reject) => {
@@ -20,10 +23,50 @@ export function abortableDelay(ms: number, signal?: AbortSignal | null): Promise
       clearTimeout(timer);
       reject(abortError());
     };
-    const timer = setTimeout(() => {
-      signal?.removeEventListener("abort", stop);
-      resolve();
-    }, ms);
+    const timer = setTimeout(
+      () => {
+        signal?.removeEventListener("abort", stop);
+        resolve();
+      },
+      Math.min(ms, MAX_TIMER_MS),
+    );
     signal?.addEventListener("abort", stop, { once: true });
   });
+}
+
+/** The abort signal of one piece of work that ends with its caller, by its deadline or on demand. */
+export type LinkedAbort = {
+  readonly signal: AbortSignal;
+  /** Whether the deadline passed before the work was released. */
+  readonly timedOut: boolean;
+  abort(reason?: unknown): void;
+  /** Stops the deadline and the link to the caller; call it when the work has settled. */
+  release(): void;
+};
+
+/** Follows `parent`, which may be aborted already, and aborts itself after `timeoutMs` when given. */
+export function linkAbort(parent?: AbortSignal | null, timeoutMs?: number): LinkedAbort {
+  const controller = new AbortController();
+  let timedOut = false;
+  const follow = () => controller.abort(parent?.reason);
+  if (parent?.aborted) follow();
+  else parent?.addEventListener("abort", follow, { once: true });
+  const timer =
+    timeoutMs === undefined
+      ? undefined
+      : setTimeout(() => {
+          timedOut = true;
+          controller.abort(abortError("Deadline passed"));
+        }, timeoutMs);
+  return {
+    signal: controller.signal,
+    get timedOut() {
+      return timedOut;
+    },
+    abort: (reason) => controller.abort(reason ?? abortError()),
+    release() {
+      clearTimeout(timer);
+      parent?.removeEventListener("abort", follow);
+    },
+  };
 }
