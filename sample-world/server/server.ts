@@ -1,0 +1,160 @@
+import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
+import { createServer as createSecureServer } from "node:https";
+import type { AddressInfo } from "node:net";
+import { join } from "node:path";
+import {
+  type DeploymentOrigins,
+  deploymentOrigins,
+} from "../../src/distribution/deployment-origins.ts";
+import type { WorldIndex } from "../world-format.ts";
+import { type Backend, createBackend } from "./backend.ts";
+import { selfSignedCertificate } from "./certificate.ts";
+import { packageReleases, startupArt, weather } from "./content.ts";
+import { faultyAnswer, preflight, readRequest, send } from "./exchange.ts";
+import { createFaults, type FaultSwitches } from "./faults.ts";
+import { fileResponse, findFile } from "./files.ts";
+import { localOrigins } from "./origins.ts";
+import { readWorld, withRowCount, withStores } from "./world.ts";
+
+export interface ServerOptions {
+  /** The built site; its origins must be this server's. */
+  siteDir: string;
+  /** What the generator made. */
+  worldDir: string;
+  /** 0 takes any free port. */
+  port?: number;
+  /**
+   * Plays the reserved example names over https, with a certificate of its own; a browser must be
+   * told to lead those names here. Otherwise every role has a name below `localhost`.
+   */
+  secure?: boolean;
+  /** Length of the catalogue; as generated without it. */
+  rows?: number;
+}
+
+export interface LocalServer {
+  port: number;
+  origins: DeploymentOrigins;
+  world: WorldIndex;
+  backend: Backend;
+  faults: FaultSwitches;
+  /** Method and address of every request so far, preflights left out. */
+  requests: string[];
+  /** The certificate's key digest for Chromium; only when secure. */
+  spki?: string;
+  close(): Promise<void>;
+}
+
+type Handler = (request: Request) => Response | Promise<Response>;
+
+export async function startServer(options: ServerOptions): Promise<LocalServer> {
+  const certificate = options.secure ? selfSignedCertificate() : undefined;
+  const faults = createFaults();
+  const requests: string[] = [];
+  let answer: Handler = () => new Response(null, { status: 503 });
+
+  const listener = async (message: IncomingMessage, response: ServerResponse) => {
+    const { request, text } = await readRequest(message, options.secure ? "https" : "http");
+    if (request.method === "OPTIONS") return send(response, preflight(request));
+    requests.push(`${request.method} ${request.url}`);
+    const fault = faults.take(`${request.method} ${request.url} ${text}`);
+    if (fault === "stall") return;
+    try {
+      await send(response, faultyAnswer(fault) ?? (await answer(request)), fault);
+    } catch (error) {
+      console.error(`${request.method} ${request.url} failed:`, error);
+      await send(response, new Response(null, { status: 500 }));
+    }
+  };
+  const server = certificate ? createSecureServer(certificate, listener) : createServer(listener);
+  await new Promise<void>((listening, failed) => {
+    server.once("error", failed);
+    server.listen(options.port ?? 0, "127.0.0.1", listening);
+  });
+
+  const { port } = server.address() as AddressInfo;
+  const origins = options.secure ? deploymentOrigins : localOrigins(port);
+  const generated = await readWorld(options.worldDir, origins);
+  const world = options.rows ? withRowCount(generated, options.rows) : generated;
+  const backend = createBackend(world);
+  answer = byHost(origins, options, world, backend);
+  return {
+    port,
+    origins,
+    world,
+    backend,
+    faults,
+    requests,
+    spki: certificate?.spki,
+    close: () =>
+      new Promise((closed) => {
+        server.close(() => closed());
+        server.closeAllConnections();
+      }),
+  };
+}
+
+/** Each role answers under its own name; whatever has no role gets the pages. */
+function byHost(
+  origins: DeploymentOrigins,
+  { siteDir, worldDir }: ServerOptions,
+  world: WorldIndex,
+  backend: Backend,
+): Handler {
+  const hosts = new Map<string, Handler>();
+  const assign = (handler: Handler, ...roles: (keyof DeploymentOrigins)[]) => {
+    for (const role of roles) hosts.set(new URL(origins[role]).host, handler);
+  };
+  const store = storeFiles(worldDir, origins);
+  assign(store, "cnModelStore", "globalModelStore", "cnRoomBakeStore");
+  assign(
+    (request) => (/\/releases\.json$/.test(request.url) ? packageReleases() : store(request)),
+    "staticAssetStore",
+  );
+  assign((request) => {
+    const { pathname } = new URL(request.url);
+    if (pathname === "/weather") return weather();
+    if (pathname !== "/data-console/content/startup-art/manifest.json") return store(request);
+    return startupArt(world, origins.contentService);
+  }, "contentService");
+  assign(
+    backend.handle,
+    "cnDevelopmentApi",
+    "cnTestApi",
+    "cnRegionalApi",
+    "cnProductionApi",
+    "cnPreviewApi",
+    "globalTestApi",
+    "globalRegionalApi",
+    "globalProductionApi",
+  );
+  const pages = siteFiles([siteDir, join(worldDir, "site")], origins);
+  return (request) => (hosts.get(new URL(request.url).host) ?? pages)(request);
+}
+
+function storeFiles(worldDir: string, origins: DeploymentOrigins): Handler {
+  return async (request) => {
+    const file = await findFile([join(worldDir, "store")], new URL(request.url).pathname);
+    if (!file) return new Response(null, { status: 404 });
+    if (!file.name.endsWith(".json")) return fileResponse(request, file.name, file.bytes);
+    const text = withStores(new TextDecoder().decode(file.bytes), origins);
+    return fileResponse(request, file.name, new TextEncoder().encode(text));
+  };
+}
+
+function siteFiles(folders: readonly string[], origins: DeploymentOrigins): Handler {
+  const weatherEndpoint = JSON.stringify(`${origins.contentService}/weather`);
+  return async (request) => {
+    const { pathname } = new URL(request.url);
+    if (pathname === "/")
+      return new Response(null, { status: 302, headers: { location: "/app/" } });
+    const file = await findFile(folders, pathname);
+    if (!file) return new Response("Not found", { status: 404 });
+    if (!pathname.endsWith("/runtime-config.js")) {
+      return fileResponse(request, file.name, file.bytes);
+    }
+    const settings = `\nglobalThis.MARQUIL_WEATHER_ENDPOINT=${weatherEndpoint};\n`;
+    const script = Buffer.concat([file.bytes, Buffer.from(settings)]);
+    return fileResponse(request, file.name, script);
+  };
+}

@@ -1,0 +1,59 @@
+import { createHash } from "node:crypto";
+import { readFile } from "node:fs/promises";
+import { join } from "node:path";
+import type { DeploymentOrigins } from "../../src/distribution/deployment-origins.ts";
+import type { PlazaWireRow, WorldIndex } from "../world-format.ts";
+
+/** Writes this server's own origins where the generator left the names of the stores. */
+export function withStores(text: string, origins: DeploymentOrigins): string {
+  return text
+    .replaceAll("{{models}}", origins.cnModelStore)
+    .replaceAll("{{rooms}}", origins.cnRoomBakeStore)
+    .replaceAll("{{static}}", origins.staticAssetStore);
+}
+
+export async function readWorld(worldDir: string, origins: DeploymentOrigins): Promise<WorldIndex> {
+  const text = await readFile(join(worldDir, "index.json"), "utf8");
+  return JSON.parse(withStores(text, origins));
+}
+
+/**
+ * The catalogue cut or filled up to `count` rows. Added rows show the same rooms again, each under
+ * ids of its own, which are the same in every run.
+ */
+export function withRowCount(world: WorldIndex, count: number): WorldIndex {
+  const rows = world.rows.slice(0, count);
+  const results = { ...world.results };
+  const casts = { ...world.casts };
+  for (let index = rows.length; index < count; index += 1) {
+    const origin = world.rows[index % world.rows.length];
+    const row = renamed(origin, index);
+    rows.push(row);
+    results[row.publication_id] = results[origin.publication_id];
+    casts[row.public_share_id] = castFor(casts[origin.public_share_id], row.public_share_id);
+  }
+  return { ...world, rows, results, casts };
+}
+
+function renamed(row: PlazaWireRow, index: number): PlazaWireRow {
+  const id = createHash("sha256").update(`${row.publication_id} ${index}`).digest("hex");
+  const groups = [id.slice(0, 8), id.slice(8, 12), id.slice(12, 16), id.slice(16, 20)];
+  return {
+    ...row,
+    publication_id: [...groups, id.slice(20, 32)].join("-"),
+    public_share_id: id.slice(32),
+    public_share_url: null,
+    title: `${row.title} ${index + 1}`,
+    is_featured: false,
+    featured_rank: 0,
+  };
+}
+
+/** Cast records name the room that they belong to. */
+function castFor(cast: Record<string, unknown> | undefined, shareId: string) {
+  const records = Object.entries(cast ?? {}).map(([name, record]) => [
+    name,
+    record && { ...record, scene_id: shareId },
+  ]);
+  return Object.fromEntries(records);
+}
