@@ -1,0 +1,43 @@
+import { resolvedShellLocale } from "../../shell-display-locale.ts";
+import type { BootCopyTable, BootMessage } from "./boot-copy-table.ts";
+
+/** The boot texts in the one locale that was chosen while the page parsed. */
+export interface BootCopy {
+  text(key: BootMessage): string | undefined;
+  /** Writes the texts of the web app page's boot panel. */
+  paint(): void;
+  /** Writes the texts of the opening page's skeleton. */
+  paintOpening(): void;
+}
+
+declare global {
+  var __TOLVANE_BOOT_COPY__: BootCopy | undefined;
+}
+
+export function createBootCopy(window: Window, document: Document, table: BootCopyTable): BootCopy {
+  const locale = resolvedShellLocale(window);
+  const text = (key: BootMessage) => table[locale]?.[key] ?? table["en-US"]?.[key];
+  const write = (element: Element | null | undefined, key: BootMessage) => {
+    if (element) element.textContent = text(key) ?? "";
+  };
+  const byId = (id: string) => document.getElementById(id);
+  const setLanguage = () => {
+    document.documentElement.lang = locale;
+  };
+
+  return {
+    text,
+    paint() {
+      setLanguage();
+      write(byId("marquil-boot-message"), "opening.boot.loading");
+      write(byId("marquil-boot-retry"), "opening.companion.reload");
+    },
+    paintOpening() {
+      setLanguage();
+      write(byId("loading"), "opening.boot.loading");
+      write(byId("roomTitle"), "plaza_roam.loading_space_781b2744");
+      const retry = byId("retryRoom");
+      write(retry?.querySelector("[data-ui-text]") ?? retry, "opening.companion.retry");
+    },
+  };
+}

@@ -1,0 +1,42 @@
+import { deploymentOrigins } from "../../distribution/deployment-origins.ts";
+import { insideMiniProgram } from "../../shell-display-locale.ts";
+
+const STABLE_ENTRY = /^\/(?:app\/?|(?:app\/)?mobile-opening\/(?:(?:index|marquil-home)\.html)?)$/;
+
+/** The phone shell serves its pages from an origin or a scheme of its own. */
+const insideNativeShell = ({ origin, protocol }: Location) =>
+  origin === deploymentOrigins.nativeApp || !/^https?:$/.test(protocol);
+
+/**
+ * Shows the stable address `/app/` while a base element keeps the page's files where the release put
+ * them. Addresses that name a release stay, so that a refresh opens the same build. True when it
+ * acted.
+ */
+export function prepareCanonicalMobileEntry({
+  root = globalThis as Window & typeof globalThis,
+}: {
+  root?: Window & typeof globalThis;
+} = {}): boolean {
+  try {
+    const { document, location, history } = root;
+    if (!document || !history || insideMiniProgram(root) || insideNativeShell(location))
+      return false;
+    const url = new URL(location.href);
+    if (url.searchParams.has("miniapp")) return false;
+    pinFolder(document, new URL(".", url).href);
+    if (STABLE_ENTRY.test(url.pathname)) url.pathname = "/app/";
+    if (url.href !== location.href) history.replaceState(history.state, "", url.href);
+    document.documentElement.setAttribute("data-tolvane-canonical-web", "");
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+/** The page's base element, made if there is none, names the folder that the page came from. */
+function pinFolder(document: Document, folder: string): void {
+  const found = document.head.querySelector("base");
+  const base = found ?? document.createElement("base");
+  if (!base.hasAttribute("href")) base.href = folder;
+  if (!found) document.head.prepend(base);
+}

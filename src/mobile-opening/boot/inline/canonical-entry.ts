@@ -1,0 +1,3 @@
+import { prepareCanonicalMobileEntry } from "../canonical-entry.ts";
+
+prepareCanonicalMobileEntry();

@@ -1,0 +1,5 @@
+import { startLaunchCover } from "../launch-cover.ts";
+import { takeNativeIntro } from "../native-intro.ts";
+
+takeNativeIntro(window);
+startLaunchCover(window);

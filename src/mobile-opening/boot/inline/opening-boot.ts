@@ -1,0 +1,7 @@
+import { createBootCopy } from "../boot-copy.ts";
+import { bootCopyTable } from "../boot-copy-table.ts";
+import { startOpeningBoot } from "../opening-boot.ts";
+
+const copy = createBootCopy(window, document, bootCopyTable);
+window.__TOLVANE_BOOT_COPY__ = copy;
+startOpeningBoot(window, copy);

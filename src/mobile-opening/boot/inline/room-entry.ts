@@ -1,0 +1,3 @@
+import { startOpeningRoom } from "../room-entry.ts";
+
+startOpeningRoom(() => import("../../marquil-home.ts"), window);

@@ -1,0 +1,105 @@
+/** The visible part of the web view in CSS pixels, not divided by the page scale. */
+export interface VisibleViewportRect {
+  left: number;
+  top: number;
+  width: number;
+  height: number;
+}
+
+const SIDES = ["left", "top", "width", "height"] as const;
+/** Narrow pages and touch devices, where keyboards and browser bars take a part of the page. */
+const COMPACT = "(max-width: 600px), (hover: none) and (pointer: coarse)";
+
+const isSize = (value: number) => Number.isFinite(value) && value > 0;
+const offset = (value: number) => (Number.isFinite(value) ? Math.max(0, value) : 0);
+
+/** Null while a hidden or waking web view reports no size; the last good values then stay. */
+export function readVisibleOpeningViewport(view: Window): VisibleViewportRect | null {
+  const visual = view.visualViewport;
+  const width = visual ? visual.width : view.document.documentElement.clientWidth;
+  const height = visual ? visual.height : view.innerHeight;
+  if (!isSize(width) || !isSize(height)) return null;
+  return {
+    left: offset(visual?.offsetLeft ?? 0),
+    top: offset(visual?.offsetTop ?? 0),
+    width,
+    height,
+  };
+}
+
+/** A sheet with a text field owns the keyboard; the page behind it is not resized along. */
+function isTyping(document: Document): boolean {
+  const focused = document.activeElement;
+  return !!focused?.matches(
+    'textarea, input:not([type="range"], [type="button"], [type="submit"]), [contenteditable="true"]',
+  );
+}
+
+/**
+ * Writes the visible part of the web view into style properties of `surface` and sends
+ * `marquil:opening-viewport-commit` on it after each change, because no size observer hears of a
+ * mere change of position.
+ */
+export function bindOpeningVisibleViewport(
+  surface: HTMLElement,
+  view: Window = surface.ownerDocument.defaultView!,
+): () => void {
+  const { document } = view;
+  const compact = view.matchMedia(COMPACT);
+  const property = (side: string) => `--opening-visible-${side}`;
+  const own = new Map(SIDES.map((side) => [side, surface.style.getPropertyValue(property(side))]));
+  let signature = "";
+  let frame = 0;
+  let disposed = false;
+
+  const commit = () => surface.dispatchEvent(new Event("marquil:opening-viewport-commit"));
+  const clear = () => {
+    if (!signature) return;
+    signature = "";
+    surface.removeAttribute("data-visible-viewport");
+    for (const [side, value] of own) {
+      if (value) surface.style.setProperty(property(side), value);
+      else surface.style.removeProperty(property(side));
+    }
+    commit();
+  };
+  const update = () => {
+    frame = 0;
+    if (disposed || document.hidden) return;
+    if (!compact.matches) return clear();
+    const rect = isTyping(document) ? null : readVisibleOpeningViewport(view);
+    const next = rect ? SIDES.map((side) => rect[side]).join() : signature;
+    if (!rect || next === signature) return;
+    signature = next;
+    for (const side of SIDES) surface.style.setProperty(property(side), `${rect[side]}px`);
+    surface.setAttribute("data-visible-viewport", "true");
+    commit();
+  };
+  const schedule = () => {
+    if (!disposed && !document.hidden && !frame) frame = view.requestAnimationFrame(update);
+  };
+
+  const sources: [EventTarget | null, string[]][] = [
+    [view, ["resize", "orientationchange", "pageshow"]],
+    [view.visualViewport, ["resize", "scroll"]],
+    [document, ["visibilitychange", "focusout"]],
+    [compact, ["change"]],
+  ];
+  for (const [target, names] of sources) {
+    for (const name of names) target?.addEventListener(name, schedule);
+  }
+  update();
+
+  return () => {
+    disposed = true;
+    view.cancelAnimationFrame(frame);
+    for (const [target, names] of sources) {
+      for (const name of names) target?.removeEventListener(name, schedule);
+    }
+    clear();
+  };
+}
+
+// The page loads this module for its own surface; importing it elsewhere binds nothing.
+const phone = globalThis.document?.querySelector<HTMLElement>("main.phone");
+if (phone) bindOpeningVisibleViewport(phone);
