@@ -1,6 +1,14 @@
 import { clamp, finiteOr } from "../../lib/numbers.ts";
 import { isRecord } from "../../lib/strict-records.ts";
 import {
+  detentFor,
+  detentNear,
+  driveAfter,
+  driveShare,
+  NO_DRIVE,
+  type OrbitDrive,
+} from "./orbit-drive.ts";
+import {
   AXES,
   type Axis,
   type AxisName,
@@ -17,6 +25,16 @@ import {
   mergeOrbitSettings,
   type OrbitSettings,
 } from "./orbit-settings.ts";
+import {
+  type HeldPointer,
+  heldPointer,
+  isPointerSample,
+  type PointerSample,
+  pinchOf,
+  sampleTime,
+} from "./pointer-samples.ts";
+
+export type { OrbitSettings, PointerSample };
 
 /** Where the home camera stands, as seen from the room's centre. */
 export interface OrbitView {
@@ -33,17 +51,6 @@ export interface OrbitView {
 
 /** A view whose pan may be absent, which counts as 0. */
 export type LooseOrbitView = Pick<OrbitView, "yaw" | "pitch" | "zoom"> & Partial<OrbitView>;
-
-/** Pixels in a fixed screen frame, y growing downwards; times in ms. A pointer event fits. */
-export interface PointerSample {
-  id: string | number;
-  x: number;
-  y: number;
-  time?: number;
-  timeStamp?: number;
-  /** "pan" moves the room with one finger; anything else orbits. */
-  mode?: string;
-}
 
 /** Divisions of yaw that the user's input has crossed since the last report. */
 export interface RotationStep {
@@ -84,50 +91,15 @@ export interface SceneGestures {
   isInteracting(): boolean;
 }
 
-interface Pointer {
-  x: number;
-  y: number;
-  time: number | undefined;
-  pan: boolean;
-}
-
 const DEFAULT_YAW = 0.72;
 const DEFAULT_PITCH = 0.662;
 const WHEEL_HOLD = 0.12;
 const MAX_STEP = 60;
-const MAX_POSITION = 1e6;
 const MAX_WHEEL_DELTA = 600;
-/** Seconds in which the memory of a finger's speed fades after its last move. */
-const DRIVE_FADE = 0.055;
 /** Release speeds up to this are no throw; rad/s. */
 const MIN_THROW = 0.12;
 /** Fingers closer than this pan but don't zoom; pixels. */
 const MIN_PINCH = 2;
-
-function isSample(sample: unknown): sample is PointerSample {
-  if (!isRecord(sample)) return false;
-  const { id, x, y } = sample;
-  return (
-    (typeof id === "string" || Number.isFinite(id)) && Number.isFinite(x) && Number.isFinite(y)
-  );
-}
-
-function sampleTime({ time, timeStamp }: { time?: number; timeStamp?: number }) {
-  return [time, timeStamp].find(Number.isFinite);
-}
-
-function fromSample(sample: PointerSample): Pointer {
-  return {
-    x: clamp(sample.x, -MAX_POSITION, MAX_POSITION),
-    y: clamp(sample.y, -MAX_POSITION, MAX_POSITION),
-    time: sampleTime(sample),
-    pan: sample.mode === "pan",
-  };
-}
-
-function pinchOf([a, b]: readonly Pointer[]) {
-  return { x: (a.x + b.x) / 2, y: (a.y + b.y) / 2, distance: Math.hypot(b.x - a.x, b.y - a.y) };
-}
 
 /**
  * Turns pointer samples and wheel steps into an `OrbitView`. It knows nothing of the page: the owner
@@ -151,16 +123,9 @@ export function createSceneGestures({
     panY: axis(0),
   };
   /** In the order in which they went down; the first two make the pinch. */
-  const pointers = new Map<string | number, Pointer>();
+  const pointers = new Map<string | number, HeldPointer>();
   let wheelHold = 0;
-  /** The finger's angular speed (rad/s); `timed` once it comes from samples with usable times. */
-  let drive = {
-    yaw: 0,
-    pitch: 0,
-    timed: false,
-    age: 0,
-    lastInput: undefined as number | undefined,
-  };
+  let drive: OrbitDrive = NO_DRIVE;
   let detent: number | undefined;
   let turnedYaw = false;
   let stepAnchor = DEFAULT_YAW;
@@ -211,7 +176,7 @@ export function createSceneGestures({
   }
 
   function clearRotation() {
-    drive = { yaw: 0, pitch: 0, timed: false, age: 0, lastInput: undefined };
+    drive = NO_DRIVE;
     coast = undefined;
     detent = undefined;
     turnedYaw = false;
@@ -264,25 +229,8 @@ export function createSceneGestures({
   const isMoving = () =>
     Boolean(animation || coast) || AXES.some((name) => !settled(axes[name], targetOf(name)));
 
-  /** The detent within `radius` of a yaw. Yaw stays unwrapped, so no turn goes the long way. */
-  function detentNear(yaw: number, radius: number): number | undefined {
-    const step = settings.yawSnapStepRadians;
-    const nearest = Math.floor(yaw / step + 0.5) * step;
-    return Math.abs(yaw - nearest) <= radius ? nearest : undefined;
-  }
-
-  /** Catches a slow turn near a detent; a wider radius lets it go, so that it doesn't chatter. */
   function updateDetent() {
-    const { yawSnapStepRadians: step, yawSnapEnterRadians, yawSnapExitRadians } = settings;
-    const flick = drive.timed && Math.abs(drive.yaw) * Math.exp(-drive.age / DRIVE_FADE) > 2.6;
-    if (step === 0 || flick) {
-      detent = undefined;
-      return;
-    }
-    const { raw } = axes.yaw;
-    const held =
-      detent !== undefined && Math.abs(raw - detent) <= Math.min(yawSnapExitRadians, step / 2);
-    if (!held) detent = detentNear(raw, Math.min(yawSnapEnterRadians, step / 2));
+    detent = detentFor(axes.yaw.raw, detent, drive, settings);
   }
 
   function recordRotationStep() {
@@ -301,28 +249,13 @@ export function createSceneGestures({
     };
   }
 
-  /** A first sample, or one after a pause, replaces the estimate; others blend into it. */
-  function updateDrive(dx: number, dy: number, seconds: number, time: number | undefined) {
-    const next = { ...drive, age: 0, lastInput: time };
-    if (seconds > 0) {
-      const rate = settings.rotateRadiansPerPixel;
-      const span = clamp(seconds, 1 / 240, MAX_STEP);
-      const blend = drive.timed && seconds < 0.16 ? 1 - Math.exp(-span / 0.025) : 1;
-      next.yaw += (clamp((-dx * rate) / span, -10, 10) - drive.yaw) * blend;
-      next.pitch += (clamp((dy * rate) / span, -4, 4) - drive.pitch) * blend;
-      next.timed = true;
-    } else {
-      Object.assign(next, { yaw: 0, pitch: 0, timed: false });
-    }
-    drive = next;
-  }
-
   function orbit(dx: number, dy: number, seconds: number, time: number | undefined) {
-    const rate = settings.rotateRadiansPerPixel;
-    updateDrive(dx, dy, seconds, time);
-    addRaw("yaw", -dx * rate);
-    addRaw("pitch", dy * rate);
-    if (dx === 0 || rate === 0) return;
+    const yaw = -dx * settings.rotateRadiansPerPixel;
+    const pitch = dy * settings.rotateRadiansPerPixel;
+    drive = driveAfter(drive, { yaw, pitch, seconds, time });
+    addRaw("yaw", yaw);
+    addRaw("pitch", pitch);
+    if (yaw === 0) return;
     turnedYaw = true;
     updateDetent();
     recordRotationStep();
@@ -334,7 +267,7 @@ export function createSceneGestures({
   }
 
   /** Moves one of the held pointers by replacing its record in place, which keeps their order. */
-  function pinch(pointer: Pointer, next: Pointer) {
+  function pinch(pointer: HeldPointer, next: HeldPointer) {
     const held = [...pointers.values()];
     const before = pinchOf(held);
     Object.assign(pointer, next);
@@ -353,8 +286,9 @@ export function createSceneGestures({
       bounds.pitch.min,
       bounds.pitch.max,
     );
-    if (settings.yawSnapStepRadians > 0 && Math.abs(yawSpeed) > MIN_THROW) {
-      endYaw = detentNear(endYaw, settings.yawSnapEnterRadians) ?? endYaw;
+    const step = settings.yawSnapStepRadians;
+    if (step > 0 && Math.abs(yawSpeed) > MIN_THROW) {
+      endYaw = detentNear(endYaw, step, settings.yawSnapEnterRadians) ?? endYaw;
     }
     coast = {
       elapsed: 0,
@@ -369,9 +303,9 @@ export function createSceneGestures({
   function release(time: number | undefined) {
     const { lastInput } = drive;
     if (time !== undefined && lastInput !== undefined && time >= lastInput) {
-      drive.age = (time - lastInput) / 1000;
+      drive = { ...drive, age: (time - lastInput) / 1000 };
     }
-    const fade = drive.timed && !settings.reducedMotion ? Math.exp(-drive.age / DRIVE_FADE) : 0;
+    const fade = settings.reducedMotion ? 0 : driveShare(drive);
     let yawSpeed = drive.yaw * fade;
     const pitchSpeed = drive.pitch * fade;
     const thrown = Math.hypot(yawSpeed, pitchSpeed) > MIN_THROW;
@@ -425,7 +359,7 @@ export function createSceneGestures({
       integrate(rest / slices);
     }
     if (pointers.size !== 1) return;
-    drive.age += seconds;
+    drive = { ...drive, age: drive.age + seconds };
     if (turnedYaw) updateDetent();
   }
 
@@ -504,7 +438,7 @@ export function createSceneGestures({
     },
 
     pointerDown(sample) {
-      if (!isSample(sample) || pointers.has(sample.id)) return false;
+      if (!isPointerSample(sample) || pointers.has(sample.id)) return false;
       interruptAnimation();
       if (pointers.size === 0) {
         wheelHold = 0;
@@ -513,14 +447,14 @@ export function createSceneGestures({
       } else {
         stopRotation();
       }
-      pointers.set(sample.id, fromSample(sample));
+      pointers.set(sample.id, heldPointer(sample));
       return true;
     },
 
     pointerMove(sample) {
-      const pointer = isSample(sample) && pointers.get(sample.id);
+      const pointer = isPointerSample(sample) && pointers.get(sample.id);
       if (!pointer) return false;
-      const next = { ...fromSample(sample), pan: pointer.pan };
+      const next = { ...heldPointer(sample), pan: pointer.pan };
       const dx = next.x - pointer.x;
       const dy = next.y - pointer.y;
       if (dx === 0 && dy === 0) return false;
