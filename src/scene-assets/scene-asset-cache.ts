@@ -2,6 +2,7 @@ import { abortError, isAbortError } from "../lib/abort.ts";
 import { createAssetStore, MIB } from "./asset-store.ts";
 import { type DayRoom, type DayRoomsResult, prefetchDayRooms } from "./day-room-prefetch.ts";
 import { fetchSceneAsset, waitFor } from "./scene-loading.ts";
+import { createSharedReads } from "./shared-reads.ts";
 
 export const SCENE_ASSET_CACHE_NAME = "marquil-scene-assets-v1-20260927";
 
@@ -48,19 +49,9 @@ export interface AssetGetOptions {
   awaitPersistence?: boolean;
 }
 
-interface Subscriber {
-  resolve: (blob: Blob) => void;
-  reject: (error: unknown) => void;
-  onProgress?: (progress: AssetProgress) => void;
-}
-
-/** One running read that all callers of its URL share. */
-interface Inflight {
-  controller: AbortController;
-  subscribers: Set<Subscriber>;
-  finished: boolean;
-  latest?: AssetProgress;
-  priority?: "low";
+/** What all callers of one URL share: the bytes, and when they have reached the disk. */
+interface Obtained {
+  blob: Blob;
   stored: Promise<void>;
 }
 
@@ -108,7 +99,7 @@ export function createSceneAssetCache(options: SceneAssetCacheOptions = {}): Sce
     storageTimeoutMs: options.storageTimeoutMs ?? 2500,
     now: options.now ?? Date.now,
   });
-  const inflight = new Map<string, Inflight>();
+  const reads = createSharedReads<Obtained, AssetProgress>(cancelled);
   let networkRequests = 0;
   let prefetch: AbortController | null = null;
   let disposed = false;
@@ -119,102 +110,30 @@ export function createSceneAssetCache(options: SceneAssetCacheOptions = {}): Sce
     return resolved.href;
   };
 
-  function publish(entry: Inflight, progress: AssetProgress): void {
-    entry.latest = progress;
-    for (const subscriber of [...entry.subscribers]) report(subscriber, progress);
-  }
-
-  function start(url: string, givenUrl: string, priority?: "low"): Inflight {
-    const entry: Inflight = {
-      controller: new AbortController(),
-      subscribers: new Set(),
-      finished: false,
-      priority,
-      stored: Promise.resolve(),
-    };
-    inflight.set(url, entry);
-    const finish = (settle: (subscriber: Subscriber) => void) => {
-      entry.finished = true;
-      if (inflight.get(url) === entry) inflight.delete(url);
-      for (const subscriber of [...entry.subscribers]) settle(subscriber);
-    };
-    Promise.resolve()
-      .then(() => obtain(entry, url, givenUrl))
-      .then(
-        (blob) => finish((subscriber) => subscriber.resolve(blob)),
-        (error) => finish((subscriber) => subscriber.reject(error)),
-      );
-    return entry;
-  }
-
-  async function obtain(entry: Inflight, url: string, givenUrl: string): Promise<Blob> {
-    const { signal } = entry.controller;
+  async function obtain(
+    url: string,
+    givenUrl: string,
+    priority: "low" | undefined,
+    signal: AbortSignal,
+    publish: (progress: AssetProgress) => void,
+  ): Promise<Obtained> {
     const check = () => {
       if (signal.aborted) throw cancelled();
     };
     const waiting = store.pendingWrite(url);
-    if (waiting) entry.stored = waiting.done;
     const kept = waiting?.blob ?? (await store.read(url));
     check();
     if (kept) {
       const { size } = kept;
-      publish(entry, { url: givenUrl, loaded: size, total: size, complete: true, fromCache: true });
-      return kept;
+      publish({ url: givenUrl, loaded: size, total: size, complete: true, fromCache: true });
+      return { blob: kept, stored: waiting?.done ?? Promise.resolve() };
     }
     const mark = store.markOf(url);
     networkRequests++;
-    const blob = await fetchAsset(url, {
-      signal,
-      kind: "blob",
-      onProgress: (progress) => publish(entry, progress),
-      ...(entry.priority && { priority: entry.priority }),
-    });
+    const download = { signal, kind: "blob", onProgress: publish } as const;
+    const blob = await fetchAsset(url, { ...download, ...(priority && { priority }) });
     check();
-    entry.stored = store.write(url, blob, mark);
-    return blob;
-  }
-
-  /** Waits for the shared read; leaving it as the last one ends the download. */
-  function subscribe(
-    entry: Inflight,
-    url: string,
-    { signal, onProgress }: AssetGetOptions,
-  ): Promise<Blob> {
-    return new Promise((resolve, reject) => {
-      const leave = () => {
-        entry.subscribers.delete(subscriber);
-        signal?.removeEventListener("abort", cancel);
-      };
-      const cancel = () => {
-        leave();
-        reject(cancelled());
-        if (entry.subscribers.size > 0 || entry.finished) return;
-        if (inflight.get(url) === entry) inflight.delete(url);
-        entry.controller.abort(cancelled());
-      };
-      const subscriber: Subscriber = {
-        onProgress,
-        resolve(blob) {
-          leave();
-          resolve(blob);
-        },
-        reject(error) {
-          leave();
-          reject(error);
-        },
-      };
-      entry.subscribers.add(subscriber);
-      signal?.addEventListener("abort", cancel, { once: true });
-      if (entry.latest) report(subscriber, entry.latest);
-    });
-  }
-
-  function retire(url: string): void {
-    const entry = inflight.get(url);
-    if (!entry) return;
-    inflight.delete(url);
-    entry.controller.abort(cancelled());
-    for (const subscriber of [...entry.subscribers]) subscriber.reject(cancelled());
+    return { blob, stored: store.write(url, blob, mark) };
   }
 
   async function get(givenUrl: string, getOptions: AssetGetOptions = {}): Promise<unknown> {
@@ -222,15 +141,18 @@ export function createSceneAssetCache(options: SceneAssetCacheOptions = {}): Sce
     const check = () => {
       if (disposed || signal?.aborted) throw cancelled();
     };
-    check();
-    const url = canonical(givenUrl);
-    const entry = inflight.get(url) ?? start(url, givenUrl, priority);
-    const blob = await subscribe(entry, url, getOptions);
     const wait = <T>(operation: () => Promise<T>, label: string) =>
       waitFor(operation, { signal, label }).catch((error) => {
         throw isAbortError(error) ? cancelled() : error;
       });
-    if (priority === "low" && awaitPersistence) await wait(() => entry.stored, "Scene persistence");
+    check();
+    const url = canonical(givenUrl);
+    const { blob, stored } = await reads.join(
+      url,
+      (shared, publish) => obtain(url, givenUrl, priority, shared, publish),
+      getOptions,
+    );
+    if (priority === "low" && awaitPersistence) await wait(() => stored, "Scene persistence");
     check();
     if (kind === "blob") return blob;
     if (kind !== "json") return wait(() => blob.arrayBuffer(), "Scene bytes");
@@ -246,7 +168,7 @@ export function createSceneAssetCache(options: SceneAssetCacheOptions = {}): Sce
   async function invalidate(givenUrl: string): Promise<void> {
     const url = canonical(givenUrl);
     const gone = store.invalidate(url);
-    retire(url);
+    reads.retire(url);
     await gone;
   }
 
@@ -268,14 +190,14 @@ export function createSceneAssetCache(options: SceneAssetCacheOptions = {}): Sce
       }
     },
     cancelPrefetch: () => prefetch?.abort(cancelled()),
-    cancelRequest: (url) => retire(canonical(url)),
-    cancelPending: () => [...inflight.keys()].forEach(retire),
+    cancelRequest: (url) => reads.retire(canonical(url)),
+    cancelPending: () => reads.keys().forEach(reads.retire),
     drainStorage: store.drain,
     canPrefetch: store.canStore,
     isCached: (url) => store.has(canonical(url)),
     getStats: () => ({
       ...store.stats(),
-      inflight: inflight.size,
+      inflight: reads.size,
       prefetching: prefetch !== null,
       networkRequests,
     }),
@@ -287,14 +209,6 @@ export function createSceneAssetCache(options: SceneAssetCacheOptions = {}): Sce
     },
   };
   return cache;
-}
-
-function report(subscriber: Subscriber, progress: AssetProgress): void {
-  try {
-    subscriber.onProgress?.(progress);
-  } catch {
-    // A listener's fault is no reason to lose the download.
-  }
 }
 
 /** Sandboxed frames throw at the mere mention of the cache storage. */

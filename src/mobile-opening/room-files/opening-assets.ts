@@ -1,0 +1,264 @@
+import { abortError } from "../../lib/abort.ts";
+import { MIB } from "../../scene-assets/asset-store.ts";
+import {
+  deduplicateBakedGlb,
+  readBakedRoomObjects,
+} from "../../scene-assets/baked-room-integrity.ts";
+import {
+  type AssetDownloadOptions,
+  createSceneAssetCache,
+  type SceneAssetCacheOptions,
+  type SceneAssetStats,
+} from "../../scene-assets/scene-asset-cache.ts";
+import type { SceneResult } from "../feed/scene-records.ts";
+import {
+  checkAborted,
+  type ReadProgress,
+  type ResourceReadOptions,
+  readResource,
+} from "../feed/share-client.ts";
+import { modelDigest } from "../furniture/baked-interactions.ts";
+import { bakedAssetRevision } from "./baked-revisions.ts";
+import type { BakedRoomManifest, TextureBindings } from "./room-manifest.ts";
+import { createSidecarReadCoalescer, type ReadResource } from "./sidecar-reads.ts";
+
+const MAX_PLAN_BYTES = 4 * MIB;
+const PLAN_PATH = /^\.derived\/actions\/v1\/([0-9a-f]{64})\/furniture_action_plan\.json$/;
+
+/** Models and atlas images of a trusted revision: their bytes never change. */
+export function isImmutableOpeningAsset(url: string): boolean {
+  return bakedAssetRevision(url) !== null && /\.(?:glb|webp|png|jpe?g)$/.test(url);
+}
+
+/** The digest that a furniture action plan's own path names, or null for any other URL. */
+function actionPlanDigest(url: string): string | null {
+  const [file = "", query, ...more] = url.split("?");
+  const root = bakedAssetRevision(file);
+  if (!root || more.length > 0 || url.includes("#")) return null;
+  const parameters = [...new URLSearchParams(query)];
+  const [name, version] = parameters[0] ?? [];
+  const versioned = parameters.length === 1 && name === "versionId" && version;
+  if (parameters.length > 0 && !versioned) return null;
+  return PLAN_PATH.exec(new URL(file).href.slice(root.length))?.[1] ?? null;
+}
+
+export function isImmutableOpeningActionPlanAsset(url: string): boolean {
+  return actionPlanDigest(url) !== null;
+}
+
+const cacheableOpeningAsset = (url: string) =>
+  isImmutableOpeningAsset(url) || isImmutableOpeningActionPlanAsset(url);
+
+export interface OpeningAssetReaderOptions
+  extends Pick<
+    SceneAssetCacheOptions,
+    "cacheStorage" | "storageManager" | "baseURL" | "storageTimeoutMs" | "now"
+  > {
+  read?: ReadResource;
+  /** Room for compressed files that stay at hand even when the disk is slow; at most 48 MiB. */
+  maxMemoryBytes?: number;
+}
+
+export interface OpeningAssetProgress extends ReadProgress {
+  fromCache?: boolean;
+}
+
+export type OpeningReadOptions = Omit<ResourceReadOptions, "onProgress"> & {
+  onProgress?: (progress: OpeningAssetProgress) => void;
+};
+
+export interface OpeningAssetReader {
+  /** Immutable files come from memory, disk or one shared download; all else is read anew. */
+  read(url: string, options: OpeningReadOptions & { type: "blob" }): Promise<Blob>;
+  read(url: string, options: OpeningReadOptions & { type: "arrayBuffer" }): Promise<ArrayBuffer>;
+  read(url: string, options?: OpeningReadOptions): Promise<unknown>;
+  /** The bytes for the model's parser; the given ones, and what is stored, stay as downloaded. */
+  prepareModel(
+    bytes: ArrayBuffer,
+    metadata: BakedRoomManifest | undefined,
+    bindings: TextureBindings | undefined,
+    result: SceneResult,
+    options?: { signal?: AbortSignal },
+  ): Promise<ArrayBuffer>;
+  /** Drops a file that proved unusable, so that the next read downloads it again. */
+  invalidate(url: string): Promise<void>;
+  canPrefetch(): Promise<boolean>;
+  isCached(url: string): boolean;
+  diagnostics(): OpeningAssetDiagnostics;
+  dispose(): void;
+}
+
+export type OpeningAssetDiagnostics = SceneAssetStats & {
+  memoryBytes: number;
+  memoryLimit: number;
+  memoryHits: number;
+  sidecars: { started: number; shared: number; inflight: number };
+};
+
+/** The one way to a room's public files. Downloads that fail or are aborted leave nothing behind. */
+export function createOpeningAssetReader({
+  read: readDirectly = readResource,
+  maxMemoryBytes = 32 * MIB,
+  ...storeOptions
+}: OpeningAssetReaderOptions = {}): OpeningAssetReader {
+  const memory = createBlobMemory(Math.max(0, Math.min(48 * MIB, Number(maxMemoryBytes) || 0)));
+  const sidecars = createSidecarReadCoalescer(readDirectly);
+  const store = createSceneAssetCache({
+    ...storeOptions,
+    cacheName: "marquil-opening-public-assets-v1",
+    maxBytes: 128 * MIB,
+    canPersistAsset: cacheableOpeningAsset,
+    fetchAsset: (url, options) => download(readDirectly, url, options),
+  });
+  let disposed = false;
+
+  async function read(url: string, options: OpeningReadOptions = {}): Promise<unknown> {
+    if (disposed) throw abortError("Scene reader disposed");
+    const { type = "json", business } = options;
+    const cacheable = !business && cacheableOpeningAsset(url);
+    if (cacheable && (type === "blob" || type === "arrayBuffer")) return readKept(url, options);
+    if (business || cacheable || type === "blob") return readDirectly(url, options);
+    return sidecars.readSidecar(url, options);
+  }
+
+  async function readKept(url: string, options: OpeningReadOptions): Promise<Blob | ArrayBuffer> {
+    const { signal, type, onProgress, priority } = options;
+    checkAborted(signal);
+    let blob = memory.take(url);
+    if (blob) {
+      const { size } = blob;
+      const whole = { lengthComputable: true, done: true, fromCache: true };
+      onProgress?.({ loaded: size, total: size, ...whole });
+    } else {
+      blob = await store.get(url, {
+        signal,
+        kind: "blob",
+        priority,
+        awaitPersistence: memory.limit === 0,
+        onProgress: (progress) =>
+          onProgress?.({
+            ...progress,
+            lengthComputable: progress.total > 0,
+            done: Boolean(progress.done || progress.complete || progress.cached),
+          }),
+      });
+      checkAborted(signal);
+      if (!disposed) memory.keep(url, blob);
+    }
+    if (type === "blob") return blob;
+    const bytes = await blob.arrayBuffer();
+    checkAborted(signal);
+    return bytes;
+  }
+
+  return {
+    read: read as OpeningAssetReader["read"],
+    async prepareModel(bytes, metadata, bindings, result, { signal } = {}) {
+      const objects = await readBakedRoomObjects(metadata, bindings, result, sidecars.readSidecar, {
+        signal,
+      });
+      checkAborted(signal);
+      return deduplicateBakedGlb(bytes, objects);
+    },
+    async invalidate(url) {
+      memory.drop(url);
+      await store.invalidate(url);
+    },
+    async canPrefetch() {
+      if (disposed) return false;
+      const storable = store.canPrefetch();
+      return memory.limit > 0 || storable;
+    },
+    isCached: (url) => memory.has(url) || store.isCached(url),
+    diagnostics() {
+      const stats = store.getStats();
+      return {
+        ...stats,
+        capacityBytes: stats.storageAvailable ? stats.capacityBytes : memory.limit,
+        memoryBytes: memory.bytes,
+        memoryLimit: memory.limit,
+        memoryHits: memory.hits,
+        sidecars: sidecars.diagnostics(),
+      };
+    },
+    dispose() {
+      disposed = true;
+      memory.clear();
+      store.dispose();
+    },
+  };
+}
+
+/** What the store fetches. An action plan is only accepted with the digest that its path promises. */
+async function download(
+  read: ReadResource,
+  url: string,
+  { signal, priority, onProgress }: AssetDownloadOptions,
+): Promise<Blob> {
+  const digest = actionPlanDigest(url);
+  const blob = (await read(url, {
+    type: "blob",
+    signal,
+    priority,
+    exactUrl: digest !== null,
+    onProgress(progress) {
+      if (digest && Math.max(progress.loaded, progress.total) > MAX_PLAN_BYTES) {
+        throw new Error("Action prefetch byte budget exceeded");
+      }
+      onProgress(progress);
+    },
+  })) as Blob;
+  if (digest === null) return blob;
+  const matches =
+    blob.size <= MAX_PLAN_BYTES && (await modelDigest(await blob.arrayBuffer())) === digest;
+  if (!matches) throw new Error("Action prefetch identity mismatch");
+  checkAborted(signal);
+  return blob;
+}
+
+/** Compressed files in memory, the least recently used first. */
+function createBlobMemory(limit: number) {
+  const blobs = new Map<string, Blob>();
+  let bytes = 0;
+  let hits = 0;
+  const drop = (url: string) => {
+    bytes -= blobs.get(url)?.size ?? 0;
+    blobs.delete(url);
+  };
+  return {
+    limit,
+    get bytes() {
+      return bytes;
+    },
+    get hits() {
+      return hits;
+    },
+    has: (url: string) => blobs.has(url),
+    drop,
+    take(url: string): Blob | undefined {
+      const blob = blobs.get(url);
+      if (!blob) return undefined;
+      hits++;
+      blobs.delete(url);
+      blobs.set(url, blob);
+      return blob;
+    },
+    keep(url: string, blob: Blob): void {
+      if (blob.size === 0 || blob.size > limit) return;
+      drop(url);
+      for (const oldest of blobs.keys()) {
+        if (bytes + blob.size <= limit) break;
+        drop(oldest);
+      }
+      blobs.set(url, blob);
+      bytes += blob.size;
+    },
+    clear(): void {
+      blobs.clear();
+      bytes = 0;
+    },
+  };
+}
+
+/** The document's one reader. */
+export const openingAssets: OpeningAssetReader = createOpeningAssetReader();
