@@ -62,6 +62,7 @@ export interface PageEvents {
   "marquil:room-sound": boolean;
   "tolvane:room-key-light-change": undefined;
   "tolvane:character-style-change": unknown;
+  "tolvane-resource-retry": { path: string };
 
   // Native shell
   "marquil:native-back": undefined;
@@ -71,8 +72,10 @@ export interface PageEvents {
 export type PageEventName = keyof PageEvents;
 
 type DetailArgument<K extends PageEventName> = undefined extends PageEvents[K]
-  ? [detail?: PageEvents[K], options?: { cancelable?: boolean }]
-  : [detail: PageEvents[K], options?: { cancelable?: boolean }];
+  ? [detail?: PageEvents[K], options?: SendOptions]
+  : [detail: PageEvents[K], options?: SendOptions];
+
+type SendOptions = { cancelable?: boolean; target?: EventTarget };
 
 /** Sends the event; false when a listener cancelled it, which is how a request counts as handled. */
 export function sendPageEvent<K extends PageEventName>(
@@ -80,7 +83,7 @@ export function sendPageEvent<K extends PageEventName>(
   ...[detail, options]: DetailArgument<K>
 ): boolean {
   const cancelable = options?.cancelable ?? false;
-  return window.dispatchEvent(
+  return (options?.target ?? window).dispatchEvent(
     detail === undefined
       ? new Event(name, { cancelable })
       : new CustomEvent(name, { detail, cancelable }),
