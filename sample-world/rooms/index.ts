@@ -1,0 +1,25 @@
+import { buildBedroom } from "./bedroom.ts";
+import { buildLiving } from "./living.ts";
+import { type Room, stand } from "./room.ts";
+import { buildStudio } from "./studio.ts";
+
+const BUILDERS = { living: buildLiving, bedroom: buildBedroom, studio: buildStudio } as const;
+
+export type RoomKey = keyof typeof BUILDERS;
+export const ROOM_KEYS = Object.keys(BUILDERS) as RoomKey[];
+
+/** Builds a room; equal key and seed give equal rooms, so that every worker makes its own copy. */
+export function buildRoom(key: RoomKey, seed: number): Room {
+  const room = BUILDERS[key](seed);
+  return { ...room, items: room.items.map((item) => identify(key, stand(item))) };
+}
+
+/** Every piece of furniture has an identity and an asset, readable and stable over new bakes. */
+function identify(key: RoomKey, item: Room["items"][number]): Room["items"][number] {
+  if (item.instance < 0) return item;
+  return {
+    ...item,
+    instanceId: item.instanceId ?? `${key}-${item.instance}`,
+    assetId: item.assetId ?? `${key}-asset-${item.instance}`,
+  };
+}

@@ -1,0 +1,77 @@
+import { type Patch, type Placement, place, type Vec3 } from "../mesh/patch.ts";
+import type { Rgb } from "../paint/paint.ts";
+
+/** Lighting states in the order of the day. The word before "_" is the time of day. */
+export const STATES = ["day_open_off", "evening_open_off", "night_open_on"] as const;
+
+/** A piece of the room: a node of the model, or several when `parts` splits it. */
+export interface Item {
+  /** Negative for the building, from 0 for furniture; unique in the room. */
+  instance: number;
+  name: string;
+  category: string;
+  patches: Patch[];
+  /** Fixed atlas, for pieces that other modules look up by mesh name. */
+  atlas?: string;
+  instanceId?: string;
+  assetId?: string;
+  /** Further node extras, such as `opening_kind`. */
+  extras?: Record<string, unknown>;
+  /** Edge of the floor outline on which this wall stands; hidden with it. */
+  edge?: number;
+  /** Takes part in the bake, but not in the model: the ceiling that nobody sees from above. */
+  bakeOnly?: boolean;
+  placement?: Placement;
+}
+
+/** An opening that lets the sky in: a rectangle in the plane of the window. */
+export interface Portal {
+  center: Vec3;
+  /** Half the width and half the height as vectors. */
+  across: Vec3;
+  up: Vec3;
+  /** Points into the room. */
+  normal: Vec3;
+}
+
+export interface Lamp {
+  /** Furniture instance that holds the lamp, and the light's own name. */
+  instance: number;
+  name: string;
+  position: Vec3;
+  radius: number;
+  color: Rgb;
+  /** Power by lighting state; 0 is off. */
+  power: readonly [number, number, number];
+}
+
+export interface DayLight {
+  /** Direction in which the sunlight travels. */
+  sun: Vec3;
+  sunColor: Rgb;
+  /** Light from the upper and from the lower half of the view outside. */
+  sky: Rgb;
+  ground: Rgb;
+  /** Soft light from above, as if the ceiling glowed faintly; keeps the far corners friendly. */
+  fill: Rgb;
+  exposure: number;
+  /** Colour balance of the finished picture. */
+  balance: Rgb;
+}
+
+export interface Room {
+  key: string;
+  title: string;
+  /** Inner floor rectangle in metres. */
+  floor: { minX: number; maxX: number; minZ: number; maxZ: number };
+  items: Item[];
+  portals: Portal[];
+  lamps: Lamp[];
+  lights: readonly [DayLight, DayLight, DayLight];
+  atlases: { id: string; size: number }[];
+}
+
+/** Stands an item in the room; its patches are built around the origin. */
+export function stand(item: Item): Item {
+  return item.placement ? { ...item, patches: place(item.patches, item.placement) } : item;
+}

@@ -1,0 +1,226 @@
+import { createPatch, type Patch, place, type Vec3 } from "../mesh/patch.ts";
+import { box } from "../mesh/solids.ts";
+import type { Paint } from "../paint/paint.ts";
+import type { Item, Portal, Room } from "./room.ts";
+
+export const WALL_THICKNESS = 0.12;
+const SLAB_HEIGHT = 0.1;
+
+/** Outline edges in the order of the cut-away polygon, counter-clockwise seen from above. */
+export const EDGES = { front: 0, right: 1, back: 2, left: 3 } as const;
+export type Edge = keyof typeof EDGES;
+
+export interface Opening {
+  /** Centre of the opening in metres from the middle of the wall, to the right seen from inside. */
+  at: number;
+  width: number;
+  sill: number;
+  height: number;
+}
+
+export interface WallPlan {
+  paint: Paint;
+  openings?: Opening[];
+}
+
+export interface ShellPlan {
+  floor: Room["floor"];
+  height: number;
+  floorPaint: Paint;
+  /** Cut faces: wall tops and ends, slab sides, outer faces. */
+  section: Paint;
+  skirting: Paint;
+  skirtingHeight?: number;
+  walls: Record<Edge, WallPlan>;
+}
+
+interface WallFrame {
+  length: number;
+  turn: number;
+  x: number;
+  z: number;
+}
+
+/** Walls are built along x with the room on their +z side; this stands them on their edge. */
+export function wallFrame(floor: Room["floor"], edge: Edge): WallFrame {
+  const { minX, maxX, minZ, maxZ } = floor;
+  const [midX, midZ] = [(minX + maxX) / 2, (minZ + maxZ) / 2];
+  switch (edge) {
+    case "back":
+      return { length: maxX - minX, turn: 0, x: midX, z: minZ };
+    case "front":
+      return { length: maxX - minX, turn: Math.PI, x: midX, z: maxZ };
+    case "left":
+      return { length: maxZ - minZ, turn: Math.PI / 2, x: minX, z: midZ };
+    case "right":
+      return { length: maxZ - minZ, turn: -Math.PI / 2, x: maxX, z: midZ };
+  }
+}
+
+/** Floor slab, four walls with their openings and skirting, and the ceiling that only shades. */
+export function buildShell(plan: ShellPlan): Item[] {
+  const { floor } = plan;
+  const outer: Vec3 = [
+    floor.maxX - floor.minX + 2 * WALL_THICKNESS,
+    SLAB_HEIGHT,
+    floor.maxZ - floor.minZ + 2 * WALL_THICKNESS,
+  ];
+  const middle = { x: (floor.minX + floor.maxX) / 2, z: (floor.minZ + floor.maxZ) / 2 };
+  const slab: Item = {
+    instance: -1,
+    name: "wood floor",
+    category: "地板",
+    patches: place(
+      box({
+        size: outer,
+        paint: plan.section,
+        paints: { top: inside(plan.floorPaint, plan.section, outer) },
+      }),
+      { ...middle, y: -SLAB_HEIGHT },
+    ),
+  };
+  const ceiling: Item = {
+    instance: -2,
+    name: "ceiling",
+    category: "天花板",
+    bakeOnly: true,
+    patches: place(box({ size: outer, paint: plan.section, detail: 0.2 }), {
+      ...middle,
+      y: plan.height,
+    }),
+  };
+  const walls = (Object.keys(EDGES) as Edge[]).map((edge): Item => {
+    const frame = wallFrame(floor, edge);
+    return {
+      instance: -11 - EDGES[edge],
+      name: `wall ${edge}`,
+      category: "墙",
+      edge: EDGES[edge],
+      patches: place(buildWall(plan, plan.walls[edge], frame.length), frame),
+    };
+  });
+  return [slab, ceiling, ...walls];
+}
+
+/** The slab reaches under the walls; boards end where the room ends. */
+function inside(floor: Paint, section: Paint, outer: Vec3): Paint {
+  const [limitX, limitZ] = [outer[0] / 2 - WALL_THICKNESS, outer[2] / 2 - WALL_THICKNESS];
+  return {
+    color(point, out) {
+      const x = (point.s - 0.5) * outer[0];
+      const z = (point.t - 0.5) * outer[2];
+      const covered = Math.abs(x) <= limitX && Math.abs(z) <= limitZ;
+      (covered ? floor : section).color(point, out);
+    },
+  };
+}
+
+function buildWall(plan: ShellPlan, wall: WallPlan, length: number): Patch[] {
+  const { height, section } = plan;
+  const openings = wall.openings ?? [];
+  const [left, right] = [-length / 2 - WALL_THICKNESS, length / 2];
+  const xs = lines([
+    left,
+    right,
+    ...openings.flatMap((o) => [o.at - o.width / 2, o.at + o.width / 2]),
+  ]);
+  const ys = lines([0, height, ...openings.flatMap((o) => [o.sill, o.sill + o.height])]);
+  const open = (x: number, y: number) =>
+    openings.some((o) => Math.abs(x - o.at) < o.width / 2 && y > o.sill && y < o.sill + o.height);
+  const face = (paint: Paint, z: number, front: boolean, detail: number) => {
+    const columns = front ? xs : xs.map((x) => -x).reverse();
+    return createPatch({
+      paint,
+      detail,
+      us: columns.map((x) => (x - columns[0]!) / (right - left)),
+      vs: ys.map((y) => y / height),
+      normal: () => [0, 0, front ? 1 : -1],
+      at: (u, v) => {
+        const x = columns[0]! + u * (right - left);
+        return [front ? x : -x, v * height, z];
+      },
+      hole: (column, row) => {
+        const x = (columns[column]! + columns[column + 1]!) / 2;
+        return open(front ? x : -x, (ys[row]! + ys[row + 1]!) / 2);
+      },
+    });
+  };
+  const rim = box({ size: [right - left, height, WALL_THICKNESS], paint: section, detail: 0.5 });
+  const [, , end, start, top, bottom] = place(rim, {
+    x: (left + right) / 2,
+    z: -WALL_THICKNESS / 2,
+  });
+  return [
+    face(wall.paint, 0, true, 1),
+    face(section, -WALL_THICKNESS, false, 0.12),
+    end!,
+    start!,
+    top!,
+    bottom!,
+    ...openings.flatMap((opening) => reveal(opening, wall.paint)),
+    ...skirting(plan, openings, length),
+  ];
+}
+
+/** The four faces inside an opening: a box turned inside out. */
+function reveal({ at, width, sill, height }: Opening, paint: Paint): Patch[] {
+  const t = WALL_THICKNESS;
+  const flat = (origin: Vec3, u: Vec3, v: Vec3) =>
+    createPatch({
+      paint,
+      detail: 0.7,
+      us: 1,
+      vs: 1,
+      at: (a, b) => origin.map((o, i) => o + u[i]! * a + v[i]! * b) as Vec3,
+    });
+  const [left, right, top] = [at - width / 2, at + width / 2, sill + height];
+  return [
+    flat([left, sill, 0], [width, 0, 0], [0, 0, -t]),
+    flat([left, top, -t], [width, 0, 0], [0, 0, t]),
+    flat([left, sill, 0], [0, 0, -t], [0, height, 0]),
+    flat([right, sill, -t], [0, 0, t], [0, height, 0]),
+  ];
+}
+
+function skirting(plan: ShellPlan, openings: Opening[], length: number): Patch[] {
+  const height = plan.skirtingHeight ?? 0.09;
+  const depth = 0.014;
+  const cuts = openings
+    .filter((o) => o.sill < height)
+    .flatMap((o) => [o.at - o.width / 2, o.at + o.width / 2])
+    .sort((a, b) => a - b);
+  const stops = [-length / 2, ...cuts, length / 2];
+  const runs: Patch[] = [];
+  for (let i = 0; i + 1 < stops.length; i += 2) {
+    const [from, to] = [stops[i]!, stops[i + 1]!];
+    if (to - from < 0.02) continue;
+    const size: Vec3 = [to - from, height, depth];
+    runs.push(
+      ...place(box({ size, paint: plan.skirting, round: 0.004, hidden: ["back"] }), {
+        x: (from + to) / 2,
+        z: depth / 2,
+      }),
+    );
+  }
+  return runs;
+}
+
+function lines(values: number[]): number[] {
+  return [...new Set(values)].sort((a, b) => a - b);
+}
+
+/** The light that an opening lets in, measured at the outer face of the wall. */
+export function portalOf(floor: Room["floor"], edge: Edge, opening: Opening): Portal {
+  const { turn, x, z } = wallFrame(floor, edge);
+  const [s, c] = [Math.sin(turn), Math.cos(turn)];
+  const turned = (px: number, pz: number): [number, number] => [px * c + pz * s, -px * s + pz * c];
+  const [cx, cz] = turned(opening.at, -WALL_THICKNESS);
+  const [ax, az] = turned(opening.width / 2, 0);
+  const [nx, nz] = turned(0, 1);
+  return {
+    center: [x + cx, opening.sill + opening.height / 2, z + cz],
+    across: [ax, 0, az],
+    up: [0, opening.height / 2, 0],
+    normal: [nx, 0, nz],
+  };
+}
