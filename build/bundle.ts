@@ -1,4 +1,4 @@
-import { posix, resolve } from "node:path";
+import { dirname, posix, resolve } from "node:path";
 import { build, type InlineConfig, type Plugin, type Rolldown } from "vite";
 import type { DeploymentOrigins } from "../src/distribution/deployment-origins.ts";
 import { localization } from "./localization/plugin.ts";
@@ -134,9 +134,8 @@ export async function bundleInlineModule(
   const siteScripts: Plugin = {
     name: "site-scripts",
     enforce: "pre",
-    async resolveId(id, importer) {
-      const found = importer && (await this.resolve(id, importer, { skipSelf: true }));
-      const output = found && addresses.get(found.id);
+    resolveId(id, importer) {
+      const output = importer && addresses.get(resolve(dirname(importer), id));
       if (!output) return undefined;
       const path = posix.relative(folder, output);
       return { id: path.startsWith(".") ? path : `./${path}`, external: true };
@@ -172,7 +171,7 @@ export async function bundleStyles(sources: readonly string[], output: string): 
         target: MODULE_TARGET,
         rolldownOptions: {
           input: entry,
-          output: { assetFileNames: `${posix.dirname(output)}/[name][extname]` },
+          output: { assetFileNames: posix.join(posix.dirname(output), "[name][extname]") },
         },
       },
     },

@@ -1,0 +1,14 @@
+import { spawn } from "node:child_process";
+import { resolve } from "node:path";
+import { repository } from "../bundle.ts";
+import { findChromium } from "../chromium.ts";
+
+/** `npm test`: everything that must pass. Options go to the test runner. */
+export async function run(options: string[]): Promise<void> {
+  findChromium();
+  const runner = resolve(repository, "node_modules/vitest/vitest.mjs");
+  const tests = spawn(process.execPath, [runner, "run", ...options], { stdio: "inherit" });
+  process.exitCode = await new Promise((ended) => {
+    tests.on("exit", (code) => ended(code ?? 1));
+  });
+}
