@@ -1,0 +1,3 @@
+import { applyWebAppTheme } from "../page-theme.ts";
+
+applyWebAppTheme(window);

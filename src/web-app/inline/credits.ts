@@ -1,0 +1,3 @@
+import { applyCreditsTheme } from "../page-theme.ts";
+
+applyCreditsTheme(window);

@@ -1,0 +1,3 @@
+import { returnSignInCode } from "../sign-in-callback.ts";
+
+returnSignInCode(window);
