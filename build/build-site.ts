@@ -111,6 +111,10 @@ function buildPage(
     base: page.base && `/${page.base}`,
     preloads: [styles, ...links].join("\n    "),
     readMarkup: (path) => (exists(path) ? read(path) : ""),
+    hasScript(address) {
+      const source = moduleScripts[posix.join(folder, address)];
+      return source === undefined || exists(source);
+    },
     async buildInline(kind, path) {
       if (!exists(path)) return undefined;
       if (kind === "style") return bundleStyles([path], output);

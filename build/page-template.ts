@@ -15,6 +15,8 @@ export interface TemplateParts {
   base?: string;
   preloads: string;
   readMarkup(path: string): string;
+  /** Whether the script at this address is built; the element of one that isn't is dropped. */
+  hasScript(address: string): boolean;
   /** The built text, or undefined for a source that doesn't exist yet: its element is dropped. */
   buildInline(kind: "classic" | "module" | "style", path: string): Promise<string | undefined>;
 }
@@ -56,6 +58,8 @@ async function renderElement(
   const [whole, tag, attributes] = match;
   const only = attribute(attributes, "build-only");
   if (only !== undefined && only !== parts.variant) return "";
+  const address = attribute(attributes, "src");
+  if (address !== undefined && !parts.hasScript(address)) return "";
   const source = attribute(attributes, "build-inline");
   if (source === undefined) return whole.replace(/ build-only="[^"]*"/, "");
 
