@@ -7,7 +7,11 @@ const define = (owner: object, name: string, method: (...values: never[]) => unk
   Object.defineProperty(owner, name, { value: method, configurable: true, writable: true });
 };
 
-define(Object, "hasOwn", (owner: object, key: PropertyKey) => Object.hasOwn(owner, key));
+define(
+  Object,
+  "hasOwn",
+  (owner: object, key: PropertyKey) => Object.getOwnPropertyDescriptor(owner, key) !== undefined,
+);
 define(String.prototype, "replaceAll", function (this: string, found: string | RegExp, by: string) {
   const literal = (text: string) => text.replace(/[.*+?^${}()|[\]\\]/g, "\\$&");
   return this.replace(typeof found === "string" ? new RegExp(literal(found), "g") : found, by);
