@@ -8,18 +8,25 @@
  */
 import type { Box3, Object3D, Vector3 } from "three";
 import type { RoomEntry } from "../feed/plaza-rooms.ts";
-import type { SceneRecord, SceneResult } from "../feed/scene-records.ts";
+import type { ReadySceneRecord, SceneResult } from "../feed/scene-records.ts";
+import type { PresenceStartupPrefetch } from "../presence/presence-startup-prefetch.ts";
 import type { RoomPresence } from "../presence/room-presence-group.ts";
 import type { BakedRoomManifest, TextureBindings } from "../room-files/room-manifest.ts";
 import type { OrbitView } from "../scene/gestures.ts";
-import type { AtlasMapSet } from "../scene/lighting.ts";
+import type { AtlasMapSet, LightingBlend } from "../scene/lighting.ts";
 import type { RoomCutaway } from "../scene/static-room.ts";
 import type {
   CompanionFocusContext,
   FurnitureContext,
   PresenceContext,
 } from "./context-records.ts";
-import type { OpeningLoadProgress, OpeningLoadState } from "./load-progress.ts";
+import type {
+  OpeningLoadProgress,
+  OpeningLoadResult,
+  OpeningLoadState,
+  OpeningLoadUpdate,
+} from "./load-progress.ts";
+import type { RevealPhase } from "./reveal-diagnostics.ts";
 import type { AttachedState, ListState, RetainedRoomView, RevealOwner } from "./state.ts";
 
 export type ReportProgress = (state: OpeningLoadState) => void;
@@ -46,12 +53,14 @@ export interface DrawOperations {
 
 /** `status.ts` */
 export interface StatusOperations {
-  startStatus(): void;
+  startDialog(): void;
+  startRetryButton(): void;
   /** Shows the loading cover. `error` supplies a translated text of its own when it has one. */
   status(text: string, state: string, retry?: boolean, error?: unknown): void;
-  hideLoading(): void;
+  /** Uncovers the room. Only for a frame that was drawn, or behind a product panel. */
+  showRoomReady(): void;
   /** What the room's retry button does from now on. */
-  setRetryAction(action: () => void): void;
+  setRetryAction(action: () => unknown): void;
   showRetry(text: string, title?: string): void;
   /** Hides the retry button and gives it its plain text back. */
   hideRetry(): void;
@@ -59,16 +68,25 @@ export interface StatusOperations {
   hideToast(): void;
 }
 
+/** The documents that name a room's files. */
+export interface RoomFiles {
+  metadata: BakedRoomManifest;
+  bindings: TextureBindings | undefined;
+  result: SceneResult;
+}
+
 /** `atlas-maps.ts` */
 export interface AtlasMapOperations {
-  /** All atlases of one light. Missing ones are listed in the result; only an abort or a malformed list fails. */
+  /**
+   * All atlases of one light. Missing ones are listed in the result; only an abort or a malformed
+   * list fails. Without `resident` the images stay compressed until they are shown.
+   */
   loadAtlasMaps(
-    room: { metadata: BakedRoomManifest; bindings?: TextureBindings; result: SceneResult },
+    room: RoomFiles,
     state: string,
     signal: AbortSignal,
     options?: { onProgress?(loaded: number, total: number): void; resident?: boolean },
   ): Promise<AtlasMapSet>;
-  releaseAtlasMaps(maps: AtlasMapSet): void;
   publishAtlasMemory(): void;
 }
 
@@ -83,30 +101,45 @@ export interface AttachedRoomOperations {
   clearRoom(): void;
 }
 
-/** `lighting-control.ts`. Positions: 0 day, 1 evening, 2 night. */
-export interface LightingOperations {
+/** Light positions: 0 day, 1 evening, 2 night; the time slider has the same scale. */
+export type Theme = "day" | "evening" | "night";
+
+/** `time-panel.ts` */
+export interface TimePanelOperations {
   startTimePanel(): void;
-  startLightingRetry(): void;
+  /** Shows a light position in slider, board, colours, theme and music. */
   renderTimeUI(position: number, forceInput?: boolean): void;
+  /** Only the board and those who follow the clock's minutes. */
+  renderTimeBoard(position: number): void;
   /** The visitor's choice; the clock stops being live. */
   setTimeMode(position: number, immediate?: boolean): void;
+  sliderTime(): number;
+  endTimeDrag(): void;
+  theme(): Theme | undefined;
+}
+
+/** `lighting-control.ts` */
+export interface LightingOperations {
+  startLightingRetry(): void;
+  /** Moves the light, eased unless `immediate`. */
   requestLighting(position: number, immediate?: boolean): void;
   configureLighting(states: readonly string[], ready?: boolean): void;
-  /** The light that a freshly parsed room starts with. */
-  installLighting(root: Object3D, state: string, maps: AtlasMapSet): void;
+  /** Takes over the light that a fresh room starts with; `blend` is absent when atlases are missing. */
+  installLighting(
+    room: RoomFiles,
+    light: { state: string; maps: AtlasMapSet; blend: LightingBlend | undefined },
+  ): void;
+  /** Frees every light of a room that is cleared. */
   releaseLighting(): void;
-  /** Stops every running light download; the displayed light stays. */
+  /** Stops all light downloads; the displayed light stays. */
   abandonLighting(): void;
   stopLightingAnimation(): void;
   /** Shows the light around the present position; true when it is shown. */
   prepareLighting(diagnosticGeneration?: number): Promise<boolean>;
-  /** Fetches the lights that are not shown yet. */
+  /** Fetches the lights that are not there yet, also after a suspension. */
   warmLighting(): void;
-  retryRoomLighting(): Promise<boolean>;
-  /** Shows the live clock's time, or `time` when the clock is not live, without easing. */
-  presentTime(time: number, live?: boolean): Promise<boolean>;
-  /** The time slider's light position. */
-  sliderTime(): number;
+  /** Shows the live clock's light, or that of `time`, without easing; false when refused. */
+  presentTime(time: number): Promise<boolean>;
 }
 
 /** `room-load.ts` */
@@ -122,33 +155,51 @@ export interface RoomLoadOperations {
   ): Promise<void>;
   /** Makes everything late that any running load still brings. */
   supersedeLoad(): void;
-  /** A new owner of foreground work for the shown room, such as a pet retry. */
+  /** Hands foreground work for the shown room, such as a pet retry, to a new owner. */
   adoptActiveLoad(controller: AbortController): void;
 }
 
-/** One load in the hands of the pieces that help it. */
+/** One load, in the hands of the pieces that help it. */
 export interface RoomLoad {
+  /** Its load generation. */
   readonly token: number;
   readonly room: RoomEntry;
   readonly controller: AbortController;
   readonly signal: AbortSignal;
   readonly owner: RevealOwner;
   readonly progress: OpeningLoadProgress;
-  /** Token, room and signal still stand. */
+  /** Lets the resident's model download once cast and room are ready for it. */
+  readonly residentGate: PresenceStartupPrefetch;
+  /** It is the newest load, of the current room, and nobody has aborted it. */
   isCurrent(): boolean;
-  report(update: { phase: string; value?: number; indeterminate?: boolean; label?: string }): void;
-  publish(state: OpeningLoadState | undefined): void;
-  /** Reloads the room as this load was started. */
+  /** Ends a load that is no longer current, silently. For use after every wait. */
+  check(): void;
+  /** `text` replaces the plain loading text and follows the display locale. */
+  report(update: OpeningLoadUpdate, text?: () => string): void;
+  complete(result: OpeningLoadResult): void;
+  /** Notes begin and end of a step for the diagnostics. */
+  traced<T>(step: LoadStep, work: Promise<T>): Promise<T>;
+  /** Loads the room again, as this load was asked for. */
   reload(): void;
-  castReady(): void;
+}
+
+type StepOf<Phase> = Phase extends `${infer Step}-start` ? Step : never;
+export type LoadStep = StepOf<RevealPhase<"room">>;
+
+/** `room-download.ts` */
+export interface RoomDownloadOperations {
+  /** Downloads, parses, lights and attaches the room; frees everything when it fails. */
+  downloadRoom(load: RoomLoad, scene: ReadySceneRecord, fingerprint: string): Promise<void>;
 }
 
 /** `room-record.ts` */
 export interface RoomRecordOperations {
-  /** Reads and applies the room's public cast; true once applied. */
-  readCast(load: RoomLoad, scene: SceneRecord): Promise<boolean>;
-  acceptFurnitureOwner(load: RoomLoad, share: unknown, result: SceneResult): void;
-  refreshRoomRecord(load: RoomLoad, scene: SceneRecord, result: SceneResult): void;
+  /**
+   * Reads and applies the room's public cast; resolves to true once applied. Throws at once when the
+   * room's own record holds a malformed cast.
+   */
+  readCast(load: RoomLoad, scene: ReadySceneRecord): Promise<boolean>;
+  refreshRoomRecord(load: RoomLoad, scene: ReadySceneRecord): void;
   /** Joins a shared room to the public feed; true when joined, never rejects. */
   connectSharedRoomFeed(room: RoomEntry, token: number, signal: AbortSignal): Promise<boolean>;
 }
@@ -156,12 +207,8 @@ export interface RoomRecordOperations {
 /** `reveal.ts` */
 export interface RevealOperations {
   startRevealDiagnostics(): void;
-  createRevealOwner(
-    room: RoomEntry,
-    generation: number,
-    retained: RevealOwner | undefined,
-  ): RevealOwner;
-  revealPreparedRoom(load: RoomLoad, cast: Promise<boolean>): Promise<void>;
+  /** Shows the attached room, with its actors if they are ready in time. */
+  revealRoom(load: RoomLoad, cast: Promise<boolean>): Promise<void>;
 }
 
 /** `lifecycle.ts` */
@@ -189,6 +236,8 @@ export interface ContextOperations {
 export interface PresenceHostOperations {
   startAvatarStudy(): void;
   startPresence(): void;
+  /** Tells the resident's host, if there is one, that the room or its cast has changed. */
+  syncPresence(): void;
   /** The resident's host, or undefined when there is none or its code could not be loaded. */
   presenceReady(): Promise<RoomPresence | undefined>;
   /** The local character study, around each frame. */
@@ -318,9 +367,9 @@ export interface ObservationOperations {
   observe(name: string, properties: Record<string, unknown>): void;
   socialForeground(): void;
   /** Notes a load's visit; `end` reports how it went. */
-  beginVisit(room: RoomEntry, token: number): { end(outcome: VisitOutcome): void };
+  /** Notes that a load begins a visit; `end` reports how it went, or keeps that until it is seen. */
+  beginVisit(room: RoomEntry, token: number): { end(failure?: "failed" | "canceled"): void };
 }
-export type VisitOutcome = "presented" | "failed" | "canceled" | "unknown";
 
 /** `plaza.ts` */
 export interface PlazaOperations {
@@ -364,8 +413,10 @@ export interface HomeOperations
     StatusOperations,
     AtlasMapOperations,
     AttachedRoomOperations,
+    TimePanelOperations,
     LightingOperations,
     RoomLoadOperations,
+    RoomDownloadOperations,
     RoomRecordOperations,
     RevealOperations,
     LifecycleOperations,

@@ -7,6 +7,7 @@ import { Vector3 } from "three";
 import type { RoomEntry } from "../feed/plaza-rooms.ts";
 import type { SceneResult } from "../feed/scene-records.ts";
 import type { ShareEntry } from "../feed/share-locator.ts";
+import type { TransitionCover } from "../furniture/scene-transition-covers.ts";
 import type { BakedRoomManifest, TextureBindings } from "../room-files/room-manifest.ts";
 import type { OrbitView } from "../scene/gestures.ts";
 import type { LightingBlend, LightingCache, LightingSample } from "../scene/lighting.ts";
@@ -86,7 +87,6 @@ export interface LightingState {
   ready: boolean;
   displayTime: number;
   targetTime: number;
-  mode: "day" | "evening" | "night" | undefined;
   blend: LightingBlend | undefined;
   cache: LightingCache | undefined;
   presenter: LightingPresenter | undefined;
@@ -105,8 +105,6 @@ export interface LoadState {
   requestId: number;
   active: AbortController | undefined;
   revealOwner: RevealOwner | undefined;
-  /** What the room's retry button does now. */
-  retryAction: () => void;
 }
 
 /** Who has the page besides the room. Written by `panels`. */
@@ -162,11 +160,11 @@ export interface RevealOwner {
   /** The public cast has not been shown yet; outlives panels and the plaza. */
   castResumeNeeded: boolean;
   /** The still picture over the canvas while late actors are prepared. */
-  castCover: HTMLElement | undefined;
+  castCover: TransitionCover | undefined;
   castContinuation: Promise<void> | undefined;
   failureReason: string | undefined;
   retainedHuman: boolean;
-  lightingRetry: { root: Object3D | undefined; operation: Promise<boolean> } | undefined;
+  lightingRetry: { root: Object3D | undefined; operation: Promise<unknown> } | undefined;
   petRetry: Promise<boolean> | undefined;
   /** Shows the pets' present state; true when they are prepared and drawn. */
   refreshPets?: () => boolean;
@@ -228,7 +226,6 @@ export function initialHomeState(): HomeState {
       ready: false,
       displayTime: 0,
       targetTime: 0,
-      mode: undefined,
       blend: undefined,
       cache: undefined,
       presenter: undefined,
@@ -237,7 +234,7 @@ export function initialHomeState(): HomeState {
       textures: undefined,
       preparation: undefined,
     },
-    load: { requestId: 0, active: undefined, revealOwner: undefined, retryAction: () => {} },
+    load: { requestId: 0, active: undefined, revealOwner: undefined },
     page: { productPanelActive: false, productSceneRetained: false, productRoomView: undefined },
     gpu: {
       atlasSuspended: false,

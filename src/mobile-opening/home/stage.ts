@@ -1,0 +1,47 @@
+import {
+  DirectionalLight,
+  HemisphereLight,
+  LoadingManager,
+  PerspectiveCamera,
+  Scene,
+  WebGLRenderer,
+} from "three";
+import { GLTFLoader } from "three/addons/loaders/GLTFLoader.js";
+import { MeshoptDecoder } from "three/addons/libs/meshopt_decoder.module.js";
+import { transportUrl } from "../../distribution/deployment-config.ts";
+import type { Stage } from "./home.ts";
+
+/** Vertical field of view of the home camera, degrees. */
+export const HOME_FOV = 36;
+
+/** The canvas is transparent: the page's colour of the hour shows behind the room. */
+function createRenderer(): WebGLRenderer {
+  const renderer = new WebGLRenderer({ antialias: true, alpha: true });
+  renderer.setPixelRatio(Math.min(devicePixelRatio, 2));
+  renderer.setClearColor(0x000000, 0);
+  return renderer;
+}
+
+/** The lights reach only what stands in a room: the room itself is baked and unlit. */
+function createLitScene(): Scene {
+  const scene = new Scene();
+  const sun = new DirectionalLight(0xffffff, 3);
+  sun.position.set(3, 8, 5);
+  scene.add(new HemisphereLight(0xffffff, 0xc6b89c, 2.5), sun);
+  return scene;
+}
+
+function createModelLoader(): GLTFLoader {
+  const manager = new LoadingManager();
+  manager.setURLModifier((url) => (/^(blob|data):/.test(url) ? url : transportUrl(url)));
+  return new GLTFLoader(manager).setMeshoptDecoder(MeshoptDecoder);
+}
+
+/** Fills the stage in the order of dependence; a failure leaves the rest undefined. */
+export function createStage(stage: Stage, viewport: HTMLElement): void {
+  stage.renderer = createRenderer();
+  viewport.append(stage.renderer.domElement);
+  stage.scene = createLitScene();
+  stage.camera = new PerspectiveCamera(HOME_FOV, 1, 0.01, 200);
+  stage.loader = createModelLoader();
+}
