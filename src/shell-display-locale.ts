@@ -49,7 +49,7 @@ function* sameOriginFrames(start: ShellWindow | undefined): Generator<ShellWindo
     let parent: ShellWindow;
     try {
       parent = frame.parent as ShellWindow;
-      if (!parent || parent === frame || parent.location.origin !== start!.location.origin) return;
+      if (!parent || parent === frame || parent.origin !== start!.origin) return;
     } catch {
       return;
     }

@@ -2,6 +2,8 @@
 export interface DeploymentOrigins {
   /** The product website, which serves the pages. */
   productWeb: string;
+  /** The maker's own website, which served earlier releases and their room covers. */
+  makerWeb: string;
   /** Public receivers of share links. */
   cnShare: string;
   globalShare: string;
@@ -34,6 +36,7 @@ declare const __DEPLOYMENT_ORIGINS__: Partial<DeploymentOrigins> | undefined;
 /** Reserved names that lead nowhere: a build without settings of its own reaches no one's servers. */
 const reserved: DeploymentOrigins = {
   productWeb: "https://www.tolvane.example",
+  makerWeb: "https://www.halvorn.example",
   cnShare: "https://share.cn.tolvane.example",
   globalShare: "https://share.global.tolvane.example",
   cnDevelopmentApi: "https://api-dev.cn.tolvane.example",
