@@ -1,0 +1,62 @@
+import { createHash } from "node:crypto";
+import { existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { basename, join, resolve } from "node:path";
+import { repository } from "./bundle.ts";
+
+/**
+ * Pins the optional files of a release: run it with `npx tsx`, naming the folders that hold public
+ * files, whenever one of these files has changed. It writes the registry's data and the policy that
+ * must name the same version.
+ */
+const pets = [
+  ...["border_collie", "boxer", "dalmatian", "golden_retriever", "great_dane"],
+  ...["husky", "labrador_retriever", "pitbull", "rottweiler"],
+].map((breed) => `free-${breed}.glb`);
+const motions = ["combat", "crouch", "jump", "life", "move", "rest", "swim"];
+const coats = ["black", "orange", "spotted", "tabby", "tuxedo", "white"];
+const petFiles = [
+  ...pets,
+  ...motions.map((group) => `husky-motions/${group}.glb`),
+  "red-deer-husky.glb",
+  "shiba-priority/base.glb",
+  "shiba-priority/priority.glb",
+  "user-cat/cat.glb",
+  ...coats.map((coat) => `user-cat/coats/${coat}.webp`),
+  ...motions.map((group) => `user-cat/motions/${group}.glb`),
+].map((file) => `marquil-roam/assets/pets/${file}`);
+
+const folders = process.argv.slice(2).map((folder) => resolve(folder));
+
+function modelsIn(folder: string): string[] {
+  const found = folders
+    .map((root) => join(root, folder))
+    .filter(existsSync)
+    .flatMap((path) => readdirSync(path));
+  return found.filter((name) => name.endsWith(".glb")).map((name) => `${folder}/${name}`);
+}
+
+function pin(path: string) {
+  const file = folders.map((root) => join(root, path)).find(existsSync);
+  if (!file) return [];
+  const content = readFileSync(file);
+  const sha256 = createHash("sha256").update(content).digest("hex");
+  return [{ path, sha256, bytes: content.length }];
+}
+
+const assets = [...modelsIn("mobile-assets/model-fallbacks"), ...petFiles].sort().flatMap(pin);
+/** The model store has a first-run model under its short name, without the digest. */
+const firstRun = modelsIn("mobile-assets/first-run")
+  .flatMap(pin)
+  .map((file) => {
+    const name = basename(file.path).replace(/-[0-9a-f]{12}\.glb$/, ".glb");
+    return { source: `/qmt/AICharacter/RiggedModel/${name}`, ...file };
+  });
+const content = JSON.stringify({ assets, firstRun });
+const version = createHash("sha256").update(content).digest("hex");
+const policy = { schema: 1, enabled: false, registryVersion: version, region: "CN" };
+
+const write = (path: string, value: unknown) =>
+  writeFileSync(join(repository, path), `${JSON.stringify(value, null, 2)}\n`);
+write("src/optional-asset-release.json", { version, assets, firstRun });
+write("public/optional-asset-policy.json", policy);
+console.log(`Registered ${assets.length} optional files and ${firstRun.length} first-run models.`);
