@@ -4,16 +4,16 @@
  */
 
 import { bindApprovedControls } from "../ambience/approved-controls.ts";
+import { createOpeningAudioLifecycle } from "../ambience/audio-lifecycle.ts";
 import { acquireLoadingAudio } from "../ambience/loading-audio.ts";
 import { createMusicSheet } from "../ambience/music-sheet.ts";
-import { createOpeningAudioLifecycle } from "../ambience/opening-audio-lifecycle.ts";
 import { createRoomMusicSelection } from "../ambience/room-music.ts";
 import { createSceneClock, renderSceneTime } from "../ambience/scene-clock.ts";
 import { createSceneMusic } from "../ambience/scene-music.ts";
 import { createSceneScreensaver } from "../ambience/scene-screensaver.ts";
 import { createSceneSoundscape } from "../ambience/scene-soundscape.ts";
 import { createTimeSnap } from "../ambience/time-snap.ts";
-import { createWeatherPanel, createWeatherService } from "../ambience/weather-panel.ts";
+import { createWeatherPanel, createWeatherService } from "../ambience/weather.ts";
 import type { createOpeningCatalog } from "../feed/opening-catalog.ts";
 import type { createRoomExposure } from "../feed/room-exposure.ts";
 import type { createRoomFeed } from "../feed/room-feed.ts";

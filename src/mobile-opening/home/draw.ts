@@ -49,7 +49,7 @@ export function createDraw(home: Home): DrawOperations {
   function startFramePacing() {
     peers.metrics = createOpeningRenderMetrics(viewport, {
       cadence: () => ({
-        active: peers.screensaver.active || peers.budget.active,
+        active: peers.screensaver.active || peers.budget.active(),
         targetFps: targetFps(),
       }),
     });

@@ -14,6 +14,8 @@ export const roamRestoring = (home: Home) => home.peers.roam.restoring;
 /** The room after a roaming view could not be restored yet; its retry button tries again. */
 export const roamPending = (home: Home) => home.peers.roam.pending;
 export const roamHeld = (home: Home) => roaming(home) || roamPending(home) || roamRestoring(home);
+/** The room has to come back from a roaming view before anything else is shown. */
+export const roamMayResume = (home: Home) => roamPending(home) || roamRestoring(home);
 export const authorSpaceBlocks = (home: Home) => home.peers.authorSpace.blocked;
 export const ambientActive = (home: Home) =>
   home.peers.screensaver.active || home.peers.screensaver.pending;

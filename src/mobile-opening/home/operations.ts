@@ -215,8 +215,11 @@ export interface RevealOperations {
 export interface LifecycleOperations {
   startAtlasResidency(): void;
   startVisibility(): void;
-  /** Stops everything that works for the shown room; the room itself stays. */
-  suspendRoom(): void;
+  /**
+   * Stops everything that works for the shown room; the room itself stays. The plaza keeps the
+   * catalogue's read, which is for its own rooms.
+   */
+  suspendRoom(options?: { keepCatalog?: boolean }): void;
   suspendAtlases(): void;
   /** True when the atlases are back, false when not usable yet, undefined when nothing was suspended. */
   restoreAtlases(): Promise<boolean | undefined>;
@@ -263,6 +266,8 @@ export interface RoomListOperations {
   startFeedButtons(): void;
   startCatalog(): void;
   startFeed(): void;
+  /** Loads what the page was opened for, or reads the catalogue. */
+  showFirstRoom(): void;
   showRoom(
     onProgress?: ReportProgress,
     options?: { feedTransition?: boolean; transitionAudioStop?: StopSound },
@@ -274,8 +279,10 @@ export interface RoomListOperations {
   orderForViewer(rooms: readonly RoomEntry[]): RoomEntry[];
   queueRoomPrefetch(token: number, room: RoomEntry | undefined): void;
   loadOpeningCatalog(): Promise<void>;
-  /** Aborts a running catalogue read; it starts again on return when it had not finished. */
-  abandonCatalog(): void;
+  /** Ends a running catalogue read, for a page that is left for a while. */
+  suspendCatalog(): void;
+  /** Starts the read again that a suspension has ended; for every return to the page. */
+  resumeCatalog(): void;
   renderCatalogNotice(): void;
   openSharedScene(): Promise<void>;
   /** Puts other rooms, another position or another link in force, without loading anything. */

@@ -143,7 +143,9 @@ export function createReveal(home: Home): RevealOperations {
     if (castPending) awaitCast(load, cast, owns);
     else if (reason) offerActors(load, reason);
     const complete = castPending || !reason;
-    load.complete(complete ? { status: "prepared" } : { status: "partial", reason, roomReady: true });
+    load.complete(
+      complete ? { status: "prepared" } : { status: "partial", reason, roomReady: true },
+    );
     if (!reason) admitPets(load, owns);
     if (state.lighting.ready) ops.warmLighting();
   }

@@ -53,7 +53,14 @@ export function createRoomDownload(home: Home): RoomDownloadOperations {
       ops.configureLighting(availableStates(files.metadata, result));
       ops.installLighting(files, { state, maps, blend });
       const { token: generation, room } = load;
-      const attached = { root: model, roomId: room.id, generation, revision, fingerprint, complete };
+      const attached = {
+        root: model,
+        roomId: room.id,
+        generation,
+        revision,
+        fingerprint,
+        complete,
+      };
       ops.attachRoom({ ...files, ...attached });
       ops.loadFurniture(bytes);
       ops.resize();

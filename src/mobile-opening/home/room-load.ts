@@ -2,7 +2,7 @@ import { abortError } from "../../lib/abort.ts";
 import { bindText } from "../../localization/display-bindings.ts";
 import { ui } from "../../localization/ui-text.ts";
 import { readStaticDisplayError } from "../../shell-display-locale.ts";
-import { readCatalogScene } from "../feed/catalog-client.ts";
+import { type CatalogRoom, readCatalogScene } from "../feed/catalog-client.ts";
 import type { RoomEntry } from "../feed/plaza-rooms.ts";
 import { readPinnedRoomArtifacts, readPlazaScene } from "../feed/plaza-scenes.ts";
 import {
@@ -12,16 +12,14 @@ import {
   type SceneWaitOptions,
   waitForScene,
 } from "../feed/scene-records.ts";
-import { renewLoadedRoomIdentity, roomArtifactIdentityKey } from "../room-files/loaded-room-identity.ts";
+import {
+  renewLoadedRoomIdentity,
+  roomArtifactIdentityKey,
+} from "../room-files/loaded-room-identity.ts";
 import { canvasShown, currentRoomReady, pageVisible, panelActive, roaming } from "./guards.ts";
 import type { Home } from "./home.ts";
 import { createOpeningLoadProgress, type OpeningLoadState } from "./load-progress.ts";
-import type {
-  ReportProgress,
-  RoomLoad,
-  RoomLoadOperations,
-  StopSound,
-} from "./operations.ts";
+import type { ReportProgress, RoomLoad, RoomLoadOperations, StopSound } from "./operations.ts";
 import type { LoadState, RevealOwner } from "./state.ts";
 
 const UNAVAILABLE = "空间暂时无法加载，请重试";
@@ -263,7 +261,7 @@ export function createRoomLoad(home: Home): RoomLoadOperations {
     } satisfies SceneWaitOptions<unknown>;
     if (source.kind === "plaza") return waitForScene(source, { ...options, read: readPlazaScene });
     if (source.kind === "catalog")
-      return waitForScene(source, { ...options, read: readCatalogScene });
+      return waitForScene(source as CatalogRoom["source"], { ...options, read: readCatalogScene });
     return waitForScene({ kind: source.kind as "ruskel", id: source.id }, options);
   }
 
@@ -314,7 +312,13 @@ export function createRoomLoad(home: Home): RoomLoadOperations {
       attached.complete &&
       attached.roomId === room.id &&
       attached.fingerprint === fingerprint(scene) &&
-      renewLoadedRoomIdentity(attached.root, { generation, roomId: room.id, result, revision, signal });
+      renewLoadedRoomIdentity(attached.root, {
+        generation,
+        roomId: room.id,
+        result,
+        revision,
+        signal,
+      });
     if (!unchanged || !attached.metadata) return false;
     peers.revealDiagnostics?.stage(generation, "room", "retained-root");
     ops.renewRoom({ result, generation, revision });

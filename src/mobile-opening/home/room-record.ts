@@ -183,7 +183,11 @@ export function createRoomRecord(home: Home): RoomRecordOperations {
       return true;
     } catch (error) {
       if (!isCurrent()) return false;
-      const failure = { stage, ...describe(error), elapsedMs: Math.round(performance.now() - began) };
+      const failure = {
+        stage,
+        ...describe(error),
+        elapsedMs: Math.round(performance.now() - began),
+      };
       dataset.feedDiscoveryFailure = JSON.stringify(failure);
       dataset.feedDiscovery = "error";
       elements.next.disabled = false;

@@ -6,8 +6,8 @@ import {
   Scene,
   WebGLRenderer,
 } from "three";
-import { GLTFLoader } from "three/addons/loaders/GLTFLoader.js";
 import { MeshoptDecoder } from "three/addons/libs/meshopt_decoder.module.js";
+import { GLTFLoader } from "three/addons/loaders/GLTFLoader.js";
 import { transportUrl } from "../../distribution/deployment-config.ts";
 import type { Stage } from "./home.ts";
 

@@ -79,6 +79,7 @@ export function createStatus(home: Home): StatusOperations {
     },
     hideRetry() {
       labelRetry("重试", "");
+      retryRoom.disabled = false;
       retryRoom.hidden = true;
     },
   };

@@ -1,7 +1,7 @@
-import { bindAttribute } from "../../localization/display-bindings.ts";
-import { ui } from "../../localization/ui-text.ts";
 import { sendPageEvent } from "../../lib/page-events.ts";
 import { tabStorage } from "../../lib/storage.ts";
+import { bindAttribute } from "../../localization/display-bindings.ts";
+import { ui } from "../../localization/ui-text.ts";
 import { currentSceneTime, sceneTime } from "../ambience/scene-clock.ts";
 import type { Home } from "./home.ts";
 import type { Theme, TimePanelOperations } from "./operations.ts";

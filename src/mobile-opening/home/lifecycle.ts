@@ -1,0 +1,262 @@
+import { type Object3D, Texture, type WebGLRenderer } from "three";
+import { createAtlasResidency } from "../room-files/atlas-residency.ts";
+import { createPatchReader, decodeAtlas } from "./atlas-images.ts";
+import { configureAtlasTexture } from "./atlas-maps.ts";
+import {
+  canvasShown,
+  currentRoomReady,
+  pageVisible,
+  panelActive,
+  plazaActive,
+  roaming,
+  roamMayResume,
+  roomMayReturn,
+} from "./guards.ts";
+import type { Home } from "./home.ts";
+import type { LifecycleOperations } from "./operations.ts";
+import type { AttachedState, GpuState, RevealOwner } from "./state.ts";
+import { createOpeningVisibilityResume } from "./visibility-resume.ts";
+
+/** A shown room, noted when the page is hidden; only the very same one is shown again as it is. */
+interface RetainedRoom {
+  owner: RevealOwner;
+  attached: AttachedState;
+  root: Object3D;
+  renderer: WebGLRenderer;
+  context: WebGLRenderingContext | WebGL2RenderingContext;
+}
+
+/** Keeps the room over hidden pages and lost GPU contexts, and gives its memory back meanwhile. */
+export function createLifecycle(home: Home): LifecycleOperations {
+  const { elements, peers, ops, state } = home;
+  const gpu: GpuState = state.gpu;
+  const resume = createOpeningVisibilityResume({
+    capture: captureRoom,
+    current: stillShown,
+    available: () => roomMayReturn(home),
+    restore: showAgain,
+    fallback: loadAnything,
+  });
+  /** A restore that an older suspension began changes nothing. */
+  let suspensions = 0;
+  let restoring: Promise<boolean> | undefined;
+
+  function loadAnything() {
+    return state.list.current ? ops.loadRoom() : ops.loadOpeningCatalog();
+  }
+
+  function suspendRoom({ keepCatalog = false } = {}) {
+    peers.readySource.cancel();
+    peers.prefetch.cancel();
+    peers.music.preload([]);
+    peers.presence?.pause();
+    peers.feed.cancel();
+    if (!keepCatalog) ops.suspendCatalog();
+    ops.supersedeLoad();
+    ops.abandonLighting();
+  }
+
+  // The atlases on the GPU
+
+  function startAtlasResidency() {
+    const { renderer } = home.stage;
+    if (!renderer) return;
+    const canvas = renderer.domElement;
+    canvas.addEventListener("webglcontextlost", onContextLost);
+    canvas.addEventListener("webglcontextrestored", onContextRestored);
+    if (typeof createImageBitmap !== "function") return;
+    const quiet = (signal?: AbortSignal) => peers.budget.wait(signal);
+    peers.residency = createAtlasResidency({
+      decode: decodeAtlas,
+      makeTexture: (image) =>
+        configureAtlasTexture(new Texture(image), renderer.capabilities.getMaxAnisotropy()),
+      upload: (texture) => renderer.initTexture(texture),
+      readPatch: createPatchReader(),
+      onChange: ops.draw,
+      beforeWork: quiet,
+      beforeUpload: quiet,
+    });
+  }
+
+  function suspendAtlases() {
+    if (!peers.residency) return;
+    suspensions += 1;
+    restoring = undefined;
+    gpu.atlasSuspended = true;
+    peers.residency.releaseGPU();
+    peers.metrics.reset();
+    ops.publishAtlasMemory();
+  }
+
+  async function restoreAtlases(): Promise<boolean | undefined> {
+    if (!gpu.atlasSuspended || !peers.residency) return undefined;
+    // A lost context takes uploads without a word and keeps nothing.
+    if (gpu.contextUnavailable) return false;
+    restoring ??= restoreOnce(peers.residency.restore());
+    return restoring;
+  }
+
+  async function restoreOnce(upload: Promise<boolean>): Promise<boolean> {
+    const suspension = suspensions;
+    const owned = () => suspension === suspensions;
+    try {
+      const uploaded = await upload;
+      if (!owned() || !uploaded || !pageVisible()) return false;
+      gpu.atlasSuspended = false;
+      ops.draw();
+      return true;
+    } catch (error) {
+      if (owned()) throw error;
+      return false;
+    } finally {
+      if (owned()) restoring = undefined;
+    }
+  }
+
+  // Hidden and visible pages
+
+  function startVisibility() {
+    document.addEventListener("visibilitychange", () => {
+      if (pageVisible()) onVisible();
+      else onHidden();
+    });
+    window.addEventListener("pagehide", () => {
+      resume.invalidate();
+      suspendRoom();
+      ops.clearRoom();
+    });
+    window.addEventListener("pageshow", ({ persisted }) => {
+      if (!persisted || plazaActive(home)) return;
+      if (roamMayResume(home)) ops.resumeOpeningRoom();
+      else if (!roaming(home)) loadAnything();
+      ops.resumeCatalog();
+    });
+  }
+
+  function onHidden() {
+    resume.suspend();
+    suspendRoom();
+    suspendAtlases();
+  }
+
+  function onVisible() {
+    ops.resumeCatalog();
+    const { productSceneRetained } = state.page;
+    if ((panelActive(home) && !productSceneRetained) || plazaActive(home)) return;
+    if (roamMayResume(home)) ops.resumeOpeningRoom();
+    else if (roaming(home)) return;
+    else if (panelActive(home)) ops.loadRoom();
+    else resume.resume();
+  }
+
+  function captureRoom(): RetainedRoom | undefined {
+    const { renderer } = home.stage;
+    const { root } = state.attached;
+    const owner = state.load.revealOwner;
+    if (!renderer || !root || !owner) return undefined;
+    const attached = { ...state.attached };
+    const room = { owner, attached, root, renderer, context: renderer.getContext() };
+    return canvasShown(home) && elements.loading.hidden && stillShown(room) ? room : undefined;
+  }
+
+  function stillShown({ owner, attached, root, renderer, context }: RetainedRoom): boolean {
+    const now = state.attached;
+    return (
+      root === now.root &&
+      root.parent === home.stage.scene &&
+      renderer === home.stage.renderer &&
+      context === renderer.getContext() &&
+      !context.isContextLost() &&
+      now.generation === attached.generation &&
+      now.revision === attached.revision &&
+      now.fingerprint === attached.fingerprint &&
+      owner === state.load.revealOwner &&
+      owner.room === state.list.current &&
+      owner.root === root &&
+      owner.generation === now.generation &&
+      owner.revealed &&
+      !owner.blocked &&
+      !owner.preparing &&
+      state.lighting.ready &&
+      currentRoomReady(home) &&
+      peers.presence?.canRetainReveal() !== false
+    );
+  }
+
+  async function showAgain({ owner }: RetainedRoom, valid: () => boolean): Promise<boolean> {
+    const restored = await restoreAtlases();
+    if (restored === false || !valid()) return false;
+    await state.lighting.presenter?.settled();
+    const { residency } = peers;
+    const resident =
+      !residency || (!residency.busy && residency.ready(state.lighting.textures ?? []));
+    if (!valid() || gpu.atlasSuspended || !resident) return false;
+    ops.resize();
+    if (!ops.drawProvenFrame() || !valid()) return false;
+    if (owner.resumePetRecovery?.(valid) === false) return false;
+    peers.feed.ready();
+    ops.syncPresence();
+    ops.warmLighting();
+    ops.queueRoomPrefetch(state.load.requestId, state.list.current);
+    return true;
+  }
+
+  // Lost GPU contexts
+
+  function onContextLost(event: Event) {
+    event.preventDefault();
+    if (gpu.contextUnavailable) return;
+    gpu.contextUnavailable = true;
+    const { current } = state.list;
+    countRoom(current?.id);
+    gpu.losses += 1;
+    resume.invalidate();
+    suspendRoom();
+    suspendAtlases();
+    if (current) showContextError();
+  }
+
+  function onContextRestored() {
+    if (!gpu.contextUnavailable) return;
+    gpu.contextUnavailable = false;
+    ops.resumeCatalog();
+    const { current } = state.list;
+    if (gpu.losses > 1 && current?.id === gpu.recoveryRoomId) showContextError();
+    else if (current && pageVisible() && !plazaActive(home) && !panelActive(home)) ops.loadRoom();
+  }
+
+  /** Losses are counted for one room at a time: each gets one recovery of its own. */
+  function countRoom(id: string | undefined) {
+    if (id === gpu.recoveryRoomId) return;
+    gpu.recoveryRoomId = id;
+    gpu.losses = 0;
+  }
+
+  function showContextError() {
+    elements.viewport.dataset.entryLoadStatus = "failed";
+    ops.status("空间暂时无法加载，请重试", "error", true);
+    elements.retryRoom.disabled = gpu.contextUnavailable;
+    ops.setRetryAction(() => {
+      if (gpu.contextUnavailable) return;
+      gpu.losses = 0;
+      ops.loadRoom();
+    });
+  }
+
+  function admitLoad(): boolean {
+    countRoom(state.list.current?.id);
+    const usable = !gpu.contextUnavailable && gpu.losses <= 1;
+    if (!usable) showContextError();
+    return usable;
+  }
+
+  return {
+    startAtlasResidency,
+    startVisibility,
+    suspendRoom,
+    suspendAtlases,
+    restoreAtlases,
+    invalidateVisibilityResume: resume.invalidate,
+    admitLoad,
+  };
+}

@@ -1,0 +1,63 @@
+/**
+ * The start of the home screen, once for each page. The order matters: a step may use what earlier
+ * ones created, listeners of the same event run in this order, and nothing is waited for.
+ */
+import { sendPageEvent } from "../lib/page-events.ts";
+import { createHome } from "./home/create-home.ts";
+import { installOptionalAssetStatus } from "./optional-asset-status.ts";
+
+const home = createHome();
+const { ops } = home;
+
+installOptionalAssetStatus();
+ops.startEntry();
+ops.startRecommendations();
+ops.startCaption();
+ops.startLocationFeed();
+ops.startTimePanel();
+ops.startDialog();
+ops.startAudio();
+ops.startFavorite();
+
+ops.startRenderer();
+ops.startFramePacing();
+ops.startSharePublisher();
+ops.startAtlasResidency();
+ops.startLightingRetry();
+ops.startPrefetch();
+ops.startRevealDiagnostics();
+ops.startObservations();
+ops.startRetryButton();
+ops.startVisibility();
+
+ops.startFeedButtons();
+ops.startPlaza();
+ops.startPlanetLaunch();
+ops.startGestures();
+ops.startCatalog();
+ops.startComments();
+ops.startAccountActions();
+ops.startRoam();
+ops.bindProductShell();
+ops.bindRoomActions();
+ops.startFeed();
+ops.startAuthorSpaces();
+ops.startSceneContacts();
+ops.startWeather();
+ops.startExposure();
+ops.startReadyObservation();
+ops.startFurniture();
+
+ops.showFirstRoom();
+ops.startAvatarStudy();
+ops.startPresence();
+ops.startCompanionFocus();
+ops.startHomeDance();
+ops.startAmbientMode();
+ops.startSceneClock();
+ops.bindNativeBack();
+ops.bindOpeningRecovery();
+
+home.elements.phone.dataset.roomEntryReady = "true";
+sendPageEvent("marquil:opening-ready");
+ops.offerPlanet();
