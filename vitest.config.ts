@@ -1,11 +1,7 @@
-import { existsSync } from "node:fs";
 import { playwright } from "@vitest/browser-playwright";
 import { defineConfig } from "vitest/config";
+import { chromiumPath } from "./build/chromium.ts";
 import { localization } from "./build/localization/plugin.ts";
-
-/** Browser tests run in the system's own Chromium; CHROMIUM names another one. */
-const executablePath =
-  process.env.CHROMIUM ?? ["/usr/bin/chromium", "/usr/bin/chromium-browser"].find(existsSync);
 
 export default defineConfig({
   plugins: [localization()],
@@ -29,9 +25,20 @@ export default defineConfig({
             enabled: true,
             headless: true,
             screenshotFailures: false,
-            provider: playwright({ launchOptions: { executablePath } }),
+            provider: playwright({ launchOptions: { executablePath: chromiumPath() } }),
             instances: [{ browser: "chromium", viewport: { width: 390, height: 844 } }],
           },
+        },
+      },
+      {
+        extends: true,
+        test: {
+          name: "page",
+          environment: "node",
+          include: ["tests/**/*.test.ts"],
+          globalSetup: "tests/harness/global-setup.ts",
+          testTimeout: 60_000,
+          hookTimeout: 60_000,
         },
       },
     ],

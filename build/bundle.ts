@@ -59,6 +59,7 @@ async function bundle(config: InlineConfig, { origins }: BundleSettings): Promis
       modulePreload: false,
       reportCompressedSize: false,
       ...config.build,
+      rolldownOptions: { checks: { pluginTimings: false }, ...config.build?.rolldownOptions },
     },
   });
   return (result as Rolldown.RolldownOutput).output;

@@ -10,10 +10,13 @@ const usual = [
   "C:\\Program Files\\Google\\Chrome\\Application\\chrome.exe",
 ];
 
+export const chromiumPath = (): string | undefined =>
+  [process.env.CHROMIUM ?? usual].flat().find(existsSync);
+
 export function findChromium(): string {
-  const path = process.env.CHROMIUM ?? usual.find(existsSync);
-  if (path && existsSync(path)) return path;
-  throw new MissingChromium();
+  const path = chromiumPath();
+  if (!path) throw new MissingChromium();
+  return path;
 }
 
 class MissingChromium extends Error {

@@ -1,0 +1,28 @@
+import { mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { TestProject } from "vitest/node";
+import { buildSite } from "../../build/build-site.ts";
+import { generateWorld } from "../../sample-world/generate.ts";
+
+declare module "vitest" {
+  interface ProvidedContext {
+    siteDir: string;
+    worldDir: string;
+  }
+}
+
+/** Rooms at a quarter of their picture size: enough to see whether they are there and lit. */
+const WORLD_SCALE = 0.25;
+
+/** One site and one world for all whole-page tests of a run. */
+export default async function setup(project: TestProject): Promise<() => Promise<void>> {
+  const folder = await mkdtemp(join(tmpdir(), "page-tests-"));
+  const siteDir = join(folder, "site");
+  const worldDir = join(folder, "world");
+  await generateWorld({ outDir: worldDir, scale: WORLD_SCALE });
+  await buildSite({ outDir: siteDir });
+  project.provide("siteDir", siteDir);
+  project.provide("worldDir", worldDir);
+  return () => rm(folder, { recursive: true, force: true });
+}
