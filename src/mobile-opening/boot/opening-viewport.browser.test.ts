@@ -1,0 +1,41 @@
+import { afterEach, expect, test, vi } from "vitest";
+import { page } from "vitest/browser";
+import { bindOpeningVisibleViewport } from "./opening-viewport.ts";
+
+const width = (surface: HTMLElement) => surface.style.getPropertyValue("--opening-visible-width");
+
+afterEach(async () => {
+  document.body.innerHTML = "";
+  await page.viewport(390, 844);
+});
+
+test("follows the visible part of narrow pages, and gives back what it found", async () => {
+  await page.viewport(1000, 700);
+  const surface = document.body.appendChild(document.createElement("main"));
+  surface.style.setProperty("--opening-visible-top", "7px");
+  const commits = vi.fn();
+  surface.addEventListener("marquil:opening-viewport-commit", commits);
+  const dispose = bindOpeningVisibleViewport(surface);
+  expect([width(surface), commits.mock.calls.length]).toEqual(["", 0]);
+
+  await page.viewport(390, 844);
+  await vi.waitFor(() => expect(width(surface)).toBe("390px"));
+  expect(surface.dataset.visibleViewport).toBe("true");
+  const before = commits.mock.calls.length;
+
+  const field = document.body.appendChild(document.createElement("textarea"));
+  field.focus();
+  await page.viewport(390, 500);
+  await new Promise(requestAnimationFrame);
+  expect(surface.style.getPropertyValue("--opening-visible-height")).toBe("844px");
+  field.blur();
+  await vi.waitFor(() =>
+    expect(surface.style.getPropertyValue("--opening-visible-height")).toBe("500px"),
+  );
+  expect(commits).toHaveBeenCalledTimes(before + 1);
+
+  dispose();
+  expect(width(surface)).toBe("");
+  expect(surface.style.getPropertyValue("--opening-visible-top")).toBe("7px");
+  expect(surface.hasAttribute("data-visible-viewport")).toBe(false);
+});
