@@ -13,7 +13,8 @@ export function createAuthorProfile({ getCurrentRoom, getTheme }: AuthorProfileO
   return {
     /** True when the account shell was asked to show the author's public page. */
     open: async (): Promise<boolean> => {
-      const userId = publicAuthorProfileId(getCurrentRoom());
+      const room = getCurrentRoom();
+      const userId = publicAuthorProfileId(room?.community?.author, room?.ownerUserId);
       if (!userId) return false;
       sendPageEvent("marquil:opening-action", {
         action: "public-profile",
