@@ -70,12 +70,14 @@ async function buildable(outputs: string[], options: SiteOptions, missing: Set<s
   return kept;
 }
 
+/** What lies higher in the folder comes first: it is the ground for the rest. */
 function openingSheets(): string[] {
   const { folder } = openingStyles;
   const names = readdirSync(resolve(repository, folder), { recursive: true, encoding: "utf8" });
+  const depth = (name: string) => name.split(/[\\/]/).length;
   return names
     .filter((name) => name.endsWith(".css") && !name.endsWith(".critical.css"))
-    .sort()
+    .sort((a, b) => depth(a) - depth(b) || (a < b ? -1 : 1))
     .map((name) => `${folder}/${name}`);
 }
 

@@ -23,8 +23,8 @@ export const classicScripts: Record<string, string> = {
 export const threeDelivery = "mobile-opening/three-delivery.js";
 
 /**
- * The opening page's one stylesheet: every stylesheet below the folder in the order of their
- * paths, without those named `*.critical.css`, which a page holds itself.
+ * The opening page's one stylesheet: every stylesheet below the folder, the folder's own first,
+ * without those named `*.critical.css`, which a page holds itself.
  */
 export const openingStyles = {
   folder: "src/mobile-opening",

@@ -6,6 +6,7 @@ import {
   type DeploymentOrigins,
   deploymentOrigins,
 } from "../../src/distribution/deployment-origins.ts";
+import { onRequest } from "../../src/web-app/opening-api-relay.ts";
 import type { WorldIndex } from "../world-format.ts";
 import { type Backend, createBackend } from "./backend.ts";
 import { selfSignedCertificate } from "./certificate.ts";
@@ -148,6 +149,7 @@ function siteFiles(folders: readonly string[], origins: DeploymentOrigins): Hand
     const { pathname } = new URL(request.url);
     if (pathname === "/")
       return new Response(null, { status: 302, headers: { location: "/app/" } });
+    if (pathname.includes("/opening-api/")) return onRequest({ request });
     const file = await findFile(folders, pathname);
     if (!file) return new Response("Not found", { status: 404 });
     if (!pathname.endsWith("/runtime-config.js")) {
