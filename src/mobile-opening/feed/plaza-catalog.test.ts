@@ -1,0 +1,125 @@
+import { expect, test, vi } from "vitest";
+import {
+  loadOpeningPlazaCatalog,
+  loadPlazaAuthorDirectory,
+  loadPlazaCatalog,
+} from "./plaza-catalog.ts";
+import { normalizePlazaRoom } from "./plaza-rooms.ts";
+import { publicAuthorProfileId } from "./room-presentation.ts";
+import { type BackendAnswer, plazaRow, startBackend } from "./testing/backend.ts";
+
+type PageFault = (page: number, data: Record<string, unknown>) => BackendAnswer | undefined;
+
+/** A list of `total` rooms whose single pages may go wrong. */
+async function startList(total: number, fault: PageFault = () => undefined) {
+  const { requests } = await startBackend(({ body }) => {
+    const { page } = body as { page: number };
+    const first = (page - 1) * 50;
+    const items = Array.from({ length: Math.min(50, total - first) }, (_, i) =>
+      plazaRow(first + i),
+    );
+    const data = { total, page, page_size: 50, items };
+    return fault(page, data) ?? { body: { code: "200", data } };
+  });
+  return { pages: () => requests.map(({ body }) => (body as { page: number }).page) };
+}
+
+const answer = (data: unknown): BackendAnswer => ({ body: { code: "200", data } });
+
+test.each([0, 50, 51, 300])("reads a catalogue of %i rooms in order", async (total) => {
+  const { pages } = await startList(total);
+  const onFirstPage = vi.fn();
+  const result = await loadOpeningPlazaCatalog({ onFirstPage });
+  const ids = Array.from({ length: total }, (_, index) => plazaRow(index).public_share_id);
+  expect(result).toMatchObject({ total, complete: true, error: null });
+  expect(result.rooms.map((room) => room.id)).toEqual(ids);
+  expect(onFirstPage).toHaveBeenCalledExactlyOnceWith(
+    expect.objectContaining({ total, complete: total <= 50 }),
+  );
+  expect(pages().sort((a, b) => a - b)).toEqual(
+    Array.from({ length: Math.max(1, Math.ceil(total / 50)) }, (_, index) => index + 1),
+  );
+  await expect(loadPlazaCatalog()).resolves.toHaveLength(total);
+});
+
+test("a later page that cannot be reached leaves a gap, and its neighbours still count", async () => {
+  const { pages } = await startList(200, (page) => (page === 3 ? "drop" : undefined));
+  const result = await loadOpeningPlazaCatalog();
+  expect(result).toMatchObject({
+    total: 200,
+    complete: false,
+    error: { message: "暂时无法连接广场，请检查网络" },
+  });
+  expect(result.rooms).toHaveLength(150);
+  expect(pages()).toHaveLength(4);
+  await expect(loadPlazaCatalog()).rejects.toThrow("暂时无法连接广场");
+});
+
+const refusals: [string, PageFault, string][] = [
+  [
+    "an error on a later page, beside one that cannot be reached",
+    (page) => (page === 2 ? "drop" : page === 3 ? { status: 500 } : undefined),
+    "广场暂时无法读取，请重试",
+  ],
+  [
+    "another total on a later page",
+    (page, data) => (page === 2 ? answer({ ...data, total: 201 }) : undefined),
+    "广场内容已更新，请重新加载",
+  ],
+  [
+    "a missing row",
+    (page, data) =>
+      page === 2 ? answer({ ...data, items: (data.items as []).slice(1) }) : undefined,
+    "广场数据格式异常，请重新加载",
+  ],
+  [
+    "a room that the first page held already",
+    (page, data) =>
+      page === 2
+        ? answer({ ...data, items: [plazaRow(0), ...(data.items as []).slice(1)] })
+        : undefined,
+    "广场数据格式异常，请重新加载",
+  ],
+  ["a first page that fails", () => ({ status: 404 }), "这个空间已撤销或暂不可用"],
+];
+
+test.each(refusals)("%s fails the homepage catalogue", async (_, fault, message) => {
+  await startList(200, fault);
+  await expect(loadOpeningPlazaCatalog()).rejects.toThrow(message);
+});
+
+test("no more than three pages are under way at a time", async () => {
+  await startList(1000);
+  let running = 0;
+  let widest = 0;
+  const fetchImpl: typeof fetch = async (...request) => {
+    widest = Math.max(widest, ++running);
+    const response = await fetch(...request);
+    running--;
+    return response;
+  };
+  await loadOpeningPlazaCatalog({ fetchImpl });
+  expect(widest).toBe(3);
+});
+
+test.each([
+  [{ source: "user", user_id: "u1", profile_user_id: "u1" }, null, "u1"],
+  [{ source: "user", user_id: "u1", profile_user_id: "u2" }, null, null],
+  [{ source: "seed", profile_user_id: "author_9" }, null, null],
+  [{ source: "seed", profile_user_id: "s9" }, "u1", "s9"],
+  [{ source: "seed", user_id: "s9" }, null, null],
+  [{ source: "user", user_id: "u1" }, "u1", "u1"],
+  [{ source: "user", user_id: "u1" }, "u2", null],
+  [{ source: "user" }, "u2", "u2"],
+  [{ nickname: "u1" }, "u1", null],
+])("the author %o of owner %s has the profile %s", (author, owner, id) => {
+  expect(publicAuthorProfileId(author, owner)).toBe(id);
+});
+
+test("a room without a proven author gets nobody in their place", async () => {
+  const room = normalizePlazaRoom(plazaRow());
+  const author = { nickname: "小林", source: "seed" };
+  await startBackend(() => answer({ id: room.id, state: "ready", user_id: "u1", author }));
+  const { byScene } = await loadPlazaAuthorDirectory(null, room);
+  expect(byScene.get(room.id)).toEqual({ id: null, nickname: "小林", avatarUrl: null, rooms: [] });
+});

@@ -1,0 +1,125 @@
+import { expect, test } from "vitest";
+import { holdOpeningRead } from "./opening-read.ts";
+import { type ReadProgress, readResource, retryAfter } from "./share-client.ts";
+import { type BackendAnswer, startBackend } from "./testing/backend.ts";
+
+async function serve(answer: BackendAnswer) {
+  const { origin, requests } = await startBackend(() => answer);
+  return { url: `${origin}/file`, requests };
+}
+
+test.each([
+  [404, {}, { business: true }, "分享链接无效或已失效", null],
+  [404, {}, {}, "空间资源暂不可用", null],
+  [429, { "Retry-After": "120" }, {}, "访问较频繁，稍后自动重试", 120_000],
+  [403, {}, {}, "空间访问受限，请联系分享者", null],
+  [500, {}, {}, "空间暂时无法加载，请重试", null],
+  [201, {}, { business: true }, "空间响应格式异常", null],
+  [404, {}, { exactUrl: true }, "空间资源响应地址异常", null],
+])("HTTP %i %o for %o reads as %s", async (status, headers, options, message, retryAfterMs) => {
+  const { url } = await serve({ status, headers, body: {} });
+  await expect(readResource(url, options)).rejects.toMatchObject({
+    message,
+    status,
+    retryAfterMs,
+    stage: "response",
+    code: "SPACE_READ_RESPONSE",
+  });
+});
+
+test("a failure tells where it happened without repeating what it saw", async () => {
+  const { url } = await serve({ body: new TextEncoder().encode('{"token":"secret') });
+  await expect(readResource(url)).rejects.toMatchObject({
+    message: "空间响应格式异常",
+    stage: "body",
+    code: "SPACE_READ_BODY",
+    cause: { name: "SyntaxError" },
+  });
+  await expect(readResource("nonsense")).rejects.toMatchObject({
+    message: "空间资源地址异常，请稍后重试",
+    code: "SPACE_READ_CLIENT_SETUP",
+  });
+  const dropped = await serve("drop");
+  await expect(readResource(dropped.url)).rejects.toMatchObject({
+    message: "暂时无法连接空间服务，请检查网络",
+    code: "SPACE_READ_TRANSPORT",
+    cause: { name: "TypeError" },
+  });
+});
+
+test("one deadline covers the request and the body", async () => {
+  const late = { message: "连接超时，请重试", code: "SPACE_READ_TIMEOUT" };
+  const silent = await serve("stall");
+  await expect(readResource(silent.url, { timeoutMs: 50 })).rejects.toMatchObject({
+    ...late,
+    stage: "fetch",
+  });
+  const { url } = await serve({ body: new Uint8Array(10), stalls: true });
+  for (const onProgress of [undefined, () => {}])
+    await expect(
+      readResource(url, { type: "blob", timeoutMs: 200, onProgress }),
+    ).rejects.toMatchObject({ ...late, stage: "body" });
+});
+
+test("the caller's abort ends a read and is never taken for a failure", async () => {
+  const { url, requests } = await serve("stall");
+  await expect(readResource(url, { signal: AbortSignal.abort() })).rejects.toThrow("Aborted");
+  expect(requests).toHaveLength(0);
+  const running = readResource(url, { signal: AbortSignal.timeout(50) });
+  await expect(running).rejects.toMatchObject({ name: "AbortError" });
+});
+
+async function progressOf(headers: Record<string, string>, bytes = 3000) {
+  const { url } = await serve({ headers, body: new Uint8Array(bytes).fill(7) });
+  const reports: ReadProgress[] = [];
+  // A response that the page may read in full, as one from its own origin.
+  const fetchImpl: typeof fetch = async (...request) => {
+    const response = await fetch(...request);
+    return Object.defineProperty(response, "type", { value: "basic" });
+  };
+  const buffer = await readResource(url, {
+    type: "arrayBuffer",
+    onProgress: (report) => reports.push(report),
+    fetchImpl,
+  });
+  expect(new Uint8Array(buffer)).toEqual(new Uint8Array(bytes).fill(7));
+  return reports;
+}
+
+test("progress counts to the declared length while that length can be trusted", async () => {
+  const plain = await progressOf({ "Content-Length": "3000" });
+  expect(plain[0]).toEqual({ loaded: 0, total: 3000, lengthComputable: true, done: false });
+  expect(plain.at(-1)).toEqual({ loaded: 3000, total: 3000, lengthComputable: true, done: true });
+
+  const unknown = await progressOf({ "Transfer-Encoding": "chunked" });
+  expect(unknown.every((report) => !report.lengthComputable && report.total === 0)).toBe(true);
+  expect(unknown.at(-1)).toMatchObject({ loaded: 3000, done: true });
+});
+
+test("an observer that fails ends the read", async () => {
+  const { url } = await serve({ body: new Uint8Array(10) });
+  const refuse = () => {
+    throw new Error("over budget");
+  };
+  await expect(readResource(url, { type: "blob", onProgress: refuse })).rejects.toMatchObject({
+    message: "空间资源读取失败",
+    cause: { name: "Error" },
+  });
+});
+
+test("a business read takes over the read that the page started while it parsed", async () => {
+  const { url, requests } = await serve({ body: { code: "200" } });
+  holdOpeningRead(globalThis, { url, method: "GET", headers: { Accept: "application/json" } });
+  await expect(readResource(url, { business: true })).resolves.toEqual({ code: "200" });
+  await readResource(url, { business: true });
+  expect(requests).toHaveLength(2);
+});
+
+test("waits at least 30 seconds after a rate limit, whatever the header says", () => {
+  const now = Date.parse("2026-01-01T00:00:00Z");
+  const later = new Date(now + 90_000).toUTCString();
+  const waits = ["120", "10", later, new Date(now - 5000).toUTCString(), "soon", "-3", null];
+  expect(waits.map((value) => retryAfter(value, now) / 1000)).toEqual([
+    120, 30, 90, 30, 30, 30, 30,
+  ]);
+});
