@@ -4,7 +4,7 @@
  */
 import { sendPageEvent } from "../lib/page-events.ts";
 import { createHome } from "./home/create-home.ts";
-import { installOptionalAssetStatus } from "./optional-asset-status.ts";
+import { installOptionalAssetStatus } from "../optional-asset-status.ts";
 
 const home = createHome();
 const { ops } = home;
