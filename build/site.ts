@@ -2,6 +2,7 @@
  * What the built site consists of. Sources are relative to the repository, outputs to the site's
  * root; a source that doesn't exist yet is left out of the build with a line saying so.
  */
+import { supportedLocales } from "../src/localization/locales.ts";
 
 /** Module scripts at fixed addresses. What they share goes into common chunks beside them. */
 export const moduleScripts: Record<string, string> = {
@@ -50,4 +51,10 @@ export const pages: Record<string, SitePage> = {
   "oauth/wechat/callback/index.html": { template: "src/web-app/wechat-callback.html" },
   "oauth/google/callback/index.html": { template: "src/web-app/google-callback.html" },
   "marquil-roam/index.html": { template: "src/web-app/roam.html" },
+  ...Object.fromEntries(
+    supportedLocales.map((locale) => [
+      `marquil-roam/credits-${locale}.html`,
+      { template: `src/web-app/credits/${locale}.html` },
+    ]),
+  ),
 };

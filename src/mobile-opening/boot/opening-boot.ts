@@ -23,10 +23,11 @@ export function startOpeningBoot(
   let failed = false;
   let timer = 0;
 
-  const translate = (source: string, fallback: string | undefined) => {
+  /** The text runtime gives a source text back that its catalogue lacks. */
+  const translate = (source: string, fallback = source) => {
     const runtime = window.marquilDisplayLocale;
     const translated = (runtime?.revision ?? 0) > 0 ? runtime?.ui?.(source) : "";
-    return translated || (fallback ?? source);
+    return translated && translated !== source ? translated : fallback;
   };
 
   const show = () => {
@@ -73,6 +74,7 @@ export function startOpeningBoot(
     document.documentElement.setAttribute("data-opening-code-ms", String(elapsed));
   };
 
+  copy.paintOpening();
   if (document.readyState === "loading") document.addEventListener("DOMContentLoaded", localize);
   else localize();
   window.addEventListener("marquil:opening-ready", onReady);
