@@ -146,13 +146,19 @@ function stacks(carpets: readonly Carpet[]): Carpet[][] {
   return found;
 }
 
+/**
+ * Corners are snapped to a fraction of a pixel before depth is interpolated, so two planes that are
+ * seen at an angle part by that fraction of their depth slope. Units alone can't cover it.
+ */
+const SLOPE_PER_UNIT = 1 / 16;
+
 /** A clone that draws `units` nearer. `Material.clone()` leaves the compile hook and its key behind. */
 function offsetMaterial(source: Material, units: number): Material {
   const material = source.clone();
   material.onBeforeCompile = source.onBeforeCompile;
   material.customProgramCacheKey = source.customProgramCacheKey;
   material.polygonOffset = true;
-  material.polygonOffsetFactor = 0;
+  material.polygonOffsetFactor = units * SLOPE_PER_UNIT;
   material.polygonOffsetUnits = units;
   return material;
 }

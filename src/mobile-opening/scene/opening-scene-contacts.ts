@@ -30,7 +30,7 @@ interface SceneContact {
   owner: ContactOwner;
 }
 
-const CONTROLS = "button, a, input, select, textarea, summary, [role='button']";
+const CONTROLS = "button, a, input, select, textarea, summary, [role='button'], [data-own-input]";
 /** How long clicks stay dead after the fingers of an adopted pinch have moved or lifted, in ms. */
 const CLICK_SUPPRESSION_MS = 500;
 

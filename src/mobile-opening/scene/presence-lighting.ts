@@ -242,7 +242,7 @@ export function createPresenceLighting(
       inputs = [];
       reader.dispose();
     },
-    get diagnostics() {
+    get diagnostics(): PresenceLightingDiagnostics {
       const preset = meshes.length ? "preset-no-readable-indoor-samples" : "preset-no-architecture";
       return {
         source: estimate ? "room-bake" : probing ? "preset-probing" : preset,

@@ -89,6 +89,8 @@ const CLICK_SUPPRESSION_MS = 500;
 /** Duration of the move to a close-up, seconds. */
 const FOCUS_SECONDS = 0.38;
 const HOTSPOT = ".home-affordance";
+/** Elements inside the surface that keep the contacts that begin on them. */
+const OWN_INPUT = "button, [data-own-input]";
 
 function normalise({ yaw, pitch, zoom, panX, panY }: LooseOrbitView): OrbitView {
   return { yaw, pitch, zoom, panX: panX || 0, panY: panY || 0 };
@@ -319,7 +321,7 @@ export function bindModelGestures(
       !isActive() ||
       contacts.has(id) ||
       (pointerType === "mouse" && event.button !== 0) ||
-      (!hotspot && isWithin(event.target, "button")) ||
+      (!hotspot && isWithin(event.target, OWN_INPUT)) ||
       !canStart(event);
     if (refused) return cancelTap();
     clearTimer(singleTap);

@@ -1,0 +1,195 @@
+import {
+  AmbientLight,
+  DirectionalLight,
+  HemisphereLight,
+  type Material,
+  Mesh,
+  MeshPhysicalMaterial,
+  MeshStandardMaterial,
+  SphereGeometry,
+} from "three";
+import { afterEach, beforeEach, describe, expect, test } from "vitest";
+import {
+  createCharacterLightUniforms,
+  injectCharacterLighting,
+  sampleCharacterLighting,
+  writeCharacterLight,
+} from "../../lib/game/character-lighting.ts";
+import { ILLUSTRATION_PRESET } from "./illustration-preset.ts";
+import { overrideIllustration, selectIllustrationStyle } from "./illustration-settings.ts";
+import {
+  attachMigratedCharacterStyle,
+  configureIllustration,
+  disposeCharacterStyle,
+  getIllustrationSettings,
+} from "./illustration-style.ts";
+import { createPixelProbe, type Pixel } from "./pixel-probe.ts";
+import { bindPresenceMaterialLighting } from "./presence-lighting.ts";
+
+let probe: ReturnType<typeof createPixelProbe>;
+beforeEach(() => {
+  probe = createPixelProbe({ background: 0xffffff });
+});
+afterEach(() => {
+  selectIllustrationStyle("toy");
+  probe.dispose();
+});
+
+function ball(material: Material = new MeshStandardMaterial({ roughness: 0.9 })) {
+  const mesh = new Mesh(new SphereGeometry(0.8, 32, 16), material);
+  probe.scene.add(mesh);
+  return mesh;
+}
+
+function lightLikeCharacter(material: Material, position = 0) {
+  const uniforms = createCharacterLightUniforms(sampleCharacterLighting(position));
+  bindPresenceMaterialLighting(material, { ...uniforms }, injectCharacterLighting);
+  return uniforms;
+}
+
+const difference = (a: Pixel, b: Pixel) =>
+  Math.max(...a.map((channel, at) => Math.abs(channel - b[at])));
+
+describe("character lighting", () => {
+  test.each([
+    ["a plain material", () => new MeshStandardMaterial({ roughness: 0.9 })],
+    [
+      "a coated one",
+      () => new MeshPhysicalMaterial({ clearcoat: 0.6, iridescence: 0.5, sheen: 0.4 }),
+    ],
+  ])("gives %s what the renderer's own lights would", (_, create) => {
+    for (const position of [0, 1.5]) {
+      const material = create();
+      lightLikeCharacter(material, position);
+      const mesh = ball(material);
+      const shaded = probe.centre();
+
+      const { sky, ground, key, fill, direction, fillDirection } =
+        sampleCharacterLighting(position);
+      mesh.material = create();
+      const lights = [new DirectionalLight(key, 1), new DirectionalLight(fill, 1)];
+      lights[0].position.copy(direction);
+      lights[1].position.copy(fillDirection);
+      probe.scene.add(...lights, new HemisphereLight(sky, ground, Math.PI));
+      expect(difference(shaded, probe.centre())).toBeLessThanOrEqual(3);
+      probe.scene.clear();
+    }
+  });
+
+  test("follows its uniforms and no light of the scene", () => {
+    const { material } = ball();
+    const uniforms = lightLikeCharacter(material);
+    const day = probe.centre();
+    probe.scene.add(new AmbientLight(0xffffff, 9));
+    expect(probe.centre()).toEqual(day);
+    writeCharacterLight(uniforms, sampleCharacterLighting(1));
+    expect(probe.centre()[0]).toBeLessThan(day[0] - 20);
+  });
+
+  test("refuses a program without physical lighting", () => {
+    expect(() => injectCharacterLighting("void main() {}")).toThrow(
+      "Unsupported character material",
+    );
+  });
+});
+
+describe("illustration style", () => {
+  const BLUE = "#5a7fa8";
+  const blue: Pixel = [0x5a, 0x7f, 0xa8];
+  /** The outline's dark red-brown. */
+  const outlined = () =>
+    probe.draw().filter((pixel) => difference(pixel, [61, 18, 18]) <= 2).length;
+
+  test("keeps a character's colours, follows the room and outlines it", () => {
+    configureIllustration({ ...ILLUSTRATION_PRESET, outlineWidth: 0.1 });
+    const mesh = ball(new MeshStandardMaterial({ color: BLUE }));
+    const uniforms = lightLikeCharacter(mesh.material as Material);
+    const handle = attachMigratedCharacterStyle(mesh);
+    expect(attachMigratedCharacterStyle(mesh)).toBe(handle);
+    probe.draw();
+    expect(difference(probe.centre(), blue)).toBeLessThan(40);
+    expect(outlined()).toBeGreaterThan(20);
+    const [day] = probe.centre();
+    writeCharacterLight(uniforms, sampleCharacterLighting(1));
+    expect(probe.centre()[0]).toBeLessThan(day);
+
+    // The hull stands beside the character, and follows it out of the scene.
+    expect(mesh.children).toHaveLength(0);
+    expect(probe.scene.children).toHaveLength(2);
+    mesh.removeFromParent();
+    probe.draw();
+    expect(probe.scene.children).toHaveLength(0);
+    handle.dispose();
+  });
+
+  test("every style paints, and the original one is the plain material", () => {
+    configureIllustration();
+    const mesh = ball(new MeshStandardMaterial({ color: BLUE }));
+    lightLikeCharacter(mesh.material as Material);
+    const plain = probe.centre();
+    attachMigratedCharacterStyle(mesh);
+    const styles = (["toy", "toon", "painterly"] as const).map((style) => {
+      selectIllustrationStyle(style);
+      return probe.centre();
+    });
+    for (const pixel of styles) expect(difference(pixel, blue)).toBeLessThan(60);
+    expect(new Set(styles.map(String)).size).toBe(3);
+    const programs = probe.renderer.info.programs!.length;
+    selectIllustrationStyle("original");
+    expect(probe.centre()).toEqual(plain);
+    expect(outlined()).toBe(0);
+    expect(probe.renderer.info.programs).toHaveLength(programs);
+    disposeCharacterStyle(mesh);
+  });
+
+  test("a second character that shares a compiled program is outlined too", () => {
+    configureIllustration({ outlineWidth: 0.1 });
+    const first = ball();
+    attachMigratedCharacterStyle(first);
+    probe.draw();
+    first.removeFromParent();
+    const second = ball();
+    attachMigratedCharacterStyle(second);
+    probe.draw();
+    expect(outlined()).toBeGreaterThan(20);
+    // Losing its material takes the outline away while the style stays attached.
+    (second.material as Material).dispose();
+    expect(outlined()).toBe(0);
+    disposeCharacterStyle(first);
+    disposeCharacterStyle(second);
+  });
+
+  test("a transparent character has no outline", () => {
+    const mesh = ball(new MeshStandardMaterial({ transparent: true }));
+    attachMigratedCharacterStyle(mesh);
+    probe.draw();
+    probe.draw();
+    expect(probe.scene.children).toEqual([mesh]);
+    disposeCharacterStyle(mesh);
+  });
+
+  test("detaching gives everything back except what somebody wrapped meanwhile", () => {
+    const { render } = probe.renderer;
+    const mesh = ball();
+    const wrapped = ball();
+    const originals = [mesh, wrapped].map(({ material }) => (material as Material).onBeforeCompile);
+    for (const each of [mesh, wrapped]) attachMigratedCharacterStyle(each);
+    probe.draw();
+    expect(probe.renderer.render).not.toBe(render);
+    const wrapper = () => {};
+    (wrapped.material as Material).onBeforeCompile = wrapper;
+    for (const each of [mesh, wrapped]) disposeCharacterStyle(each);
+    expect((mesh.material as Material).onBeforeCompile).toBe(originals[0]);
+    expect((wrapped.material as Material).onBeforeCompile).toBe(wrapper);
+    expect(probe.renderer.render).toBe(render);
+  });
+
+  test("bad parameters change nothing", () => {
+    configureIllustration(ILLUSTRATION_PRESET);
+    expect(getIllustrationSettings()).toEqual(ILLUSTRATION_PRESET);
+    expect(() => configureIllustration({ toString: 1 } as never)).toThrow("Unknown");
+    expect(() => configureIllustration({ levels: "3" } as never)).toThrow("Non-finite");
+    expect(getIllustrationSettings()).toEqual(ILLUSTRATION_PRESET);
+    overrideIllustration();
+  });
+});
