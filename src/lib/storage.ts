@@ -36,3 +36,12 @@ export function safeStorage(open: () => Storage | undefined): SafeStorage {
 
 export const deviceStorage = safeStorage(() => globalThis.localStorage);
 export const tabStorage = safeStorage(() => globalThis.sessionStorage);
+
+/** The device's storage itself, for code that guards its own access; undefined where it is forbidden. */
+export function reachableStorage(): Storage | undefined {
+  try {
+    return globalThis.localStorage ?? undefined;
+  } catch {
+    return undefined;
+  }
+}

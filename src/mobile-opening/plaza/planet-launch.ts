@@ -1,11 +1,5 @@
-// Not built yet: opening the planet at the start of a visit.
+// Not built yet: opening the planet at the start of a visit. Until it does, the first room is seen.
 import type { HexPlaza } from "./hex-plaza.ts";
-
-/**
- * Whether an ordinary start leads to the planet. While it does not, the first room is shown; that is
- * decided here and read in `home/room-list.ts` alone. Goes away together with this stand-in.
- */
-export const startsOnPlanet = false;
 
 export interface PlanetLaunchOptions {
   plaza: HexPlaza;

@@ -2,6 +2,7 @@
 import type { Object3D } from "three";
 import type { RoomEntry } from "../feed/plaza-rooms.ts";
 import type { PresenceContext } from "../home/context-records.ts";
+import type { TapPosition } from "../scene/scene-gestures.ts";
 
 /** What a tap or a menu picked: a resident, a pet or a piece of furniture. Opaque to the home. */
 export type InteractionTarget = Record<string, unknown>;
@@ -73,8 +74,8 @@ export interface RoomPresence {
   ): Promise<{ status: string; bytes: number }>;
   prefetchSelected(): void;
   /** True when a resident or a pet took the tap. */
-  interactActorAt(event: PointerEvent, onAccepted: (kind: TapKind) => void): boolean;
-  interactAt(event: PointerEvent, onAccepted: (kind: TapKind) => void): boolean;
+  interactActorAt(tap: TapPosition, onAccepted: (kind: TapKind) => void): boolean;
+  interactAt(tap: TapPosition, onAccepted: (kind: TapKind) => void): boolean;
   commandFurniture(command: "relax" | "sleep" | "plant", anchorKey: string): boolean;
   releaseFurniture(): void;
   beginCompanion(options: Record<string, unknown>): unknown;

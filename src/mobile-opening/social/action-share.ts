@@ -4,10 +4,7 @@ import { markStaticDisplayError } from "../../shell-display-locale.ts";
 import type { RoomEntry } from "../feed/plaza-rooms.ts";
 import type { ShareEntry } from "../feed/share-locator.ts";
 
-const noLink = () => {
-  const text = "此空间暂时没有可用的分享链接";
-  return markStaticDisplayError(new Error(text), text);
-};
+const refusal = (text: string) => markStaticDisplayError(new Error(text), text);
 
 /** The public link of a room; throws an error for display when it has none. */
 export function openingShareUrl(
@@ -15,7 +12,7 @@ export function openingShareUrl(
   _room: RoomEntry,
   _entry?: ShareEntry | null,
 ): string {
-  throw noLink();
+  throw refusal("此空间暂时没有可用的分享链接");
 }
 
 /** What names the room in the roaming view; throws an error for display when nothing does. */
@@ -24,7 +21,7 @@ export function openingRoamIdentity(
   _room: RoomEntry,
   _entry?: ShareEntry | null,
 ): { publicShareUrl?: string } {
-  throw noLink();
+  throw refusal("当前空间漫游身份无效");
 }
 
 export interface ShareOutcome {

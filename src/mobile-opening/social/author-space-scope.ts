@@ -86,7 +86,7 @@ export function assertAuthorSpaceOwner(
   _share: unknown,
   _room: RoomEntry,
   _userId: string | undefined,
-): never {
+): void {
   throw new Error("这个空间已撤回或不再属于该作者");
 }
 

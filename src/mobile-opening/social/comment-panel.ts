@@ -1,5 +1,5 @@
 // Not built yet: placing the comment sheet above a software keyboard. Its rows already work.
-import { bindText, displayLocale, literalText } from "../../localization/display-bindings.ts";
+import { bindText, literalText } from "../../localization/display-bindings.ts";
 import { setUiAttribute, setUiText } from "../../localization/ui-text.ts";
 import { formatDisplayDate } from "../../mobile-display-format.ts";
 import type { RoomEntry } from "../feed/plaza-rooms.ts";
@@ -35,7 +35,7 @@ export function bindCommentDisplay(
   const { createdAt } = row;
   if (field === "nickname") literalText(element, row.nickname ?? "");
   else if (row.source === "user" && createdAt)
-    bindText(element, () => formatDisplayDate(createdAt, { locale: displayLocale() }));
+    bindText(element, () => formatDisplayDate(createdAt));
   else literalText(element, row.age_label ?? "");
 }
 

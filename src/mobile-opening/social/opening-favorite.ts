@@ -5,7 +5,7 @@ import type { RoomEntry } from "../feed/plaza-rooms.ts";
 export interface OpeningRoomSnapshot {
   shareId: string;
   title: string;
-  thumbnail: string | null | undefined;
+  thumbnail: string | null;
   inspirationId?: string;
 }
 
@@ -29,7 +29,7 @@ export function createOpeningFavorite({
   };
   const currentRoomSnapshot = (): OpeningRoomSnapshot | undefined => {
     const room = getCurrentRoom();
-    return room && { shareId: room.id, title: room.title, thumbnail: room.thumbnailUrl };
+    return room && { shareId: room.id, title: room.title, thumbnail: room.thumbnailUrl ?? null };
   };
   button.addEventListener("click", () => toast("喜欢服务暂不可用，请重试。"));
   return {

@@ -1,0 +1,256 @@
+import { onPageEvent } from "../../lib/page-events.ts";
+import { bindText } from "../../localization/display-bindings.ts";
+import { setUiText, ui } from "../../localization/ui-text.ts";
+import { readStaticDisplayError, resolvedShellLocale } from "../../shell-display-locale.ts";
+import { catalogShare } from "../feed/catalog-client.ts";
+import { refreshOpeningOfflineRoomLocale } from "../feed/official-titles.ts";
+import { createOpeningCatalog, type ShownCatalog } from "../feed/opening-catalog.ts";
+import { openingOfflineRoomCount, openingOfflineRooms } from "../feed/opening-offline-rooms.ts";
+import { loadOpeningPlazaCatalog } from "../feed/plaza-catalog.ts";
+import type { PlazaRoom, RoomEntry } from "../feed/plaza-rooms.ts";
+import { mergePlazaSceneMetadata } from "../feed/plaza-scenes.ts";
+import { chooseOpeningRoom } from "../feed/room-recommendations.ts";
+import { authorSpaceBlocks, panelActive } from "./guards.ts";
+import type { Home } from "./home.ts";
+import type { RoomListOperations } from "./operations.ts";
+
+/** A catalogue read before the visitor entered or left an author's rooms is of no use afterwards. */
+type DatedCatalog = ShownCatalog & { authorScopeEpoch?: number };
+
+/** Where the rooms come from: the public catalogue, or the one room of an old share link. */
+export function createCatalogReading(
+  home: Home,
+): Pick<
+  RoomListOperations,
+  | "startCatalog"
+  | "showFirstRoom"
+  | "loadOpeningCatalog"
+  | "suspendCatalog"
+  | "resumeCatalog"
+  | "renderCatalogNotice"
+  | "openSharedScene"
+> {
+  const { elements, peers, ops, state } = home;
+  const notice = document.createElement("div");
+  const message = document.createElement("span");
+  const retry = document.createElement("button");
+  /** The running read and what begins it again. */
+  let reading: { controller: AbortController; again(): Promise<void> } | undefined;
+  /** What a suspension has ended. */
+  let interrupted: (() => Promise<void>) | undefined;
+  let readLocale: string | undefined;
+
+  function startCatalog() {
+    notice.className = "opening-catalog-notice";
+    notice.setAttribute("role", "status");
+    notice.hidden = true;
+    retry.type = "button";
+    retry.addEventListener("click", () => loadOpeningCatalog());
+    notice.append(message, retry);
+    elements.homeTop.append(notice);
+    peers.catalog = createOpeningCatalog({
+      initialCatalog: {
+        rooms: openingOfflineRooms(resolvedShellLocale()),
+        total: openingOfflineRoomCount,
+        complete: false,
+        error: null,
+        offline: true,
+      },
+      read: readCatalog,
+      onCommit: commitCatalog,
+      onChange: renderCatalogNotice,
+    });
+    onPageEvent("marquil:display-locale-changed", onLocaleChange);
+  }
+
+  function showFirstRoom() {
+    const { entry, entryError } = state.list;
+    if (entry?.kind === "algorithm") openSharedScene();
+    else if (entry || entryError) ops.showRoom();
+    else {
+      peers.catalog.seed();
+      loadOpeningCatalog();
+    }
+  }
+
+  // Reading
+
+  function beginReading(again: () => Promise<void>): AbortSignal {
+    reading?.controller.abort();
+    interrupted = undefined;
+    reading = { controller: new AbortController(), again };
+    return reading.controller.signal;
+  }
+
+  function endReading(signal: AbortSignal) {
+    if (reading?.controller.signal === signal) reading = undefined;
+  }
+
+  async function loadOpeningCatalog() {
+    if (authorSpaceBlocks(home)) return;
+    if (panelActive(home) && !state.page.productSceneRetained) return;
+    const signal = beginReading(loadOpeningCatalog);
+    await peers.catalog.load({ signal });
+    endReading(signal);
+  }
+
+  function suspendCatalog() {
+    if (!reading) return;
+    interrupted = reading.again;
+    reading.controller.abort();
+    reading = undefined;
+  }
+
+  function resumeCatalog() {
+    interrupted?.();
+  }
+
+  async function readCatalog({
+    signal,
+    onFirstPage,
+  }: Parameters<Parameters<typeof createOpeningCatalog>[0]["read"]>[0]) {
+    const authorScopeEpoch = peers.authorSpace.epoch;
+    const locale = resolvedShellLocale();
+    readLocale = locale;
+    const result = await loadOpeningPlazaCatalog({
+      signal,
+      locale,
+      onFirstPage: (page) => onFirstPage({ ...page, authorScopeEpoch } as DatedCatalog),
+    });
+    return { ...result, authorScopeEpoch };
+  }
+
+  // Taking over
+
+  function commitCatalog(result: DatedCatalog) {
+    if (!peers.authorSpace.isDiscoveryEpoch(result.authorScopeEpoch ?? 0)) return;
+    peers.feed.cancel();
+    const { openingElement } = state.list;
+    const rooms = ops.orderForViewer(keepShownRoom(result.rooms));
+    ops.setRoomList({ rooms, filtered: rooms });
+    peers.plaza.setRooms(rooms);
+    if (openingElement.length) peers.plaza.setFilter(openingElement);
+    if (rooms.length === 0) return showEmptyCatalog();
+    const index = state.list.filtered.indexOf(state.list.current!);
+    if (index >= 0) keepShowing(index);
+    else chooseRoom(result);
+    ops.offerPlanet();
+  }
+
+  /** The shown room's own record takes its place in the new list, completed by the listed one. */
+  function keepShownRoom(rooms: readonly RoomEntry[]): RoomEntry[] {
+    const shown = state.list.current;
+    if (!shown || shown.offlinePreview) return [...rooms];
+    return rooms.map((room) => {
+      if (room.id !== shown.id || room.publicationId !== shown.publicationId) return room;
+      const { source } = shown;
+      return Object.assign(mergePlazaSceneMetadata(shown, room as PlazaRoom), { source });
+    });
+  }
+
+  function showEmptyCatalog() {
+    ops.setRoomList({ current: undefined, index: 0 });
+    ops.clearRoom();
+    ops.setRetryAction(loadOpeningCatalog);
+    ops.status("暂无公开空间", "empty", true);
+  }
+
+  function keepShowing(index: number) {
+    const { filtered } = state.list;
+    ops.setRoomList({ index });
+    elements.viewport.dataset.total = String(filtered.length);
+    elements.viewport.dataset.position = String(index + 1);
+    elements.next.disabled = filtered.length < 2;
+    renderRoomTexts();
+  }
+
+  function renderRoomTexts() {
+    ops.showProfile();
+    ops.renderCaption();
+    ops.renderCommunity();
+  }
+
+  function chooseRoom({ offline }: DatedCatalog) {
+    if (state.list.filtered.length === 0) peers.plaza.setFilter("all");
+    const { filtered, current } = state.list;
+    const requestedId = new URLSearchParams(location.search).get("room");
+    const chosen = chooseOpeningRoom(filtered, { requestedId, currentId: current?.id });
+    const index = Math.max(0, filtered.indexOf(chosen!));
+    ops.setRoomList({ index });
+    if (!offline) return void ops.showRoom();
+    ops.setRoomList({ current: filtered[index] });
+    renderRoomTexts();
+  }
+
+  // What the page says about it
+
+  function renderCatalogNotice() {
+    if (authorSpaceBlocks(home)) return;
+    const { catalog, loading, error } = peers.catalog.snapshot();
+    const isUnfinished = !catalog?.offline && (loading || !catalog?.complete);
+    notice.hidden = !catalog || !(error || isUnfinished);
+    if (!catalog) return;
+    const { complete, total, rooms } = catalog;
+    notice.dataset.complete = String(complete);
+    notice.dataset.loaded = String(rooms.length);
+    notice.dataset.total = String(total);
+    const reason = () => {
+      if (loading) return ui("加载中…");
+      if (!error || error === catalog.error) return ui("部分空间暂时无法读取");
+      const authored = readStaticDisplayError(error);
+      if (authored) return ui(authored.source, authored.values);
+      return (error as Error).message || ui("加载失败，请稍后重试");
+    };
+    bindText(message, () => `${ui("样板间")} ${rooms.length} / ${total} · ${reason()}`);
+    setUiText(retry, loading ? "加载中…" : "重新加载");
+    retry.disabled = loading;
+  }
+
+  function onLocaleChange() {
+    if (authorSpaceBlocks(home)) return;
+    const locale = resolvedShellLocale();
+    const { catalog } = peers.catalog.snapshot();
+    if (catalog?.offline)
+      for (const room of catalog.rooms) refreshOpeningOfflineRoomLocale(room, locale);
+    ops.renderCaption();
+    renderCatalogNotice();
+    if (readLocale && readLocale !== locale) loadOpeningCatalog();
+  }
+
+  // One shared room of the page's own catalogue
+
+  async function openSharedScene() {
+    const { entry } = state.list;
+    if (!entry || authorSpaceBlocks(home)) return;
+    const { epoch } = peers.authorSpace;
+    const signal = beginReading(openSharedScene);
+    const isCurrent = () => !signal.aborted && peers.authorSpace.isDiscoveryEpoch(epoch);
+    ops.status("正在读取分享空间…", "loading");
+    try {
+      const room = await catalogShare(entry, { signal });
+      if (!isCurrent()) return;
+      if (room) {
+        ops.setRoomList({ rooms: [room], filtered: [room], current: room, index: 0 });
+        peers.plaza.setRooms([room]);
+      }
+      ops.showRoom();
+    } catch (error) {
+      if (!isCurrent()) return;
+      ops.setRetryAction(openSharedScene);
+      const text = (error as Error).message || "分享空间暂时无法读取";
+      ops.status(text, "error", true, error);
+    } finally {
+      endReading(signal);
+    }
+  }
+
+  return {
+    startCatalog,
+    showFirstRoom,
+    loadOpeningCatalog,
+    suspendCatalog,
+    resumeCatalog,
+    renderCatalogNotice,
+    openSharedScene,
+  };
+}
