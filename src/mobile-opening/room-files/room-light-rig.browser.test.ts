@@ -1,0 +1,95 @@
+import { Group, Vector3 } from "three";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { onPageEvent } from "../../lib/page-events.ts";
+import {
+  disposeRoomCharacterLighting,
+  getRoomCharacterLightingDiagnostics,
+  syncRoomCharacterLighting,
+} from "./room-light-rig.ts";
+
+const documentUrl = (value: unknown) =>
+  URL.createObjectURL(new Blob([typeof value === "string" ? value : JSON.stringify(value)]));
+const index = (lighting: object) => documentUrl({ lighting: { status: "available", ...lighting } });
+
+const sun = { id: "Sun", type: "sun", direction: [-1, 0, 0], energy: 3 };
+const rig = {
+  coordinates: "gltf-y-up",
+  states: [
+    { state: "day", lights: [sun] },
+    { state: "night", lights: [] },
+  ],
+};
+
+let viewport: HTMLElement;
+beforeEach(() => {
+  viewport = document.createElement("div");
+  viewport.id = "viewport";
+  document.body.append(viewport);
+});
+afterEach(() => viewport.remove());
+
+function lit(resultsUrl: string | undefined, state = "day") {
+  const sample = { direction: new Vector3(0, 1, 0), fillDirection: new Vector3(0, 1, 0) };
+  const root = new Group();
+  root.rotation.y = Math.PI / 2;
+  const context = { root, room: { source: { resultsUrl } }, lightingState: state };
+  const requestRender = vi.fn();
+  const sync = (options = {}) =>
+    syncRoomCharacterLighting(sample, context, new Group(), { requestRender, ...options });
+  sync();
+  const settled = () => vi.waitFor(() => expect(requestRender).toHaveBeenCalled());
+  return { sample, root, sync, settled, requestRender };
+}
+
+test("a character is lit from where the room's light stands", async () => {
+  const changes = vi.fn();
+  const stop = onPageEvent("tolvane:room-key-light-change", changes, { target: document });
+  const { sample, sync, settled } = lit(index({ url: documentUrl(rig) }));
+  expect(viewport.dataset).toMatchObject({
+    presenceLightRigStatus: "loading",
+    presenceLightDirectionSource: "room-probe-fallback",
+  });
+  expect(sample.direction.y).toBe(1);
+  await settled();
+  sync();
+  sync();
+  expect(sample.direction.distanceTo(new Vector3(0, 0, -1))).toBeLessThan(1e-6);
+  expect(viewport.dataset).toMatchObject({
+    presenceLightRigStatus: "ready",
+    presenceLightDirectionSource: "room-exported-rig",
+    presenceLightKeyName: "Sun",
+    presenceLightKeyDirection: "0,0,-1",
+    presenceLightRigStates: "day -> day",
+  });
+  expect(changes).toHaveBeenCalledTimes(2);
+  stop();
+});
+
+test.each([
+  ["not-exported", index({ status: "failed" })],
+  ["unavailable", index({ url: documentUrl({ ...rig, coordinates: "z-up" }) })],
+  ["unavailable", index({ url: documentUrl(" ".repeat(2_000_001)) })],
+  ["unavailable", documentUrl("<html>")],
+  ["no-results-url", undefined],
+])("without a usable rig the directions stand: %s", async (status, url) => {
+  const { sample, sync, settled } = lit(url);
+  await settled();
+  sync({ publish: false });
+  expect(viewport.dataset.presenceLightRigStatus).toBe("loading");
+  sync();
+  expect(viewport.dataset.presenceLightRigStatus).toBe(status);
+  expect(sample.direction.toArray()).toEqual([0, 1, 0]);
+});
+
+test("a rig without a light for the state says so; a left room asks for no draw", async () => {
+  const dark = lit(index({ url: documentUrl(rig) }), "night");
+  await dark.settled();
+  dark.sync();
+  expect(viewport.dataset.presenceLightRigStatus).toBe("no-active-main-light");
+
+  const left = lit(index({ url: documentUrl(rig) }));
+  disposeRoomCharacterLighting(left.root);
+  expect(getRoomCharacterLightingDiagnostics(left.root)).toBeNull();
+  await new Promise((done) => setTimeout(done, 50));
+  expect(left.requestRender).not.toHaveBeenCalled();
+});
