@@ -35,8 +35,9 @@ export async function buildSite(options: SiteOptions): Promise<BuiltSite> {
     return found;
   };
 
-  const outputs = Object.keys(moduleScripts).filter((output) => exists(moduleScripts[output]));
-  const modules = await bundleModules(await buildable(outputs, options, missing), options);
+  const there = Object.keys(moduleScripts).filter((output) => exists(moduleScripts[output]));
+  const outputs = await buildable(there, options, missing);
+  const modules = await bundleModules(outputs, options);
   const files: BuiltSite["files"] = new Map();
   for (const file of modules) {
     files.set(file.fileName, file.type === "chunk" ? file.code : file.source);

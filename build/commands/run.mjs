@@ -27,7 +27,7 @@ try {
   await run(options);
 } catch (error) {
   const sentence = advice[error.code]?.(error);
-  // The bundler has already shown its own errors.
-  if (sentence || !error.errors) console.error(sentence || error);
+  // The bundler's errors show the place in our sources; where they passed in its own tells nothing.
+  console.error(sentence || (error.errors ? error.message : error));
   process.exit(1);
 }

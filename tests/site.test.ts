@@ -1,0 +1,36 @@
+import { existsSync, readdirSync, readFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { expect, inject, test } from "vitest";
+
+const siteDir = inject("siteDir");
+
+/** The addresses of the scripts and styles in a page's markup, from the site's root. */
+function resources(page: string): string[] {
+  const markup = readFileSync(join(siteDir, page), "utf8")
+    .replace(/(<script[^>]*>).*?<\/script>/gs, "$1")
+    .replace(/<style.*?<\/style>/gs, "");
+  const base = markup.match(/<base href="([^"]+)"/)?.[1] ?? `/${dirname(page)}/`;
+  const named = markup.matchAll(/<(?:script|link)\b[^>]*\b(?:src|href)="([^"]+)"/g);
+  return [...named].map(([, address]) => new URL(address, `https://site.example${base}`).pathname);
+}
+
+test("every page finds the scripts and styles that it names", () => {
+  const names = readdirSync(siteDir, { recursive: true, encoding: "utf8" });
+  const pages = names.filter((name) => name.endsWith(".html"));
+  expect(pages).toContain("app/index.html");
+  const missing = pages.flatMap((page) =>
+    resources(page)
+      .filter((path) => !existsSync(join(siteDir, path)))
+      .map((path) => `${page}: ${path}`),
+  );
+  expect(missing).toEqual([]);
+});
+
+test("the stable entry fixes its base before anything is resolved against it", () => {
+  const page = readFileSync(join(siteDir, "app/index.html"), "utf8");
+  const first = (text: string) => page.indexOf(text);
+  expect(page).toMatch(/<meta charset="utf-8">\s*<style data-tolvane-launch-critical>/);
+  expect(first("<base ")).toBeGreaterThan(0);
+  expect(first("<base ")).toBeLessThan(first('<script type="importmap"'));
+  expect(first('<script type="importmap"')).toBeLessThan(first('<script type="module"'));
+});
