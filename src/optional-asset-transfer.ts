@@ -64,6 +64,8 @@ async function readStream(
   const check = () => {
     if (signal.aborted) throw signal.reason ?? abortError();
   };
+  const stop = () => void reader.cancel().catch(() => {});
+  signal.addEventListener("abort", stop, { once: true });
   const chunks: Uint8Array[] = [];
   let loaded = 0;
   try {
@@ -79,7 +81,9 @@ async function readStream(
       onProgress(loaded);
     }
   } catch (error) {
-    reader.cancel(error).catch(() => {});
+    stop();
     throw error;
+  } finally {
+    signal.removeEventListener("abort", stop);
   }
 }
