@@ -71,6 +71,7 @@ export function createBakedTexelReader({
     const top = Math.max(0, y - 1);
     const width = Math.min(PATCH, image.width - left);
     const height = Math.min(PATCH, image.height - top);
+    context.imageSmoothingEnabled = false;
     context.clearRect(0, 0, PATCH, PATCH);
     context.drawImage(
       image as unknown as CanvasImageSource,

@@ -1,0 +1,110 @@
+import {
+  BoxGeometry,
+  BufferGeometry,
+  Float32BufferAttribute,
+  Group,
+  Mesh,
+  PlaneGeometry,
+} from "three";
+import { describe, expect, test } from "vitest";
+import { architectureMeshes, findArchitectureFloor } from "./architecture-floor.ts";
+
+const BUILDING = { sourceInstance: -1 };
+
+/** A box that stands on `bottom`, with its middle at x. */
+function box(
+  width: number,
+  height: number,
+  depth: number,
+  bottom: number,
+  userData: object,
+  x = 0,
+) {
+  const mesh = new Mesh(new BoxGeometry(width, height, depth));
+  mesh.position.set(x, bottom + height / 2, 0);
+  mesh.userData = userData;
+  return mesh;
+}
+
+/** A flat, upward piece of merged building geometry. */
+function level(y: number, area: number) {
+  const mesh = new Mesh(new PlaneGeometry(Math.sqrt(area), Math.sqrt(area)).rotateX(-Math.PI / 2));
+  mesh.position.y = y;
+  mesh.userData = BUILDING;
+  return mesh;
+}
+
+/** A wall from the bottom of the building to 2.5 m above the floor. */
+const wall = (bottom = 0) => box(5, 2.5 - bottom, 0.2, bottom, BUILDING, 9);
+
+const furniture = (id: number, bottom: number) =>
+  box(0.5, 0.8, 0.5, bottom, { source_instance: id, interactionRoot: true }, id);
+
+function floorOf(...nodes: Mesh[]) {
+  const model = new Group();
+  for (const node of nodes) model.add(node);
+  const { y, method } = findArchitectureFloor(model, architectureMeshes(model));
+  return [Number(y.toFixed(3)), method];
+}
+
+describe("architecture", () => {
+  test("belongs to the nearest negative source instance", () => {
+    const room = new Group();
+    room.userData.sourceInstance = -4;
+    const inherited = new Mesh(new BoxGeometry());
+    const chair = box(1, 1, 1, 0, { sourceInstance: 0 });
+    const unnamed = box(1, 1, 1, 0, { source_instance: "plant" });
+    room.add(inherited, chair, unnamed);
+    expect(architectureMeshes(room)).toEqual([inherited]);
+    expect(architectureMeshes(inherited)).toEqual([inherited]);
+  });
+
+  test("has a budget", () => {
+    const triangles = (count: number) => {
+      const positions = new Float32BufferAttribute(new Float32Array(count * 9), 3);
+      const mesh = new Mesh(new BufferGeometry().setAttribute("position", positions));
+      mesh.userData = BUILDING;
+      return mesh;
+    };
+    expect(architectureMeshes(triangles(200_000))).toHaveLength(1);
+    expect(() => architectureMeshes(triangles(200_001))).toThrow("建筑碰撞几何超出当前安全预算");
+    expect(architectureMeshes(triangles(200_001), { allowOverlap: true })).toHaveLength(1);
+  });
+});
+
+describe("floor", () => {
+  test("is the lowest thin slab", () => {
+    const slab = (top: number, height = 0.1) => box(5, height, 4, top - height, BUILDING);
+    expect(floorOf(slab(3), slab(0.02), wall())).toEqual([0.02, "separate-floor"]);
+    expect(floorOf(slab(0.2, 0.13), wall())).toEqual([0.2, "merged-geometry"]);
+  });
+
+  test.each<[string, Mesh[], number]>([
+    ["the largest level", [level(0, 4), level(0.5, 2)], 0],
+    ["made of many pieces", [level(0, 0.9), level(0.005, 0.9), level(0.5, 1.6)], 0.003],
+    [
+      "under the furniture, not a platform",
+      [level(0, 2), level(0.3, 9), ...[0, 1].map((id) => furniture(id, 0))],
+      0,
+    ],
+    [
+      "above a deep cellar, if two pieces stand there",
+      [wall(-2), level(0, 2), ...[0, 1].map((id) => furniture(id, 0))],
+      0,
+    ],
+  ])("is %s", (_, nodes, y) => {
+    // A box under the levels keeps them from being slabs of their own.
+    const merged = nodes.map((node) => {
+      if (node.geometry instanceof PlaneGeometry) node.add(box(0.1, 0.2, 0.1, -0.2, {}));
+      return node;
+    });
+    expect(floorOf(...merged, wall())).toEqual([y, "merged-geometry"]);
+  });
+
+  test.each<[string, Mesh[]]>([
+    ["场景缺少可验证的地面，无法安全进入漫游", []],
+    ["场景缺少可验证的平坦地面，无法安全进入漫游", [box(1, 2, 1.4, 0, BUILDING)]],
+  ])("%s", (message, nodes) => {
+    expect(() => floorOf(...nodes)).toThrow(message);
+  });
+});
