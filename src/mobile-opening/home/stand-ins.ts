@@ -34,7 +34,7 @@ export function inactivePeers(): Peers {
     musicSelection: inactive({}),
     musicSheet: inactive({ active: false }),
     soundscape: inactive({}),
-    loadingAudio: inactive({}),
+    loadingAudio: inactive({ begin: () => () => {} }),
     audioLifecycle: inactive({ active: false }),
     clock: inactive({ state: () => ({ mode: "live", ...currentSceneTime() }) }),
     weather: inactive({ state: () => ({ code: undefined }) }),

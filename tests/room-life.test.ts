@@ -1,0 +1,268 @@
+import type { Page } from "playwright";
+import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { keepScreenshot, openSite, type TestSite, waitForRoom } from "./harness/site.ts";
+
+let site: TestSite;
+beforeAll(async () => {
+  site = await openSite();
+});
+afterEach(() => {
+  site.faults.clear();
+  expect(site.errors.splice(0)).toEqual([]);
+});
+afterAll(() => site.close());
+
+async function openRoom(): Promise<Page> {
+  const page = await site.visit("/app/");
+  await waitForRoom(page, "ready");
+  return page;
+}
+
+const data = (page: Page, name: string) =>
+  page.locator("#viewport").evaluate((element, key) => (element as HTMLElement).dataset[key], name);
+
+/** Waits until `#viewport` says so, as in `[data-lighting="night_open_on"]`. */
+const says = (page: Page, selector: string) => page.locator(`#viewport${selector}`).waitFor();
+
+/** Goes to the day ("Home") or to the night ("End") and waits for the light. */
+async function showTime(page: Page, key: "Home" | "End") {
+  await page.locator("#timeSlider").press(key);
+  await says(page, `[data-lighting-position="${key === "Home" ? 0 : 2}"]`);
+}
+
+/** Mean brightness of the room once it has faded in, 0 to 255. */
+async function brightness(page: Page): Promise<number> {
+  await page.waitForTimeout(500);
+  const picture = await page.screenshot({ clip: { x: 95, y: 300, width: 200, height: 200 } });
+  return page.evaluate(async (bytes) => {
+    const image = await createImageBitmap(new Blob([new Uint8Array(bytes)]));
+    const context = new OffscreenCanvas(1, 1).getContext("2d")!;
+    context.imageSmoothingQuality = "high";
+    context.drawImage(image, 0, 0, 1, 1);
+    const [red, green, blue] = context.getImageData(0, 0, 1, 1).data;
+    return (red! + green! + blue!) / 3;
+  }, Array.from(picture));
+}
+
+/** Counts WebGL calls from now on; positive when more was made than freed. */
+async function watchGpu(page: Page) {
+  await page.evaluate(() => {
+    const counts = { draws: 0, textures: 0, buffers: 0, framebuffers: 0 };
+    Object.assign(window, { gpuCounts: counts });
+    const gl = WebGL2RenderingContext.prototype as unknown as Record<string, () => unknown>;
+    const count = (method: string, key: keyof typeof counts, by: number) => {
+      const original = gl[method]!;
+      gl[method] = function (this: unknown, ...args: []) {
+        counts[key] += by;
+        return original.apply(this, args);
+      };
+    };
+    for (const kind of ["Texture", "Buffer", "Framebuffer"]) {
+      const key = `${kind.toLowerCase()}s` as keyof typeof counts;
+      count(`create${kind}`, key, 1);
+      count(`delete${kind}`, key, -1);
+    }
+    for (const draw of ["drawElements", "drawArrays"]) count(draw, "draws", 1);
+  });
+  return () =>
+    page.evaluate(() => ({ ...(window as unknown as { gpuCounts: object }).gpuCounts })) as Promise<
+      Record<"draws" | "textures" | "buffers" | "framebuffers", number>
+    >;
+}
+
+/** Headless pages are never hidden by themselves. */
+function setHidden(page: Page, hidden: boolean): Promise<void> {
+  return page.evaluate((value) => {
+    const define = (name: string, get: () => unknown) =>
+      Object.defineProperty(document, name, { configurable: true, get });
+    define("hidden", () => value);
+    define("visibilityState", () => (value ? "hidden" : "visible"));
+    document.dispatchEvent(new Event("visibilitychange"));
+  }, hidden);
+}
+
+/** Takes the GPU context away, as a phone short of memory does; the result gives it back. */
+async function loseContext(page: Page): Promise<() => Promise<void>> {
+  const extension = await page.locator("#viewport canvas").evaluateHandle((canvas) => {
+    const gl = (canvas as HTMLCanvasElement).getContext("webgl2")!;
+    const lose = gl.getExtension("WEBGL_lose_context")!;
+    lose.loseContext();
+    return lose;
+  });
+  return () => extension.evaluate((lose) => lose.restoreContext());
+}
+
+test("an ordinary start leads into a room in daylight, which turns dark at night", async () => {
+  const page = await openRoom();
+  await showTime(page, "Home");
+  const day = await brightness(page);
+  await keepScreenshot(page, "room-day");
+  await showTime(page, "End");
+  expect(await brightness(page)).toBeLessThan(day * 0.8);
+  await keepScreenshot(page, "room-night");
+});
+
+test("a room that nobody touches draws nothing", async () => {
+  const page = await openRoom();
+  await page.waitForTimeout(1500);
+  const counts = await watchGpu(page);
+  await page.waitForTimeout(1000);
+  expect((await counts()).draws).toBe(0);
+  await page.locator("#viewport").press("ArrowLeft");
+  await expect.poll(async () => (await counts()).draws).toBeGreaterThan(0);
+});
+
+test("a hidden page gives its atlases back and shows the same room again without a load", async () => {
+  const page = await openRoom();
+  const before = await data(page, "entryLoad");
+  const counts = await watchGpu(page);
+  await setHidden(page, true);
+  expect((await counts()).textures).toBeLessThan(0);
+  expect(JSON.parse((await data(page, "atlasMemory"))!)).toMatchObject({ released: true });
+  const requests = site.requests.length;
+  await setHidden(page, false);
+  await expect.poll(async () => (await counts()).textures).toBe(0);
+  expect(await data(page, "loadState")).toBe("ready");
+  expect(await data(page, "entryLoad")).toBe(before);
+  expect(site.requests.slice(requests).filter((url) => url.includes(".glb"))).toEqual([]);
+  // A light that was not shown before must still load.
+  await showTime(page, "End");
+});
+
+test("a load that is interrupted by hiding the page starts again", async () => {
+  const page = await site.visit("/app/");
+  await says(page, '[data-load-state="loading"]');
+  await setHidden(page, true);
+  await page.waitForTimeout(500);
+  expect(await data(page, "loadState")).toBe("loading");
+  await setHidden(page, false);
+  await waitForRoom(page, "ready");
+});
+
+test("a lost GPU context comes back by itself once, then by the visitor's hand", async () => {
+  const page = await openRoom();
+  const retry = page.locator("#retryRoom");
+  const light = await brightness(page);
+  const restore = await loseContext(page);
+  await waitForRoom(page, "error");
+  expect(await retry.isDisabled()).toBe(true);
+  // Neither a key nor a turned phone may bring the atlases back into a dead context.
+  await page.locator("#viewport").press("ArrowLeft");
+  await page.setViewportSize({ width: 400, height: 844 });
+  await restore();
+  await waitForRoom(page, "ready");
+  expect(Math.abs((await brightness(page)) - light)).toBeLessThan(25);
+
+  const restoreAgain = await loseContext(page);
+  await waitForRoom(page, "error");
+  await restoreAgain();
+  await expect.poll(() => retry.isEnabled()).toBe(true);
+  expect(await data(page, "loadState")).toBe("error");
+  await retry.click();
+  await waitForRoom(page, "ready");
+});
+
+test("a panel that opens in the middle of a load gives the room back when it closes", async () => {
+  const page = await site.visit("/app/");
+  await says(page, '[data-load-state="loading"]');
+  const panel = (detail: unknown) =>
+    page.evaluate((value) => {
+      dispatchEvent(new CustomEvent("marquil:opening-panel", { detail: value }));
+    }, detail);
+  await panel(true);
+  await says(page, '[data-scene-ownership="released"]');
+  await page.waitForTimeout(500);
+  expect(await data(page, "model")).toBeUndefined();
+  await panel(false);
+  await waitForRoom(page, "ready");
+  await panel({ active: true, retainScene: true });
+  await says(page, '[data-scene-ownership="retained"]');
+  await panel(false);
+  await waitForRoom(page, "ready");
+  expect(await page.locator(".phone").evaluate((phone) => (phone as HTMLElement).inert)).toBe(
+    false,
+  );
+});
+
+test("the answer for a room that was left changes nothing", async () => {
+  const page = await openRoom();
+  const first = await data(page, "roomId");
+  const held = new Set<() => void>();
+  await page.route(/\.glb/, async (route) => {
+    await new Promise<void>((resolve) => held.add(resolve));
+    await route.continue().catch(() => {});
+  });
+  await page.locator("#next").click();
+  await expect.poll(() => held.size).toBe(1);
+  const second = await data(page, "roomId");
+  expect(second).not.toBe(first);
+  await page.locator("#next").click();
+  await expect.poll(() => data(page, "roomId")).not.toBe(second);
+  const third = await data(page, "roomId");
+  await page.unroute(/\.glb/);
+  for (const answer of held) answer();
+  await waitForRoom(page, "ready");
+  expect(await data(page, "roomId")).toBe(third);
+  const model = await data(page, "model");
+  expect(JSON.parse((await data(page, "entryLoad"))!)).toMatchObject({ status: "ready" });
+  await page.waitForTimeout(500);
+  expect(await data(page, "model")).toBe(model);
+});
+
+test("a model that can't be read offers a retry that reads it again", async () => {
+  site.faults.add(".glb", "cut", 1);
+  const page = await site.visit("/app/");
+  await waitForRoom(page, "error");
+  await page.locator("#retryRoom").click();
+  await waitForRoom(page, "ready");
+});
+
+test("an incomplete light shows the room all the same, and its retry completes it", async () => {
+  const restore = site.faults.add(/atlas_0/, 500);
+  const page = await openRoom();
+  const retry = page.locator("#retryLighting");
+  await retry.waitFor();
+  restore();
+  await retry.click();
+  await says(page, '[data-lighting-ready="true"][data-load-state="ready"]');
+  await retry.waitFor({ state: "hidden" });
+});
+
+test("twenty swipes leave no texture, buffer or listener behind", async () => {
+  const page = await openRoom();
+  const devtools = await page.context().newCDPSession(page);
+  const swipe = async () => {
+    const before = await data(page, "roomId");
+    const touch = (type: string, y?: number) =>
+      devtools.send("Input.dispatchTouchEvent", {
+        type: type as "touchStart",
+        touchPoints: y === undefined ? [] : [{ x: 250, y }],
+      });
+    await touch("touchStart", 760);
+    for (let y = 740; y >= 560; y -= 20) await touch("touchMove", y);
+    await touch("touchEnd");
+    await expect.poll(() => data(page, "roomId")).not.toBe(before);
+    await waitForRoom(page, "ready");
+  };
+  const listeners = async () => {
+    await devtools.send("HeapProfiler.collectGarbage");
+    const { metrics } = await devtools.send("Performance.getMetrics");
+    return metrics.find(({ name }) => name === "JSEventListeners")!.value;
+  };
+  await devtools.send("Performance.enable");
+  // Every model of the sample world once, so that what is kept for good is there.
+  const models = new Set<string | undefined>();
+  const start = await data(page, "model");
+  for (let i = 0; i < 6; i++) {
+    await swipe();
+    models.add(await data(page, "model"));
+  }
+  while ((await data(page, "model")) !== start) await swipe();
+  const counts = await watchGpu(page);
+  const heard = await listeners();
+  for (let i = 0; i < 20; i++) await swipe();
+  while ((await data(page, "model")) !== start) await swipe();
+  await page.waitForTimeout(1000);
+  expect(await counts()).toMatchObject({ textures: 0, buffers: 0, framebuffers: 0 });
+  expect(await listeners()).toBeLessThanOrEqual(heard);
+}, 120_000);
