@@ -8,3 +8,35 @@ export function joinChunks(chunks: readonly Uint8Array[], length: number): Uint8
   }
   return bytes;
 }
+
+/**
+ * Reads a stream to its end without copying. `onChunk` hears the length so far and may throw to end
+ * the read; a stream that isn't read to its end is cancelled.
+ */
+export async function readChunks(
+  stream: ReadableStream<Uint8Array<ArrayBuffer>>,
+  onChunk: (length: number) => void,
+  signal?: AbortSignal,
+): Promise<{ chunks: Uint8Array<ArrayBuffer>[]; length: number }> {
+  const reader = stream.getReader();
+  const cancel = () => void reader.cancel(signal?.reason).catch(() => {});
+  signal?.addEventListener("abort", cancel, { once: true });
+  const chunks: Uint8Array<ArrayBuffer>[] = [];
+  let length = 0;
+  let complete = false;
+  try {
+    for (;;) {
+      const { done, value } = await reader.read();
+      if (signal?.aborted) throw signal.reason;
+      complete = done;
+      if (done) return { chunks, length };
+      chunks.push(value);
+      length += value.byteLength;
+      onChunk(length);
+    }
+  } finally {
+    signal?.removeEventListener("abort", cancel);
+    if (!complete) cancel();
+    reader.releaseLock();
+  }
+}

@@ -1,5 +1,5 @@
 import { abortError } from "../../lib/abort.ts";
-import { joinChunks } from "../../lib/bytes.ts";
+import { joinChunks, readChunks } from "../../lib/bytes.ts";
 import type { RoomEntry } from "./plaza-rooms.ts";
 import { loadPlazaCast } from "./plaza-scenes.ts";
 import type { PrefetchProgress } from "./prefetch-job.ts";
@@ -290,24 +290,13 @@ function createMeteredFetch(
       check();
       return bytes.byteLength > maxBytes ? refuse() : bytes;
     }
-    const reader = response.body.getReader();
-    const chunks: Uint8Array[] = [];
-    let loaded = 0;
-    try {
-      for (;;) {
-        check();
-        const { done, value } = await reader.read();
-        check();
-        if (done) return joinChunks(chunks, loaded);
-        chunks.push(value);
-        loaded += value.byteLength;
-        report({ loaded, total });
-        if (loaded > maxBytes) refuse();
-      }
-    } catch (error) {
-      void reader.cancel(error).catch(() => {});
-      throw error;
-    }
+    const { chunks, length } = await readChunks(response.body, (loaded) => {
+      check();
+      report({ loaded, total });
+      if (loaded > maxBytes) refuse();
+    });
+    check();
+    return joinChunks(chunks, length);
   }
 
   return {

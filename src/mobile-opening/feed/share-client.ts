@@ -1,6 +1,6 @@
 import { config, transportUrl } from "../../distribution/deployment-config.ts";
 import { abortError, isAbortError, linkAbort } from "../../lib/abort.ts";
-import { joinChunks } from "../../lib/bytes.ts";
+import { joinChunks, readChunks } from "../../lib/bytes.ts";
 import { takeOpeningRead } from "./opening-read.ts";
 import { type ReadStage, ShareReadError, shareError } from "./share-locator.ts";
 
@@ -232,45 +232,15 @@ async function readWithProgress(
   signal: AbortSignal,
 ): Promise<Blob | ArrayBuffer> {
   const report = progressReport(response, onProgress, signal);
+  report(0);
   if (!response.body) {
-    report(0);
     const body = await response[type]();
     report(body instanceof Blob ? body.size : body.byteLength, true);
     return body;
   }
   const { chunks, length } = await readChunks(response.body, report, signal);
+  report(length, true);
   if (type === "blob")
     return new Blob(chunks, { type: response.headers.get("Content-Type") ?? "" });
   return joinChunks(chunks, length).buffer;
-}
-
-async function readChunks(
-  body: ReadableStream<Uint8Array<ArrayBuffer>>,
-  report: Report,
-  signal: AbortSignal,
-): Promise<{ chunks: Uint8Array<ArrayBuffer>[]; length: number }> {
-  const reader = body.getReader();
-  const cancel = () => void reader.cancel(signal.reason).catch(() => {});
-  signal.addEventListener("abort", cancel, { once: true });
-  const chunks: Uint8Array<ArrayBuffer>[] = [];
-  let length = 0;
-  let complete = false;
-  try {
-    report(0);
-    while (!complete) {
-      const { done, value } = await reader.read();
-      checkAborted(signal);
-      complete = done;
-      if (value) {
-        chunks.push(value);
-        length += value.byteLength;
-      }
-      report(length, done);
-    }
-    return { chunks, length };
-  } finally {
-    signal.removeEventListener("abort", cancel);
-    if (!complete) cancel();
-    reader.releaseLock();
-  }
 }
