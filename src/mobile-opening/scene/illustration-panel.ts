@@ -2,7 +2,7 @@ import { clamp } from "../../lib/numbers.ts";
 import { onPageEvent } from "../../lib/page-events.ts";
 import { deviceStorage } from "../../lib/storage.ts";
 import { setUiAttribute, setUiText, ui } from "../../localization/ui-text.ts";
-import styles from "./illustration-panel.css?inline";
+import styles from "./illustration-panel.critical.css?inline";
 import {
   ILLUSTRATION_STYLES,
   type IllustrationSettings,

@@ -23,8 +23,8 @@ export interface AdjustedLightingSample extends CharacterLightingSample {
 const MIN_SAMPLES = 3;
 const MIN_GAIN = 0.72;
 const MAX_GAIN = 1.35;
-/** Reflectance of the light walls that most rooms have. */
-const WALL_ALBEDO = 0.65;
+/** Reflectance of light plaster, which most rooms have on their walls. */
+const WALL_ALBEDO = 0.8;
 
 export function luminance({ r, g, b }: Color): number {
   return 0.2126 * r + 0.7152 * g + 0.0722 * b;
