@@ -10,7 +10,7 @@ export const moduleScripts: Record<string, string> = {
   "native-runtime.js": "src/integrations/native-app/native-runtime.ts",
   "mobile-opening/marquil-home-delivery.js": "src/mobile-opening/marquil-home.ts",
   "mobile-opening/startup-entry-delivery.js": "src/mobile-opening/startup/startup-entry.ts",
-  "mobile-opening/room-presence-delivery.js": "src/mobile-opening/presence/room-presence.ts",
+  "mobile-opening/room-presence-delivery.js": "src/mobile-opening/presence/room-presence-group.ts",
   "mobile-opening/opening-viewport.js": "src/mobile-opening/boot/opening-viewport.ts",
   "assets/opening-shell.js": "sample-world/account-shell/opening-shell.ts",
 };
