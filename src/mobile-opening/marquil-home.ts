@@ -3,8 +3,8 @@
  * ones created, listeners of the same event run in this order, and nothing is waited for.
  */
 import { sendPageEvent } from "../lib/page-events.ts";
-import { createHome } from "./home/create-home.ts";
 import { installOptionalAssetStatus } from "../optional-asset-status.ts";
+import { createHome } from "./home/create-home.ts";
 
 const home = createHome();
 const { ops } = home;
