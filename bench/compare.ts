@@ -1,6 +1,7 @@
 /**
  * A file `<topic>.bench.ts` in this folder exports a list of these as its default. What both sides
- * need is prepared in the file's body; each side does the same work once per call.
+ * need is prepared in the file's body; each side does the same work once per call. An exported
+ * `close` puts away what must not outlive the measurement.
  */
 export interface Measurement {
   name: string;

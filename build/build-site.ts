@@ -1,17 +1,16 @@
-import { existsSync, readdirSync, readFileSync } from "node:fs";
+import { existsSync, readdirSync } from "node:fs";
 import { cp, mkdir, rename, rm, writeFile } from "node:fs/promises";
-import { dirname, posix, resolve } from "node:path";
+import { dirname, resolve } from "node:path";
+import { createPageBuilder } from "./build-page.ts";
 import {
   type BuiltFile,
   type BundleSettings,
   bundleClassic,
-  bundleInlineModule,
   bundleModules,
   bundleStyles,
   repository,
 } from "./bundle.ts";
-import { renderPage } from "./page-template.ts";
-import { classicScripts, moduleScripts, openingStyles, pages, type SitePage } from "./site.ts";
+import { classicScripts, moduleScripts, openingStyles, pages } from "./site.ts";
 
 export interface SiteOptions extends BundleSettings {
   /** Replaced as a whole once everything is built, so that a server never sees half a site. */
@@ -48,9 +47,9 @@ export async function buildSite(options: SiteOptions): Promise<BuiltSite> {
   files.set(openingStyles.output, await bundleStyles(openingSheets(), openingStyles.output));
 
   const openingScripts = withImports(modules, outputs.filter(isOpeningScript));
+  const buildPage = createPageBuilder({ openingScripts, exists, settings: options });
   for (const [output, page] of Object.entries(pages)) {
-    if (!exists(page.template)) continue;
-    files.set(output, await buildPage(output, page, openingScripts, exists, options));
+    if (exists(page.template)) files.set(output, await buildPage(output, page));
   }
   await writeSite(files, options.outDir);
   return { files, openingScripts, missing: [...missing] };
@@ -93,39 +92,6 @@ function withImports(built: readonly BuiltFile[], outputs: readonly string[]): s
     if (file?.type === "chunk") for (const imported of file.imports) reached.add(imported);
   }
   return [...reached];
-}
-
-function buildPage(
-  output: string,
-  page: SitePage,
-  openingScripts: string[],
-  exists: (source: string) => boolean,
-  settings: BundleSettings,
-): Promise<string> {
-  const folder = posix.normalize(page.base ?? `${posix.dirname(output)}/`);
-  const read = (path: string) => readFileSync(resolve(repository, path), "utf8");
-  const links = openingScripts.map((script) => {
-    const href = posix.relative(folder, script);
-    return `<link rel="modulepreload" href="${href.startsWith(".") ? href : `./${href}`}">`;
-  });
-  const styles = `<link rel="preload" as="style" href="./${posix.basename(openingStyles.output)}">`;
-  return renderPage(read(page.template), page.template, {
-    variant: page.variant,
-    base: page.base && `/${page.base}`,
-    preloads: [styles, ...links].join("\n    "),
-    readMarkup: (path) => (exists(path) ? read(path) : ""),
-    hasScript(address) {
-      const source = moduleScripts[posix.join(folder, address)];
-      return source === undefined || exists(source);
-    },
-    async buildInline(kind, path) {
-      if (!exists(path)) return undefined;
-      if (kind === "style") return bundleStyles([path], output);
-      return kind === "module"
-        ? bundleInlineModule(path, folder, settings)
-        : bundleClassic(path, settings);
-    },
-  });
 }
 
 async function writeSite(files: BuiltSite["files"], outDir: string): Promise<void> {

@@ -18,8 +18,10 @@ export interface TemplateParts {
   /** Whether the script at this address is built; the element of one that isn't is dropped. */
   hasScript(address: string): boolean;
   /** The built text, or undefined for a source that doesn't exist yet: its element is dropped. */
-  buildInline(kind: "classic" | "module" | "style", path: string): Promise<string | undefined>;
+  buildInline(kind: InlineKind, path: string): Promise<string | undefined>;
 }
+
+export type InlineKind = "classic" | "module" | "style";
 
 const EMPTY_ELEMENT = /<(script|style|link)\b([^>]*)>(?:<\/\1>)?/g;
 

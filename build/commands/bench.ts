@@ -13,5 +13,6 @@ export async function run([word = ""]: string[]): Promise<void> {
     for (const measurement of module.default as Measurement[]) {
       console.log(`${measurement.name}: ${(await compare(measurement)).toFixed(2)}`);
     }
+    await module.close?.();
   }
 }

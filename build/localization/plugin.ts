@@ -13,6 +13,8 @@ import { compileMessage } from "./compile-message.ts";
 import { release } from "./namespaces.ts";
 import { readSourceTexts } from "./source-texts.ts";
 
+type SourceTexts = ReturnType<typeof readSourceTexts>;
+
 const PREFIX = "virtual:";
 
 /**
@@ -21,11 +23,14 @@ const PREFIX = "virtual:";
  */
 export function localization(options: { emitRelease?: boolean } = {}): Plugin {
   let catalogs: Catalogs | undefined;
+  let sources: SourceTexts | undefined;
   const read = () => (catalogs ??= readCatalogs());
+  const readSources = () => (sources ??= readSourceTexts());
   return {
     name: "localization",
     buildStart() {
       catalogs = undefined;
+      sources = undefined;
     },
     resolveId(id) {
       return /^virtual:(display-source|page-messages|catalog)/.test(id) ? `\0${id}` : undefined;
@@ -33,9 +38,11 @@ export function localization(options: { emitRelease?: boolean } = {}): Plugin {
     load(id) {
       if (!id.startsWith(`\0${PREFIX}`)) return undefined;
       const [name, ...rest] = id.slice(PREFIX.length + 1).split("/");
-      if (name === "display-source") return displaySource(read());
+      if (name === "display-source") return displaySource(read(), readSources());
       if (name === "page-messages") {
-        return rest[0] ? asDefault(pageMessages(read(), rest[0])) : pageMessageTable();
+        return rest[0]
+          ? asDefault(pageMessages(read(), rest[0], readSources()))
+          : pageMessageTable();
       }
       if (name === "catalog-release") return catalogRelease(read());
       if (name === "catalog") return asDefault(messageCatalog(read(), rest[0], rest[1]));
@@ -52,8 +59,7 @@ export function localization(options: { emitRelease?: boolean } = {}): Plugin {
 
 const asDefault = (value: unknown) => `export default ${JSON.stringify(value)};`;
 
-function displaySource(catalogs: Catalogs): string {
-  const { strings } = readSourceTexts();
+function displaySource(catalogs: Catalogs, { strings }: SourceTexts): string {
   const used = [...catalogs.owner].filter(([key]) => strings.has(key));
   const sources = used.map(([key, owner]) => [key, catalogs.messages(owner, "zh-CN")[key]]);
   return [
@@ -70,8 +76,12 @@ function pageMessageTable(): string {
 }
 
 /** Source text → message. In zh-CN only those that differ from their source text. */
-export function pageMessages(catalogs: Catalogs, locale: string): Record<string, CompiledMessage> {
-  const used = new Set(readSourceTexts().texts.map(({ text }) => text));
+export function pageMessages(
+  catalogs: Catalogs,
+  locale: string,
+  { texts }: SourceTexts = readSourceTexts(),
+): Record<string, CompiledMessage> {
+  const used = new Set(texts.map(({ text }) => text));
   const messages: Record<string, CompiledMessage> = {};
   for (const text of used) {
     const key = catalogs.aliases.get(text);

@@ -1,0 +1,79 @@
+import { MeshoptDecoder } from "three/addons/libs/meshopt_decoder.module.js";
+import { GLTFLoader } from "three/addons/loaders/GLTFLoader.js";
+import { atlasUrl, type SceneResult } from "../src/mobile-opening/feed/scene-records.ts";
+import {
+  createOpeningAssetReader,
+  type OpeningAssetReader,
+} from "../src/mobile-opening/room-files/opening-assets.ts";
+import type {
+  BakedRoomManifest,
+  TextureBindings,
+} from "../src/mobile-opening/room-files/room-manifest.ts";
+
+/** What a room needs from its files before it can be drawn. */
+interface RoomReader {
+  json(url: string): Promise<unknown>;
+  image(url: string): Promise<Blob>;
+  model(result: SceneResult, documents: Promise<RoomDocuments>): Promise<unknown>;
+}
+type RoomDocuments = [BakedRoomManifest, TextureBindings];
+
+async function visit(result: SceneResult, reader: RoomReader): Promise<void> {
+  const { manifest_url, bindings_url } = result;
+  const documents = Promise.all([
+    reader.json(manifest_url),
+    reader.json(bindings_url!),
+  ]) as Promise<RoomDocuments>;
+  const model = reader.model(result, documents);
+  const [manifest, bindings] = await documents;
+  const images = manifest.atlases!.map(async (atlas) => {
+    const state = manifest.states![0]!;
+    const url = atlasUrl(manifest, bindings, state, atlas, manifest_url, bindings_url);
+    (await createImageBitmap(await reader.image(url))).close();
+  });
+  await Promise.all([model, ...images]);
+}
+
+const createLoader = () => new GLTFLoader().setMeshoptDecoder(MeshoptDecoder);
+
+const through = (assets: OpeningAssetReader): RoomReader => ({
+  json: (url) => assets.read(url),
+  image: (url) => assets.read(url, { type: "blob" }),
+  async model(result, documents) {
+    const bytes = assets.read(result.model_url, { type: "arrayBuffer" });
+    const prepared = await assets.prepareModel(bytes, ...(await documents), result);
+    return createLoader().parseAsync(prepared, "");
+  },
+});
+
+const bare: RoomReader = {
+  json: async (url) => (await fetch(url)).json(),
+  image: async (url) => (await fetch(url)).blob(),
+  async model(result) {
+    const objects = fetch(result.objects_url!).then((response) => response.json());
+    return Promise.all([createLoader().loadAsync(result.model_url), objects]);
+  },
+};
+
+let stores = 0;
+
+/** The browser's storage under a name of its own, which no visit has filled yet. */
+function freshStorage(): CacheStorage {
+  const name = `visit-${++stores}`;
+  void caches.delete(`visit-${stores - 2}`);
+  return { open: () => caches.open(name) } as Partial<CacheStorage> as CacheStorage;
+}
+
+export const roomFiles = {
+  bare: (result: SceneResult) => visit(result, bare),
+  async first(result: SceneResult): Promise<void> {
+    const assets = createOpeningAssetReader({ cacheStorage: freshStorage() });
+    await visit(result, through(assets));
+  },
+  /** Needs one earlier visit that had the time to reach the disk. */
+  async again(result: SceneResult): Promise<void> {
+    await visit(result, through(createOpeningAssetReader()));
+  },
+};
+
+Object.assign(globalThis, { roomFiles });

@@ -1,0 +1,60 @@
+import { readFileSync } from "node:fs";
+import { posix, resolve } from "node:path";
+import {
+  type BundleSettings,
+  bundleClassic,
+  bundleInlineModule,
+  bundleStyles,
+  repository,
+} from "./bundle.ts";
+import { type InlineKind, renderPage } from "./page-template.ts";
+import { moduleScripts, openingStyles, type SitePage } from "./site.ts";
+
+export interface PageBuilderOptions {
+  /** What the opening page asks for at once, as paths from the site's root. */
+  openingScripts: readonly string[];
+  exists(source: string): boolean;
+  settings: BundleSettings;
+}
+
+/** Builds pages from their templates; what several pages hold is built once. */
+export function createPageBuilder({ openingScripts, exists, settings }: PageBuilderOptions) {
+  const inlined = new Map<string, Promise<string>>();
+
+  const buildInline = (kind: InlineKind, path: string, folder: string): Promise<string> => {
+    if (kind === "style") return bundleStyles([path], `${folder}page.css`);
+    if (kind === "module") return bundleInlineModule(path, folder, settings);
+    return bundleClassic(path, settings);
+  };
+
+  return (output: string, page: SitePage): Promise<string> => {
+    const folder = page.base ?? `${posix.dirname(output)}/`;
+    return renderPage(read(page.template), page.template, {
+      variant: page.variant,
+      base: page.base && `/${page.base}`,
+      preloads: preloads(openingScripts, folder),
+      readMarkup: (path) => (exists(path) ? read(path) : ""),
+      hasScript(address) {
+        const source = moduleScripts[posix.join(folder, address)];
+        return source === undefined || exists(source);
+      },
+      async buildInline(kind, path) {
+        if (!exists(path)) return undefined;
+        const key = `${path} ${folder}`;
+        if (!inlined.has(key)) inlined.set(key, buildInline(kind, path, folder));
+        return inlined.get(key);
+      },
+    });
+  };
+}
+
+const read = (source: string) => readFileSync(resolve(repository, source), "utf8");
+
+function preloads(scripts: readonly string[], folder: string): string {
+  const styles = `<link rel="preload" as="style" href="./${posix.basename(openingStyles.output)}">`;
+  const links = scripts.map((script) => {
+    const href = posix.relative(folder, script);
+    return `<link rel="modulepreload" href="${href.startsWith(".") ? href : `./${href}`}">`;
+  });
+  return [styles, ...links].join("\n    ");
+}

@@ -1,0 +1,76 @@
+import { type Browser, type BrowserContextOptions, chromium, type Page } from "playwright";
+import { findChromium } from "../../build/chromium.ts";
+import {
+  type LocalServer,
+  type ServerOptions,
+  startServer,
+} from "../../sample-world/server/server.ts";
+
+const sizes: Record<"phone" | "desktop", BrowserContextOptions> = {
+  phone: { viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true },
+  desktop: { viewport: { width: 1440, height: 900 } },
+};
+
+export interface VisitOptions {
+  size?: keyof typeof sizes;
+  locale?: string;
+  /** Plays the start-up film and asks for a sign-in, as in a tab's first visit. */
+  withStartup?: boolean;
+}
+
+export interface TestSite extends LocalServer {
+  /** What the pages' scripts threw and nobody caught. */
+  errors: string[];
+  /** A new visitor's page at this address of the product website. */
+  visit(path: string, options?: VisitOptions): Promise<Page>;
+}
+
+/**
+ * The built site with all its services, on the origins that it was built for, and a browser that
+ * finds them on this machine. Faults are switched on with `site.faults.add(…)`.
+ */
+export async function openBuiltSite(options: ServerOptions): Promise<TestSite> {
+  const server = await startServer({ secure: true, ...options });
+  const browser = await launch(server);
+  const errors: string[] = [];
+  return {
+    ...server,
+    errors,
+    async visit(path, { size = "phone", locale = "zh-CN", withStartup = false } = {}) {
+      const context = await browser.newContext({ ...sizes[size], locale });
+      if (!withStartup) await context.addInitScript(markStartupSeen);
+      const page = await context.newPage();
+      page.on("pageerror", (error) => errors.push(String(error)));
+      await page.goto(new URL(path, server.origins.productWeb).href);
+      return page;
+    },
+    async close() {
+      await browser.close();
+      await server.close();
+    },
+  };
+}
+
+function launch({ port, origins, spki }: LocalServer): Promise<Browser> {
+  const hosts = new Set(Object.values(origins).map((origin) => new URL(origin).hostname));
+  const rules = [...hosts].map((host) => `MAP ${host}:443 127.0.0.1:${port}`);
+  return chromium.launch({
+    executablePath: findChromium(),
+    args: [
+      `--host-resolver-rules=${rules.join(",")}`,
+      // Unlike ignoring every certificate error, this leaves the HTTP cache on.
+      `--ignore-certificate-errors-spki-list=${spki}`,
+    ],
+  });
+}
+
+/** What a tab remembers after the visitor has once chosen to look around as a guest. */
+function markStartupSeen(): void {
+  sessionStorage.setItem("dravenly-startup-v1", "seen");
+  sessionStorage.setItem("tolvane-startup-guest-choice-v1", "browse");
+}
+
+/** Waits until the shown room reports this state, such as "ready" or "error". */
+export async function waitForRoom(page: Page, state: string): Promise<void> {
+  await page.locator(`#viewport[data-load-state="${state}"]`).waitFor();
+}
