@@ -133,7 +133,6 @@ export function createCameraView(home: Home): CameraViewOperations {
     const { root, cutaway } = state.attached;
     const screen = viewport.getBoundingClientRect();
     const header = elements.homeTop.getBoundingClientRect();
-    const rail = elements.ambientRail.getBoundingClientRect();
     const panel = elements.timePanel.getBoundingClientRect();
     // The page is drawn so that the room's centre stands halfway between header and time panel.
     const middle = (header.bottom + panel.top) / 2;
@@ -141,7 +140,7 @@ export function createCameraView(home: Home): CameraViewOperations {
     const isWide = elements.caption.offsetWidth < screen.width / 2;
     const area = {
       above: middle - (isWide ? header.top : header.bottom) - FRAME_MARGIN,
-      below: rail.top - middle - FRAME_MARGIN,
+      below: panel.top - middle - FRAME_MARGIN,
       beside: screen.width / 2 - FRAME_MARGIN,
     };
     if (!root || Math.min(area.above, area.below, area.beside) < FRAME_MARGIN)
