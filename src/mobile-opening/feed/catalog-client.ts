@@ -6,6 +6,7 @@ import {
   bakedRevisionAsset,
   type RoomBakeExportIndex,
 } from "../room-files/baked-revisions.ts";
+import { officialRooms } from "./official-rooms.ts";
 import { officialCatalogTitle } from "./official-titles.ts";
 import type { RoomEntry, RoomProfile, RoomSource } from "./plaza-rooms.ts";
 import { roomDisplayTitle } from "./room-presentation.ts";
@@ -169,20 +170,7 @@ export async function readCatalogScene(
 }
 
 /** Rooms whose covers ship with the app as `thumbnails/<id>.webp`. */
-const bundledThumbnailIds: ReadonlySet<string> = new Set([
-  "a5bd9d6368034bd4a8a243cab9548f1c",
-  "27c5c62adc93488dbaaa2ae057adec95",
-  "6beb06b606b14f14aae1ce0d1b78a1d9",
-  "f432b4017e6c4998b8c72693427032a7",
-  "56d78e3be95444d7b23276b5c565560a",
-  "6f984d61f8cc4ec8892a11fa76391da9",
-  "3dd9a2ca95ef4cf7a636a90cb0b0092c",
-  "01ad0dfd75e9422d86fa2b3d7c9b7ae8",
-  "09ac53f8fdac4244ae5dfdabbec6156d",
-  "1466cf97f7084e4eabade2bfdeb44b9f",
-  "2136f383aa2645e096e4677ec77d5a4c",
-  "2f466a7f1bee4e89a4693ddb7aa5d9dd",
-]);
+const bundledThumbnailIds: ReadonlySet<string> = new Set(officialRooms.map(({ id }) => id));
 
 const RELEASED_COVERS = new Map([
   [deploymentOrigins.makerWeb, "/Marquil-mobile/mobile-opening-v429/thumbnails/"],

@@ -139,6 +139,26 @@ test("a button in the region keeps its taps and keys but not the end of a drag",
   await rest();
 });
 
+test("the main mouse button swipes like a finger, the others don't", async () => {
+  const { commits, rest } = openFeed();
+  const session = cdp() as unknown as {
+    send(method: "Input.dispatchMouseEvent", event: object): Promise<void>;
+  };
+  const scale = window.frameElement!.getBoundingClientRect().width / window.innerWidth;
+  const send = (type: string, y: number, button: string) => {
+    const buttons = button === "left" ? 1 : 2;
+    const event = { type, x: 200 * scale, y: y * scale, button, buttons, clickCount: 1 };
+    return session.send("Input.dispatchMouseEvent", event);
+  };
+  for (const button of ["right", "left"]) {
+    await send("mousePressed", 800, button);
+    for (const y of [700, 600, 500]) await send("mouseMoved", y, button);
+    await send("mouseReleased", 500, button);
+    await rest();
+    expect(commits).toHaveLength(button === "left" ? 1 : 0);
+  }
+});
+
 test("a feed that loses the page during a drag goes back without a commit", async () => {
   const { find, surface, commits } = openFeed();
   await touch([[[200, 800]], [[200, 500]]], { end: "none" });
