@@ -266,7 +266,7 @@ export function createSceneGestures({
     addRaw("panY", -dy * settings.panUnitsPerPixel);
   }
 
-  /** Moves one of the held pointers by replacing its record in place, which keeps their order. */
+  /** Moves one of several fingers; those beyond the first two change nothing. */
   function pinch(pointer: HeldPointer, next: HeldPointer) {
     const held = [...pointers.values()];
     const before = pinchOf(held);
