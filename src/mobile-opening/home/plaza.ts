@@ -12,6 +12,7 @@ import {
 import { attachStartupJourney } from "../startup/startup-journey.ts";
 import {
   authorSpaceBlocks,
+  currentRoomReady,
   panelActive,
   plazaActive,
   profileActive,
@@ -121,7 +122,7 @@ export function createPlaza(home: Home): PlazaOperations {
     const mayStay =
       state.list.current?.id === roomId &&
       owner?.revealed &&
-      elements.viewport.dataset.loadState === "ready" &&
+      currentRoomReady(home) &&
       (owner.castResumeNeeded || roomPresented(home, roomId));
     if (!mayStay) return void ops.showRoom();
     ops.restoreRoomView({ ...origin, zoom: Math.min(origin.zoom, MAX_RETURN_ZOOM) });

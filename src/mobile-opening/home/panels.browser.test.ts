@@ -1,0 +1,71 @@
+import { beforeEach, expect, test } from "vitest";
+import { sendPageEvent } from "../../lib/page-events.ts";
+import { createComments } from "./comments.ts";
+import { createPanels } from "./panels.ts";
+import { createTestHome } from "./test-home.ts";
+
+let { home, ops } = createTestHome(createPanels, createComments);
+beforeEach(() => {
+  ({ home, ops } = createTestHome(createPanels, createComments));
+  Object.assign(home.state.list, { current: { id: "a", title: "", source: { kind: "catalog" } } });
+  ops.startComments();
+});
+
+test("the page stays inert as long as anybody holds it", async () => {
+  const { phone, commentsDialog } = home.elements;
+  ops.openComments();
+  expect(phone.inert).toBe(true);
+  ops.setProductPanelActive(true);
+  ops.closeComments();
+  await expect.poll(() => commentsDialog.open).toBe(false);
+  await new Promise((done) => setTimeout(done));
+  expect(phone.inert).toBe(true);
+  ops.setProductPanelActive(false);
+  expect(phone.inert).toBe(false);
+  Object.assign(home.peers, { roam: { active: true } });
+  ops.syncInert();
+  expect(phone.inert).toBe(true);
+});
+
+test("a panel takes the room's memory unless it wants the room behind it", () => {
+  const { viewport } = home.elements;
+  ops.bindProductShell();
+  const ownership = [
+    true,
+    { active: true, retainScene: "yes" },
+    { active: true, retainScene: true },
+  ].map((detail) => {
+    sendPageEvent("marquil:opening-panel", detail);
+    return viewport.dataset.sceneOwnership;
+  });
+  expect(ownership).toEqual(["released", "released", "retained"]);
+  expect(ops.clearRoom).toHaveBeenCalledTimes(1);
+  expect(ops.loadRoom).toHaveBeenCalledTimes(1);
+  sendPageEvent("marquil:opening-panel", null);
+  expect(viewport.dataset.sceneOwnership).toBe("active");
+});
+
+test("only a panel that was to be seen brings the page back when it fails", () => {
+  ops.bindProductShell();
+  ops.setProductPanelActive(true);
+  sendPageEvent("marquil:opening-shell-error", { passive: true, errorMessage: "read" });
+  expect(ops.toast).not.toHaveBeenCalled();
+  expect(home.elements.phone.inert).toBe(true);
+  sendPageEvent("marquil:opening-shell-error", { phase: "open" });
+  expect(ops.toast).toHaveBeenCalledWith("面板暂时无法打开，请重试");
+  expect(home.elements.phone.inert).toBe(false);
+});
+
+test("a comment begun in one room waits there", () => {
+  const { current } = home.state.list;
+  const text = document.querySelector<HTMLTextAreaElement>("#commentText")!;
+  text.value = "光👍";
+  text.dispatchEvent(new Event("input"));
+  expect(document.querySelector("#commentLength")!.textContent).toBe("2/300");
+  Object.assign(home.state.list, { current: { ...current, id: "b" } });
+  ops.restoreDraft();
+  expect([text.value, ops.hasDraft()]).toEqual(["", true]);
+  Object.assign(home.state.list, { current });
+  ops.restoreDraft();
+  expect(text.value).toBe("光👍");
+});
