@@ -83,7 +83,7 @@ export const collaborators = {
   createWeatherPanel,
   createWeatherService,
   /** The resident's code is large and comes after the first room. */
-  importPresence: () => import("../presence/room-presence-group.ts"),
+  importPresence: () => import("../presence/room-presence.ts"),
   observeSocial,
   renderSceneTime,
   socialId,

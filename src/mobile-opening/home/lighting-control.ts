@@ -82,6 +82,9 @@ export function createLighting(home: Home): LightingOperations {
     const { timeSlider, timePanel } = elements;
     timeSlider.min = String(available[0]?.position ?? 0);
     timeSlider.max = String(available.at(-1)?.position ?? 2);
+    // The drawn rail always shows the whole day; the slider covers only its part of it.
+    timePanel.style.setProperty("--time-min", timeSlider.min);
+    timePanel.style.setProperty("--time-max", timeSlider.max);
     timeSlider.disabled = !lighting.ready || available.length < 2;
     timePanel.ariaBusy = String(states.length > 0 && !ready);
   }
