@@ -3,6 +3,7 @@ import { build, type InlineConfig, type Plugin, type Rolldown } from "vite";
 import type { DeploymentOrigins } from "../src/distribution/deployment-origins.ts";
 import { localization } from "./localization/plugin.ts";
 import { moduleScripts, openingStyles, threeDelivery } from "./site.ts";
+import { threeSources } from "./three-sources.ts";
 
 export const repository = resolve(import.meta.dirname, "..");
 
@@ -27,19 +28,6 @@ const plainImports: Plugin = {
       : undefined,
 };
 
-/**
- * Import maps don't reach into workers, so a worker holds its own few pieces of the 3D library.
- * Its single source files can be left out one by one, its built file can't.
- */
-const threeForWorkers: Plugin = {
-  name: "three-for-workers",
-  enforce: "pre",
-  resolveId(id, importer) {
-    if (id !== "three") return undefined;
-    return this.resolve("three/src/Three.js", importer, { skipSelf: true });
-  },
-};
-
 async function bundle(config: InlineConfig, { origins }: BundleSettings): Promise<BuiltFile[]> {
   const styles = `./${posix.basename(openingStyles.output)}`;
   const result = await build({
@@ -52,7 +40,7 @@ async function bundle(config: InlineConfig, { origins }: BundleSettings): Promis
       ...(origins && { __DEPLOYMENT_ORIGINS__: JSON.stringify(origins) }),
     },
     ...config,
-    plugins: [plainImports, ...(config.plugins ?? [])],
+    plugins: [plainImports, threeSources, ...(config.plugins ?? [])],
     build: {
       write: false,
       copyPublicDir: false,
@@ -81,7 +69,8 @@ export function bundleModules(
       plugins: [localization({ emitRelease: true })],
       worker: {
         format: "es",
-        plugins: () => [threeForWorkers],
+        // Import maps don't reach into workers: each holds its own few pieces of the 3D library.
+        plugins: () => [threeSources],
         rolldownOptions: { output: { entryFileNames: hashed } },
       },
       build: {
@@ -96,7 +85,7 @@ export function bundleModules(
             assetFileNames: `${folder}/[name]-[hash][extname]`,
             // The page's import map offers the library to others under its real names.
             minifyInternalExports: false,
-            codeSplitting: { groups: [{ name: "three", test: /node_modules\/three\/build\// }] },
+            codeSplitting: { groups: [{ name: "three", test: /node_modules\/three\/src\// }] },
           },
         },
       },

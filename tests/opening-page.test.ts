@@ -1,18 +1,28 @@
-import { afterAll, beforeAll, expect, test } from "vitest";
-import { keepScreenshot, openSite, type TestSite } from "./harness/site.ts";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { keepScreenshot, openSite, type TestSite, waitForRoom } from "./harness/site.ts";
 
 let site: TestSite;
-beforeAll(async () => {
+beforeEach(async () => {
   site = await openSite();
 });
-afterAll(() => site.close());
+afterEach(() => site.close());
 
-test("the stable entry opens without an error and reads the first page of rooms once", async () => {
-  const page = await site.visit("/app/");
-  await page.waitForFunction(() => document.documentElement.dataset.openingRead);
-  expect(new URL(page.url()).pathname).toBe("/app/");
-  const lists = site.requests.filter((request) => request.includes("/space-plaza/list"));
-  expect(lists).toEqual([`POST ${site.origins.cnProductionApi}/tolvane/api/v1/space-plaza/list`]);
+test("a first visit shows the launch film, asks who comes, and leads a guest into a room", async () => {
+  const page = await site.visit("/app/", { withStartup: true });
+  await page.locator(".dravenly-startup").waitFor();
+  await keepScreenshot(page, "startup-film");
+  await page.locator("dialog.mobile-login-sheet").waitFor();
+  await keepScreenshot(page, "startup-sign-in");
+  await page.locator("dialog.mobile-login-sheet button").last().click();
+  await waitForRoom(page, "ready");
   expect(site.errors).toEqual([]);
-  await keepScreenshot(page, "opening-phone");
+});
+
+test("a later visit opens its room with one read of the list's first page", async () => {
+  const page = await site.visit("/app/?from=test");
+  await waitForRoom(page, "ready");
+  expect(page.url()).toBe(`${site.origins.productWeb}/app/?from=test`);
+  const first = site.requests.filter((request) => /space-plaza\/list .*"page":1,/.test(request));
+  expect(first).toHaveLength(1);
+  expect(site.errors).toEqual([]);
 });

@@ -39,7 +39,7 @@ export interface LocalServer {
   world: WorldIndex;
   backend: Backend;
   faults: FaultSwitches;
-  /** Method and address of every request so far, preflights left out. */
+  /** Method, address and body of every request so far, preflights left out. */
   requests: string[];
   /** The certificate's key digest for Chromium; only when secure. */
   spki?: string;
@@ -57,8 +57,9 @@ export async function startServer(options: ServerOptions): Promise<LocalServer> 
   const listener = async (message: IncomingMessage, response: ServerResponse) => {
     const { request, text } = await readRequest(message, options.secure ? "https" : "http");
     if (request.method === "OPTIONS") return send(response, preflight(request));
-    requests.push(`${request.method} ${request.url}`);
-    const fault = faults.take(`${request.method} ${request.url} ${text}`);
+    const line = `${request.method} ${request.url} ${text}`.trimEnd();
+    requests.push(line);
+    const fault = faults.take(line);
     if (fault === "stall") return;
     try {
       await send(response, faultyAnswer(fault) ?? (await answer(request)), fault);
