@@ -34,8 +34,7 @@ export async function buildSite(options: SiteOptions): Promise<BuiltSite> {
     return found;
   };
 
-  const there = Object.keys(moduleScripts).filter((output) => exists(moduleScripts[output]));
-  const outputs = await buildable(there, options, missing);
+  const outputs = Object.keys(moduleScripts).filter((output) => exists(moduleScripts[output]));
   const modules = await bundleModules(outputs, options);
   const files: BuiltSite["files"] = new Map();
   for (const file of modules) {
@@ -53,21 +52,6 @@ export async function buildSite(options: SiteOptions): Promise<BuiltSite> {
   }
   await writeSite(files, options.outDir);
   return { files, openingScripts, missing: [...missing] };
-}
-
-/** While parts of the house are being written: leaves out the scripts that don't build yet. */
-async function buildable(outputs: string[], options: SiteOptions, missing: Set<string>) {
-  if (!process.env.PARTIAL_SITE) return outputs;
-  const kept: string[] = [];
-  for (const output of outputs) {
-    try {
-      await bundleModules([output], options);
-      kept.push(output);
-    } catch (error) {
-      missing.add(`${output}: ${String(error).slice(0, 300)}`);
-    }
-  }
-  return kept;
 }
 
 /** What lies higher in the folder comes first: it is the ground for the rest. */
