@@ -1,18 +1,22 @@
 /**
- * The least that can show a baked room: its model with one light's pictures, drawn once. It knows
- * the addresses, checks nothing, and keeps nothing.
+ * The least that can show a baked room: its model with one light's pictures, in the home's size and
+ * from its angle. It knows the addresses, checks nothing, and keeps nothing.
  */
 import {
+  Box3,
   type Mesh,
   type MeshBasicMaterial,
   PerspectiveCamera,
   Scene,
+  Sphere,
   SRGBColorSpace,
   TextureLoader,
   WebGLRenderer,
 } from "three";
 import { MeshoptDecoder } from "three/addons/libs/meshopt_decoder.module.js";
 import { GLTFLoader } from "three/addons/loaders/GLTFLoader.js";
+import { cameraBasis } from "../src/mobile-opening/home/room-framing.ts";
+import { openingPixelRatio } from "../src/mobile-opening/presence/opening-pixel-ratio.ts";
 
 const root = new URLSearchParams(location.search).get("root");
 const loader = new GLTFLoader().setMeshoptDecoder(MeshoptDecoder);
@@ -32,11 +36,25 @@ const loads = [...pictures].map(async ([atlas, materials]) => {
 });
 await Promise.all(loads);
 
-const renderer = new WebGLRenderer({ antialias: true });
-renderer.setSize(innerWidth, innerHeight);
+const renderer = new WebGLRenderer({ antialias: true, alpha: true });
+renderer.setDrawingBufferSize(innerWidth, innerHeight, openingPixelRatio(innerWidth, innerHeight));
+renderer.domElement.style.cssText = "display: block; width: 100vw; height: 100vh";
 document.body.append(renderer.domElement);
-const camera = new PerspectiveCamera(40, innerWidth / innerHeight);
-camera.position.set(8, 8, 8);
-camera.lookAt(0, 0, 0);
-renderer.render(new Scene().add(room), camera);
+
+const { center, radius } = new Box3().setFromObject(room).getBoundingSphere(new Sphere());
+const camera = new PerspectiveCamera(36, innerWidth / innerHeight, 0.1, 100);
+const scene = new Scene().add(room);
+let yaw = 0.72;
+
+/** Turns the room a little and draws it. */
+function turn() {
+  yaw += 0.09;
+  const { direction } = cameraBasis({ yaw, pitch: 0.66 });
+  camera.position.copy(center).addScaledVector(direction, radius * 6.5);
+  camera.lookAt(center);
+  renderer.render(scene, camera);
+}
+
+turn();
+Object.assign(window, { turn });
 document.body.dataset.loadState = "ready";

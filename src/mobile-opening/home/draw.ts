@@ -30,6 +30,8 @@ export function createDraw(home: Home): DrawOperations {
   const { elements, state, peers } = home;
   const { viewport } = elements;
   let loop: AmbientRenderLoop | undefined;
+  /** Something has changed since the last frame; a frame drawn at once spares the paced one. */
+  let stale = false;
 
   const targetFps = () => (peers.screensaver.active ? AMBIENT_FPS : HOME_FPS);
   /** The ambient mode or an object view moves the camera by itself, inside the room. */
@@ -55,7 +57,9 @@ export function createDraw(home: Home): DrawOperations {
     });
     startInteractionBudget();
     const paced = createAmbientRenderLoop({
-      render: () => drawScene(),
+      render: () => {
+        if (stale) drawScene();
+      },
       active: () => !panelActive(home) && !plazaActive(home),
       getFps: targetFps,
       onReport: ({ fps, p95Ms, cpuMs }) => {
@@ -96,6 +100,7 @@ export function createDraw(home: Home): DrawOperations {
   }
 
   function draw() {
+    stale = true;
     if (!state.gpu.atlasSuspended || !pageVisible() || panelActive(home)) return loop?.draw();
     home.ops
       .restoreAtlases()
@@ -118,6 +123,7 @@ export function createDraw(home: Home): DrawOperations {
   function drawScene(retainedFrame = false) {
     const { renderer, scene, camera } = home.stage;
     if (!renderer || !scene || !camera || !state.attached.root || !canDraw(retainedFrame)) return;
+    stale = false;
     const began = peers.metrics.begin();
     placeCamera(camera);
     const live = !panelActive(home);

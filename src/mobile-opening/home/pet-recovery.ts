@@ -58,7 +58,9 @@ export function createPetRecovery(home: Home) {
       return false;
     }
     if (dataset.presencePetsReveal === "prepared") return true;
-    if (!ops.drawProvenFrame() || !owns()) return false;
+    // Without pets the room's own frame has shown everything.
+    const shown = pets.requestedIds.length === 0 || ops.drawProvenFrame();
+    if (!shown || !owns()) return false;
     showPrepared(owner);
     return true;
   }

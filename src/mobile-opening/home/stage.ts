@@ -40,6 +40,8 @@ function createModelLoader(): GLTFLoader {
 /** Fills the stage in the order of dependence; a failure leaves the rest undefined. */
 export function createStage(stage: Stage, viewport: HTMLElement): void {
   stage.renderer = createRenderer();
+  // Shown with the first room: until then the browser need not compose an empty picture.
+  stage.renderer.domElement.hidden = true;
   viewport.append(stage.renderer.domElement);
   stage.scene = createLitScene();
   stage.camera = new PerspectiveCamera(HOME_FOV, 1, 0.01, 200);
