@@ -36,7 +36,7 @@ test("a download reports its bytes and comes in the kind asked for", async () =>
   const url = await serve((_, response) => {
     response.setHeader("content-length", 11);
     response.write('{"atl');
-    setTimeout(() => response.end('as":1}'), 5);
+    setTimeout(() => response.end('as":1}'), 100);
   });
   const reports: unknown[] = [];
   const json = await fetchSceneAsset(url, { kind: "json", onProgress: (one) => reports.push(one) });
