@@ -13,8 +13,11 @@ import {
 import { classicScripts, moduleScripts, openingStyles, pages } from "./site.ts";
 
 export interface SiteOptions extends BundleSettings {
-  /** Replaced as a whole once everything is built, so that a server never sees half a site. */
-  outDir: string;
+  /**
+   * Replaced as a whole once everything is built, so that a server never sees half a site. Without
+   * it nothing is written.
+   */
+  outDir?: string;
 }
 
 export interface BuiltSite {
@@ -26,7 +29,7 @@ export interface BuiltSite {
   missing: string[];
 }
 
-export async function buildSite(options: SiteOptions): Promise<BuiltSite> {
+export async function buildSite(options: SiteOptions = {}): Promise<BuiltSite> {
   const missing = new Set<string>();
   const exists = (source: string) => {
     const found = existsSync(resolve(repository, source));
@@ -50,7 +53,7 @@ export async function buildSite(options: SiteOptions): Promise<BuiltSite> {
   for (const [output, page] of Object.entries(pages)) {
     if (exists(page.template)) files.set(output, await buildPage(output, page));
   }
-  await writeSite(files, options.outDir);
+  if (options.outDir) await writeSite(files, options.outDir);
   return { files, openingScripts, missing: [...missing] };
 }
 

@@ -1,4 +1,7 @@
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, inject, test } from "vitest";
+import { gzippedKilobytes, inlineScripts } from "../build/commands/size.ts";
 import { keepScreenshot, openSite, type TestSite, waitForRoom } from "./harness/site.ts";
 
 let site: TestSite;
@@ -25,4 +28,20 @@ test("a later visit opens its room with one read of the list's first page", asyn
   const first = site.requests.filter((request) => /space-plaza\/list .*"page":1,/.test(request));
   expect(first).toHaveLength(1);
   expect(site.errors).toEqual([]);
+});
+
+test("a first room needs less than 290 kB of script, gzipped", async () => {
+  const page = await site.visit("/app/");
+  await waitForRoom(page, "ready");
+  const read = (path: string) => readFileSync(join(inject("siteDir"), path), "utf8");
+  const own = `GET ${site.origins.productWeb}`;
+  const files = site.requests
+    .filter((request) => request.startsWith(own) && request.endsWith(".js"))
+    .map((request) => request.slice(own.length))
+    // The account product brings its own.
+    .filter((path) => path !== "/assets/opening-shell.js");
+  const scripts = [inlineScripts(read("app/index.html")), ...files.map(read)];
+  const total = scripts.reduce((sum, script) => sum + gzippedKilobytes(script), 0);
+  expect(files).toContain("/mobile-opening/three-delivery.js");
+  expect(total).toBeLessThan(290);
 });

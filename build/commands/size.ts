@@ -1,22 +1,27 @@
-import { mkdtemp, rm } from "node:fs/promises";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import { gzipSync } from "node:zlib";
 import { buildSite } from "../build-site.ts";
 
 /** `npm run size`: kilobytes, gzipped, of each script that a first room needs. */
 export async function run(): Promise<void> {
-  const folder = await mkdtemp(join(tmpdir(), "site-"));
-  try {
-    const { files, openingScripts } = await buildSite({ outDir: join(folder, "site") });
-    const page = "mobile-opening/index.html";
-    const sizes = [page, "mobile-opening/runtime-config.js", ...openingScripts]
-      .filter((path) => files.has(path))
-      .map((path) => ({ path, size: gzipSync(files.get(path)!).length / 1000 }));
-    for (const { path, size } of sizes) console.log(`${path}: ${size.toFixed(1)}`);
-    const total = sizes.reduce((sum, { size }) => sum + size, 0);
-    console.log(`all: ${total.toFixed(1)}`);
-  } finally {
-    await rm(folder, { recursive: true, force: true });
-  }
+  const { files, openingScripts } = await buildSite();
+  const sizes = [
+    {
+      name: "inside the page",
+      size: gzippedKilobytes(inlineScripts(files.get("app/index.html")!)),
+    },
+    ...["mobile-opening/runtime-config.js", ...openingScripts].map((name) => ({
+      name,
+      size: gzippedKilobytes(files.get(name)!),
+    })),
+  ];
+  for (const { name, size } of sizes) console.log(`${name}: ${size.toFixed(1)}`);
+  console.log(`all: ${sizes.reduce((sum, { size }) => sum + size, 0).toFixed(1)}`);
+}
+
+export const gzippedKilobytes = (content: string | Uint8Array) => gzipSync(content).length / 1000;
+
+/** The text of all scripts that stand in the page itself. */
+export function inlineScripts(page: string | Uint8Array): string {
+  const scripts = page.toString().matchAll(/<script[^>]*>(.*?)<\/script>/gs);
+  return Array.from(scripts, ([, script]) => script).join("\n");
 }
