@@ -39,6 +39,7 @@ export async function openBuiltSite(options: ServerOptions): Promise<TestSite> {
     async visit(path, { size = "phone", locale = "zh-CN", withStartup = false } = {}) {
       const context = await browser.newContext({ ...sizes[size], locale });
       if (!withStartup) await context.addInitScript(markStartupSeen);
+      await context.addInitScript(startAtNoon);
       const page = await context.newPage();
       page.on("pageerror", (error) => errors.push(String(error)));
       await page.goto(new URL(path, server.origins.productWeb).href);
@@ -68,6 +69,14 @@ function launch({ port, origins, spki }: LocalServer): Promise<Browser> {
 function markStartupSeen(): void {
   sessionStorage.setItem("dravenly-startup-v1", "seen");
   sessionStorage.setItem("tolvane-startup-guest-choice-v1", "browse");
+}
+
+/** The rooms' light follows their clock (UTC+8), but a test must not depend on the hour of its run. */
+function startAtNoon(): void {
+  const realNow = Date.now.bind(Date);
+  const noon = 4 * 3_600_000;
+  const shift = noon - (realNow() % 86_400_000);
+  Date.now = () => realNow() + shift;
 }
 
 /** Waits until the shown room reports this state, such as "ready" or "error". */
