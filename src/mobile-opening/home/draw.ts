@@ -13,7 +13,7 @@ import { createDrawingBufferOwner } from "../scene/drawing-buffer-owner.ts";
 import { createInteractionBudget } from "../scene/interaction-budget.ts";
 import { createOpeningRenderMetrics } from "../scene/render-metrics.ts";
 import { type AmbientRenderLoop, createAmbientRenderLoop } from "./ambient-render-loop.ts";
-import { pageVisible, panelActive, plazaActive } from "./guards.ts";
+import { canvasShown, pageVisible, panelActive, plazaActive } from "./guards.ts";
 import type { Home, Stage } from "./home.ts";
 import type { DrawOperations } from "./operations.ts";
 import { createStage } from "./stage.ts";
@@ -34,6 +34,8 @@ export function createDraw(home: Home): DrawOperations {
   let stale = false;
 
   const targetFps = () => (peers.screensaver.active ? AMBIENT_FPS : HOME_FPS);
+  /** Beneath the loading cover only actors who warm up there need frames. */
+  const isWatched = () => canvasShown(home) || state.load.revealOwner?.preparing === true;
   /** The ambient mode or an object view moves the camera by itself, inside the room. */
   const cameraIsLent = () => peers.screensaver.active || peers.furniture.active;
 
@@ -58,7 +60,7 @@ export function createDraw(home: Home): DrawOperations {
     startInteractionBudget();
     const paced = createAmbientRenderLoop({
       render: () => {
-        if (stale) drawScene();
+        if (stale && isWatched()) drawScene();
       },
       active: () => !panelActive(home) && !plazaActive(home),
       getFps: targetFps,

@@ -19,6 +19,8 @@ function createRenderer(): WebGLRenderer {
   const renderer = new WebGLRenderer({ antialias: true, alpha: true });
   renderer.setPixelRatio(Math.min(devicePixelRatio, 2));
   renderer.setClearColor(0x000000, 0);
+  // Asking a program for its errors waits until it is compiled.
+  renderer.debug.checkShaderErrors = import.meta.env.DEV;
   return renderer;
 }
 
