@@ -49,9 +49,11 @@ const through = (assets: OpeningAssetReader): RoomReader => ({
 const bare: RoomReader = {
   json: async (url) => (await fetch(url)).json(),
   image: async (url) => (await fetch(url)).blob(),
-  async model(result) {
-    const objects = fetch(result.objects_url!).then((response) => response.json());
-    return Promise.all([createLoader().loadAsync(result.model_url), objects]);
+  async model({ model_url, bindings_url }, documents) {
+    const furniture = documents.then(([, { objects_url }]) =>
+      bare.json(new URL(objects_url!, bindings_url).href),
+    );
+    await Promise.all([createLoader().loadAsync(model_url), furniture]);
   },
 };
 
@@ -64,16 +66,20 @@ function freshStorage(): CacheStorage {
   return { open: () => caches.open(name) } as Partial<CacheStorage> as CacheStorage;
 }
 
-export const roomFiles = {
+const visits = {
   bare: (result: SceneResult) => visit(result, bare),
-  async first(result: SceneResult): Promise<void> {
-    const assets = createOpeningAssetReader({ cacheStorage: freshStorage() });
+  first: (result: SceneResult) =>
+    visit(result, through(createOpeningAssetReader({ cacheStorage: freshStorage() }))),
+  again: (result: SceneResult) => visit(result, through(createOpeningAssetReader())),
+  /** The visit that `again` comes after: done when its files are on the disk. */
+  async store(result: SceneResult): Promise<void> {
+    const assets = createOpeningAssetReader();
     await visit(result, through(assets));
-  },
-  /** Needs one earlier visit that had the time to reach the disk. */
-  async again(result: SceneResult): Promise<void> {
-    await visit(result, through(createOpeningAssetReader()));
+    while (assets.diagnostics().pendingStores) await new Promise((done) => setTimeout(done, 10));
   },
 };
 
-Object.assign(globalThis, { roomFiles });
+declare global {
+  var roomFiles: Record<string, (result: SceneResult) => Promise<void>>;
+}
+globalThis.roomFiles = visits;

@@ -72,9 +72,12 @@ export interface OpeningAssetReader {
   read(url: string, options: OpeningReadOptions & { type: "blob" }): Promise<Blob>;
   read(url: string, options: OpeningReadOptions & { type: "arrayBuffer" }): Promise<ArrayBuffer>;
   read(url: string, options?: OpeningReadOptions): Promise<unknown>;
-  /** The bytes for the model's parser; the given ones, and what is stored, stay as downloaded. */
+  /**
+   * The bytes for the model's parser; the given ones, and what is stored, stay as downloaded. Given
+   * a download that still runs, it reads the room's furniture document beside it.
+   */
   prepareModel(
-    bytes: ArrayBuffer,
+    bytes: ArrayBuffer | Promise<ArrayBuffer>,
     metadata: BakedRoomManifest | undefined,
     bindings: TextureBindings | undefined,
     result: SceneResult,
@@ -145,8 +148,9 @@ export function createOpeningAssetReader({
       checkAborted(signal);
       if (!disposed) memory.keep(url, blob);
     }
+    const downloaded = takeDownloaded(blob);
     if (type === "blob") return blob;
-    const bytes = await blob.arrayBuffer();
+    const bytes = downloaded ?? (await blob.arrayBuffer());
     checkAborted(signal);
     return bytes;
   }
@@ -154,11 +158,13 @@ export function createOpeningAssetReader({
   return {
     read: read as OpeningAssetReader["read"],
     async prepareModel(bytes, metadata, bindings, result, { signal } = {}) {
-      const objects = await readBakedRoomObjects(metadata, bindings, result, sidecars.readSidecar, {
-        signal,
-      });
+      const read = sidecars.readSidecar;
+      const [model, objects] = await Promise.all([
+        bytes,
+        readBakedRoomObjects(metadata, bindings, result, read, { signal }),
+      ]);
       checkAborted(signal);
-      return deduplicateBakedGlb(bytes, objects);
+      return deduplicateBakedGlb(model, objects);
     },
     async invalidate(url) {
       memory.drop(url);
@@ -196,8 +202,9 @@ async function download(
   { signal, priority, onProgress }: AssetDownloadOptions,
 ): Promise<Blob> {
   const digest = actionPlanDigest(url);
-  const blob = (await read(url, {
-    type: "blob",
+  const isModel = url.endsWith(".glb");
+  const body = await read(url, {
+    type: isModel ? "arrayBuffer" : "blob",
     signal,
     priority,
     exactUrl: digest !== null,
@@ -207,13 +214,33 @@ async function download(
       }
       onProgress(progress);
     },
-  })) as Blob;
+  });
+  if (isModel) return modelBlob(body as ArrayBuffer);
+  const blob = body as Blob;
   if (digest === null) return blob;
   const matches =
     blob.size <= MAX_PLAN_BYTES && (await modelDigest(await blob.arrayBuffer())) === digest;
   if (!matches) throw new Error("Action prefetch identity mismatch");
   checkAborted(signal);
   return blob;
+}
+
+/**
+ * The bytes of models that have just arrived. Reading megabytes back out of a blob would hold up the
+ * parser, so the first reader takes them from here; they don't stay beside the blob any longer.
+ */
+const downloadedModels = new WeakMap<Blob, ArrayBuffer>();
+
+function modelBlob(bytes: ArrayBuffer): Blob {
+  const blob = new Blob([bytes], { type: "model/gltf-binary" });
+  downloadedModels.set(blob, bytes);
+  return blob;
+}
+
+function takeDownloaded(blob: Blob): ArrayBuffer | undefined {
+  const bytes = downloadedModels.get(blob);
+  downloadedModels.delete(blob);
+  return bytes;
 }
 
 /** Compressed files in memory, the least recently used first. */
