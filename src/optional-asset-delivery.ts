@@ -1,4 +1,5 @@
 import { abortError, isAbortError, linkAbort } from "./lib/abort.ts";
+import { MIB } from "./lib/bytes.ts";
 import { publicAssetUrl } from "./mobile-deployment-paths.ts";
 import {
   admitRegistry,
@@ -17,7 +18,6 @@ import {
 
 export { OptionalAssetError } from "./optional-asset-transfer.ts";
 
-const MIB = 1024 * 1024;
 const POLICY_TIMEOUT_MS = 5000;
 /** Schemes under which the phone shell serves the app's own pages, on the host "localhost". */
 const SHELL_SCHEMES = ["https:", "tolvane:"];

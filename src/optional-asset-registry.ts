@@ -1,8 +1,9 @@
 import { deploymentOrigins } from "./distribution/deployment-origins.ts";
+import { MIB } from "./lib/bytes.ts";
 import release from "./optional-asset-release.json" with { type: "json" };
 
-const MAX_ASSET_BYTES = 16 * 1024 * 1024;
-const MAX_FIRST_RUN_BYTES = 32 * 1024 * 1024;
+const MAX_ASSET_BYTES = 16 * MIB;
+const MAX_FIRST_RUN_BYTES = 32 * MIB;
 
 interface PinnedFile {
   /** Below the deployment's public asset root. */

@@ -1,3 +1,4 @@
+import { MIB } from "./lib/bytes.ts";
 import { onPageEvent, sendPageEvent } from "./lib/page-events.ts";
 import { ui } from "./localization/ui-text.ts";
 import {
@@ -10,7 +11,6 @@ import styles from "./optional-asset-status.css?inline";
 const MAX_SHOWN = 3;
 /** Progress is drawn no more often, and a quicker transfer is never shown at all. */
 const PROGRESS_DELAY_MS = 180;
-const MIB = 1024 * 1024;
 /** The furniture editor shows the progress of its models itself. */
 const FURNITURE_MODELS = "mobile-assets/model-fallbacks/";
 const INSTALLED = Symbol.for("tolvane.optional-assets.status.v1");

@@ -1,3 +1,6 @@
+/** One mebibyte. */
+export const MIB = 1024 * 1024;
+
 /** One array from the chunks of a stream, copied once. `length` is the sum of their lengths. */
 export function joinChunks(chunks: readonly Uint8Array[], length: number): Uint8Array<ArrayBuffer> {
   const bytes = new Uint8Array(length);

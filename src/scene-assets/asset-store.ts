@@ -1,6 +1,6 @@
+import { MIB } from "../lib/bytes.ts";
 import { waitFor } from "./scene-loading.ts";
 
-export const MIB = 1024 * 1024;
 const MAX_CAPACITY = 512 * MIB;
 /** Bound of one stored file, and of all files that wait to be written. */
 const MAX_WRITE_BYTES = 64 * MIB;

@@ -1,6 +1,6 @@
+import { MIB } from "../lib/bytes.ts";
 import { wholeBytes } from "./memory-bytes.ts";
 
-const MIB = 1024 * 1024;
 const GLB_MAGIC = 0x46546c67;
 const JSON_CHUNK = 0x4e4f534a;
 const BIN_CHUNK = 0x004e4942;

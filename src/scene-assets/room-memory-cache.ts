@@ -1,6 +1,5 @@
+import { MIB } from "../lib/bytes.ts";
 import { wholeBytes } from "./memory-bytes.ts";
-
-const MIB = 1024 * 1024;
 
 export interface RoomMemoryCacheOptions {
   /** Bound of all that the room viewer owns. */

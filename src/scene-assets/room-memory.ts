@@ -9,9 +9,8 @@ import type {
   SkinnedMesh,
   Texture,
 } from "three";
+import { MIB } from "../lib/bytes.ts";
 import { wholeBytes } from "./memory-bytes.ts";
-
-const MIB = 1024 * 1024;
 
 export interface RoomMemoryInventory {
   bytes: number;

@@ -1,5 +1,6 @@
 import { abortError, isAbortError } from "../lib/abort.ts";
-import { createAssetStore, MIB } from "./asset-store.ts";
+import { MIB } from "../lib/bytes.ts";
+import { createAssetStore } from "./asset-store.ts";
 import { type DayRoom, type DayRoomsResult, prefetchDayRooms } from "./day-room-prefetch.ts";
 import { fetchSceneAsset, waitFor } from "./scene-loading.ts";
 import { createSharedReads } from "./shared-reads.ts";

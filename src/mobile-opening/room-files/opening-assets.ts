@@ -1,5 +1,5 @@
 import { abortError } from "../../lib/abort.ts";
-import { MIB } from "../../scene-assets/asset-store.ts";
+import { MIB } from "../../lib/bytes.ts";
 import {
   deduplicateBakedGlb,
   readBakedRoomObjects,
