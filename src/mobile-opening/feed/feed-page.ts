@@ -1,3 +1,4 @@
+import { setUiText } from "../../localization/ui-text.ts";
 import type { FeedDirection, FeedSwipeState } from "./feed-swipe.ts";
 import type { RoomEntry } from "./plaza-rooms.ts";
 
@@ -23,7 +24,8 @@ type MovedElement = {
 
 function renderTitle(element: HTMLElement, room: RoomEntry): void {
   const title = document.createElement("strong");
-  title.textContent = room.title || "下一个空间";
+  if (room.title) title.textContent = room.title;
+  else setUiText(title, "下一个空间");
   element.append(title);
 }
 

@@ -1,3 +1,4 @@
+import { clamp } from "../../lib/numbers.ts";
 import { type MotionSample, measureRelease, recordMotion } from "./swipe-motion.ts";
 
 /** 1 is the next room, which comes from below; -1 the previous one. */
@@ -79,8 +80,6 @@ const REDUCED_S = 0.06;
 
 type Contact = PointerSample & MotionSample;
 type Animation = { from: number; to: number; elapsed: number; duration: number };
-
-const clamp = (value: number, min: number, max: number) => Math.min(max, Math.max(min, value));
 
 function readSample(value: PointerSample | ContactId | null | undefined): Contact | null {
   if (typeof value !== "object" || value === null) return null;

@@ -55,6 +55,12 @@ test("a later page that cannot be reached leaves a gap, and its neighbours still
   await expect(loadPlazaCatalog()).rejects.toThrow("暂时无法连接广场");
 });
 
+test("an absurd total costs no more than the page that shows it", async () => {
+  const { pages } = await startList(1e10, (page) => (page === 2 ? "drop" : undefined));
+  await expect(loadOpeningPlazaCatalog()).resolves.toMatchObject({ complete: false });
+  expect(pages().length).toBeLessThan(10);
+});
+
 const refusals: [string, PageFault, string][] = [
   [
     "an error on a later page, beside one that cannot be reached",

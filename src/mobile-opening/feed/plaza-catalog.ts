@@ -64,12 +64,16 @@ function pageReader(path: string, options: CatalogReadOptions, extra: Record<str
   };
 }
 
-/** Runs `read` for the pages from 2 to the last, a few at a time. */
-async function readLaterPages(total: number, read: (page: number) => Promise<void>): Promise<void> {
+/** Runs `read` for the pages from 2 to the last, a few at a time, as long as `goesOn` agrees. */
+async function readLaterPages(
+  total: number,
+  read: (page: number) => Promise<void>,
+  goesOn: () => boolean = () => true,
+): Promise<void> {
   const last = Math.ceil(total / PAGE_SIZE);
   let next = 2;
   const reader = async () => {
-    while (next <= last) await read(next++);
+    while (next <= last && goesOn()) await read(next++);
   };
   const readers = Math.min(PARALLEL_READERS, Math.max(0, last - 1));
   await Promise.all(Array.from({ length: readers }, reader));
@@ -144,14 +148,14 @@ export async function loadOpeningPlazaCatalog({
     collector.accept(1, items);
     const result = () => ({ rooms: collector.rooms(), total });
     onFirstPage?.({ ...result(), complete: total <= PAGE_SIZE, error: null });
-    await readLaterPages(total, async (page) => {
-      if (failures.length > 0) return;
+    const readPage = async (page: number) => {
       try {
         collector.accept(page, (await read(page, link.signal, total)).items);
       } catch (error) {
         failures.push(error);
       }
-    });
+    };
+    await readLaterPages(total, readPage, () => failures.length === 0);
     if (options.signal?.aborted) throw abortError();
     const refusal = failures.find((error) => !(error instanceof PlazaTransportFailure));
     if (refusal) throw refusal;

@@ -1,4 +1,4 @@
-import { config, type DeploymentConfig } from "../../distribution/deployment-config.ts";
+import { config } from "../../distribution/deployment-config.ts";
 import { isRecord } from "../../lib/strict-records.ts";
 import type { WorkPlaceFields } from "../plaza/work-place.ts";
 import { plazaFormatError } from "./plaza-transport.ts";
@@ -225,11 +225,7 @@ function isPlazaRow(row: unknown): row is PlazaRow {
 }
 
 /** Whether an optional share link leads to this very room in this deployment. */
-function isShareUrlOf(
-  value: unknown,
-  shareId: string,
-  { shareEnvironment }: Pick<DeploymentConfig, "shareEnvironment"> = config,
-): boolean {
+function isShareUrlOf(value: unknown, shareId: string): boolean {
   if (value == null) return true;
   const url = httpUrl(value);
   if (!url) return false;
@@ -237,7 +233,7 @@ function isShareUrlOf(
   return (
     query.get("id") === shareId &&
     query.get("source") === "ruskel_tool" &&
-    query.get("env") === shareEnvironment
+    query.get("env") === config.shareEnvironment
   );
 }
 

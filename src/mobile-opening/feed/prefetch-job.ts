@@ -166,6 +166,8 @@ export function createPrefetchRunner(
   }
 
   async function readDocument(job: PrefetchJob, url: string): Promise<unknown> {
+    await owner.waitForIdle(job);
+    enter(job, "metadata");
     const blob = await readMetered(job, readResource, url);
     return JSON.parse(await step(job, blob.text()));
   }
@@ -234,8 +236,6 @@ export function createPrefetchRunner(
   }
 
   async function warmScene(job: PrefetchJob, result: SceneResult): Promise<boolean> {
-    if (!(await owner.waitForIdle(job))) return false;
-    enter(job, "metadata");
     const files = await sceneFiles(job, result);
     if (!files) return false;
     for (const [index, url] of files.entries()) {

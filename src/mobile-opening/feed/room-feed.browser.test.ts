@@ -169,6 +169,20 @@ test("a feed that loses the page during a drag goes back without a commit", asyn
   expect(commits).toEqual([]);
 });
 
+test("a frame asked for before a resize paints the page at its new size", () => {
+  const frames: FrameRequestCallback[] = [];
+  const { feed, find, surface } = openFeed({ requestFrame: (callback) => frames.push(callback) });
+  const point = (type: string, clientY: number) =>
+    find("#region").dispatchEvent(new PointerEvent(type, { clientX: 200, clientY }));
+  point("pointerdown", 800);
+  point("pointermove", 600);
+  find(".phone").style.inset = "0 0 50%";
+  feed.resize();
+  const offset = surface.dataset.feedOffset;
+  for (const frame of frames) frame(performance.now());
+  expect(surface.dataset.feedOffset).toBe(offset);
+});
+
 test("steps without a gesture, and leaves the page as it was found", async () => {
   const onTransitionCancel = vi.fn();
   const { feed, find, commits, rest } = openFeed({ onTransitionCancel });

@@ -221,7 +221,8 @@ export function createRoomFeed<Layout = undefined>(options: RoomFeedOptions<Layo
 
   function resize(): void {
     measure();
-    feedPage.paint(swipe.snapshot(), layout);
+    pending = swipe.snapshot();
+    paintPending();
   }
   resize();
 

@@ -180,7 +180,25 @@ test("an unchanged window keeps its work; another time of day starts anew", asyn
   expect(prefetch.snapshot()).toMatchObject({ queued: [] });
 });
 
-test("waits between two files while the visitor is busy", async () => {
+test("waits between two requests while the visitor is busy", async () => {
+  const documents: string[] = [];
+  const { prefetch: reader } = startPrefetch({
+    readScene: async ({ id }) => {
+      const bindings_url = `${revision(id)}bindings.json`;
+      return { id, state: "ready", result: { ...sceneOf(id), bindings_url } };
+    },
+    async readResource(url) {
+      if (documents.push(short(url)) === 1) reader.pause();
+      return new Blob([JSON.stringify(manifest)]);
+    },
+  });
+  reader.schedule([room("a")], 0, policy);
+  await vi.waitFor(() => expect(documents).toHaveLength(1));
+  await pause();
+  expect(documents).toEqual(["a/manifest.json"]);
+  reader.resume();
+  await vi.waitFor(() => expect(documents).toContain("a/bindings.json"));
+
   const { prefetch, downloads, download } = startPrefetch();
   prefetch.schedule([room("a")], 0, policy);
   const model = await download(0);

@@ -118,10 +118,12 @@ export function rankPersonalRooms<Room extends RoomEntry>(
   );
 }
 
+const isCurrent = ({ at }: SeenRoom, now: number) => at <= now && now - at < HISTORY_MS;
+
 /** Rows that still count, newest first. */
 function currentRows(rows: Iterable<SeenRoom>, now: number): SeenRoom[] {
   return [...rows]
-    .filter((row) => row.at <= now && now - row.at < HISTORY_MS)
+    .filter((row) => isCurrent(row, now))
     .sort((a, b) => b.at - a.at)
     .slice(0, RECOMMENDATION_POLICY.maxHistory);
 }
@@ -142,7 +144,7 @@ function readHistory(raw: string | null | undefined, now: number): SeenRoom[] {
   if (!isRecord(stored) || stored.version !== 2 || !Array.isArray(stored.seen)) return [];
   const rows = stored.seen
     .filter(isSeenRoom)
-    .filter((row) => row.at <= now && now - row.at < HISTORY_MS)
+    .filter((row) => isCurrent(row, now))
     .map(({ id, at, count }) => ({ id, at, count: Math.min(MAX_VIEWS, count) }));
   return currentRows(new Map(rows.map((row) => [row.id, row])).values(), now);
 }
