@@ -1,5 +1,5 @@
 import { LinearMipmapLinearFilter, SRGBColorSpace, type Texture, TextureLoader } from "three";
-import { throwIfAborted } from "../../lib/abort.ts";
+import { isAbortError, throwIfAborted } from "../../lib/abort.ts";
 import { markStaticDisplayError } from "../../shell-display-locale.ts";
 import { atlasUrl } from "../feed/scene-records.ts";
 import { openingAssets } from "../room-files/opening-assets.ts";
@@ -45,9 +45,14 @@ export function createAtlasMaps(home: Home): AtlasMapOperations {
     const blob = await openingAssets.read(url, { signal, type: "blob" });
     throwIfAborted(signal);
     if (!peers.residency) return decodeDirectly(url, blob, signal);
-    const texture = await peers.residency.load(blob, signal, { resident });
-    publishAtlasMemory();
-    return texture;
+    try {
+      const texture = await peers.residency.load(blob, signal, { resident });
+      publishAtlasMemory();
+      return texture;
+    } catch (error) {
+      if (!isAbortError(error)) openingAssets.invalidate(url);
+      throw error;
+    }
   }
 
   const loadAtlasMaps: AtlasMapOperations["loadAtlasMaps"] = async (

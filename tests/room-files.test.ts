@@ -1,0 +1,65 @@
+import type { Page } from "playwright";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { openSite, type TestSite, waitForRoom } from "./harness/site.ts";
+
+let site: TestSite;
+let address: string;
+/** Where the shown room's files are. */
+let root: string;
+beforeAll(async () => {
+  site = await openSite();
+  const [row] = site.world.rows;
+  address = `/app/?room=${row!.public_share_id}`;
+  root = new URL(".", site.world.results[row!.publication_id]!.model_url).href;
+});
+beforeEach(() => site.requests.splice(0));
+afterAll(() => site.close());
+
+/** The model and the atlases that were asked for since the last call. */
+const askedFor = () =>
+  site.requests
+    .splice(0)
+    .filter((request) => request.startsWith(`GET ${root}`) && /scene|atlas/.test(request))
+    .map((request) => request.slice(`GET ${root}`.length));
+
+const storedFiles = (page: Page) =>
+  page.evaluate(async (folder) => {
+    const store = await caches.open("marquil-opening-public-assets-v1");
+    const urls = (await store.keys()).map(({ url }) => url);
+    return urls.filter((url) => url.startsWith(folder)).map((url) => url.slice(folder.length));
+  }, root);
+
+test("a second visit asks for no model and no atlas again, unless its copy is damaged", async () => {
+  const page = await site.visit(address);
+  await waitForRoom(page, "ready");
+  const room = site.world.rooms.find((one) => root.endsWith(one.root))!;
+  const files = room.files.filter((file) => /scene|atlas/.test(file)).sort();
+  // The lights of the other hours follow once the room is shown.
+  await expect.poll(async () => (await storedFiles(page)).sort()).toEqual(files);
+  expect(askedFor().sort()).toEqual(files);
+  await page.reload();
+  await waitForRoom(page, "ready");
+  expect(askedFor()).toEqual([]);
+
+  await page.evaluate(async (url) => {
+    const store = await caches.open("marquil-opening-public-assets-v1");
+    const { headers } = (await store.match(url))!;
+    await store.put(url, new Response("half a mod", { headers }));
+  }, `${root}scene.glb`);
+  await page.reload();
+  await waitForRoom(page, "ready");
+  expect(askedFor()).toEqual(["scene.glb"]);
+});
+
+test("a page sent in place of an atlas spoils one visit, not every later one", async () => {
+  const page = await site.visit("/oauth/google/callback/index.html");
+  const atlases = `${root}*atlas*`;
+  const headers = { "access-control-allow-origin": "*" };
+  await page.route(atlases, (route) => route.fulfill({ body: "<html>", headers }));
+  await page.goto(new URL(address, site.origins.productWeb).href);
+  await waitForRoom(page, "ready");
+  await page.locator("#retryLighting").waitFor();
+  await page.unroute(atlases);
+  await page.reload();
+  await page.locator('#viewport[data-lighting-ready="true"]').waitFor();
+});
