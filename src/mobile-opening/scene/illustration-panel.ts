@@ -194,7 +194,9 @@ function refreshLightHint() {
   const isKnown = rig.presenceLightDirectionSource === "room-exported-rig";
   if (isKnown) {
     setUiText(light, "主光 · lighting.json");
-    const direction = `${ui("朝向光源：")}${rig.presenceLightKeyDirection ?? ""}`;
+    const direction = ui("朝向光源：{direction}", {
+      direction: rig.presenceLightKeyDirection ?? "",
+    });
     light.title = [rig.presenceLightKeyName, direction, rig.presenceLightMetadataUrl].join("\n");
   } else {
     setUiText(light, rig.presenceLightRigStatus === "loading" ? "读取主光…" : "主光数据未就绪");
@@ -217,7 +219,10 @@ function refreshControls() {
     input.value = String(value);
     input.disabled = isOriginal;
     input.style.setProperty("--sc-progress", `${((value - min) / (max - min)) * 100}%`);
-    input.setAttribute("aria-valuetext", key === "outlineWidth" ? `${text}${ui(" 毫米")}` : text);
+    input.setAttribute(
+      "aria-valuetext",
+      key === "outlineWidth" ? ui("{value} 毫米", { value: text }) : text,
+    );
     output.textContent = text;
   }
   panel.reset.disabled = isOriginal;

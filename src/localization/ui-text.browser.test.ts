@@ -1,0 +1,70 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import { sendPageEvent } from "../lib/page-events.ts";
+import { publishShellLocale } from "../shell-display-locale.ts";
+import { bindText, literalText } from "./display-bindings.ts";
+import { displayLanguage, refreshDisplayLanguage } from "./display-language.ts";
+import "./mobile-i18n.ts";
+import { localizeStatic, setUiAttribute, setUiText, ui, uiMarkup } from "./ui-text.ts";
+
+async function show(locale: string) {
+  publishShellLocale(locale, "manual");
+  await refreshDisplayLanguage();
+  await vi.waitFor(() => expect(displayLanguage().locale).toBe(locale));
+}
+
+beforeEach(() => show("zh-CN"));
+
+test("marked and bound nodes follow the locale, also while they are out of the page", async () => {
+  const [text, label, bound, literal] = Array.from({ length: 4 }, () =>
+    document.createElement("span"),
+  );
+  setUiText(text, "重试");
+  setUiAttribute(label, "aria-label", "返回");
+  bindText(bound, () => `${ui("重试")} · 3`);
+  setUiText(literal, "重试");
+  literalText(literal, "林间小屋");
+  expect([text.textContent, bound.textContent]).toEqual(["重试", "重试 · 3"]);
+
+  await show("en-US");
+  expect(text.textContent).not.toMatch(/重试|^$/);
+  expect(bound.textContent).toBe(`${text.textContent} · 3`);
+  expect(label.getAttribute("aria-label")).not.toMatch(/返回|^$/);
+  expect(literal.textContent).toBe("林间小屋");
+});
+
+test("a locale that the account shell commits is taken over and announced with its messages", async () => {
+  const seen: string[] = [];
+  const note = () => seen.push(ui("重试"));
+  window.addEventListener("marquil:display-locale-changed", note);
+  publishShellLocale("de-DE", "manual");
+  sendPageEvent("marquil:display-locale-changed");
+  await vi.waitFor(() => expect(displayLanguage().locale).toBe("de-DE"));
+  window.removeEventListener("marquil:display-locale-changed", note);
+  expect(seen.at(-1)).not.toBe("重试");
+});
+
+test("text that no catalogue holds stays as it is, whatever it looks like", async () => {
+  await show("en-US");
+  const node = document.createElement("p");
+  for (const text of ["<b>{name}</b>", "{0, number, x", "服务器说：不行"]) {
+    setUiText(node, text);
+    expect(node.textContent).toBe(text);
+    expect(node.childElementCount).toBe(0);
+  }
+  expect(ui("{who}来了", { who: "小禾" })).toBe("小禾来了");
+  expect(ui("{who}来了")).toBe("{who}来了");
+  expect(ui("constructor")).toBe("constructor");
+});
+
+test("markup for insertion carries translations as text only", () => {
+  const html = uiMarkup(
+    `<button data-ui-text="&lt;img src=x&gt;" data-ui-aria-label="a&quot; onclick=&quot;x">·</button>`,
+  );
+  const host = document.createElement("div");
+  host.innerHTML = html;
+  expect(host.querySelector("img")).toBeNull();
+  expect(host.querySelector("button")!.textContent).toBe("<img src=x>");
+  expect(host.querySelector("button")!.getAttributeNames()).not.toContain("onclick");
+  localizeStatic(host);
+  expect(host.querySelector("button")!.textContent).toBe("<img src=x>");
+});
