@@ -238,8 +238,9 @@ test("twenty swipes leave no texture, buffer or listener behind", async () => {
         type: type as "touchStart",
         touchPoints: y === undefined ? [] : [{ x: 250, y }],
       });
-    await touch("touchStart", 760);
-    for (let y = 740; y >= 560; y -= 20) await touch("touchMove", y);
+    // Between the clock and the music button.
+    await touch("touchStart", 650);
+    for (let y = 630; y >= 450; y -= 20) await touch("touchMove", y);
     await touch("touchEnd");
     await expect.poll(() => data(page, "roomId")).not.toBe(before);
     await waitForRoom(page, "ready");
