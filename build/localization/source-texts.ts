@@ -14,6 +14,9 @@ const CONTENT = [
   "localization/catalog-locales.ts",
   "branding/",
   "mobile-opening/boot/boot-copy-table.ts",
+  "mobile-opening/feed/official-rooms.ts",
+  "mobile-opening/feed/owner-story-data.ts",
+  "mobile-opening/feed/room-presentation.ts",
   "web-app/",
 ];
 

@@ -1,10 +1,11 @@
 import { expect, test } from "vitest";
-import { createOpeningCatalog, type ShownCatalog } from "./opening-catalog.ts";
+import { createOpeningCatalog } from "./opening-catalog.ts";
+import type { OpeningCatalogResult } from "./plaza-catalog.ts";
 
-function catalogOf(count: number, more: Partial<ShownCatalog> = {}): ShownCatalog {
+function catalogOf(count: number, more: Partial<OpeningCatalogResult> = {}): OpeningCatalogResult {
   const rooms = Array.from({ length: count }, (_, id) => ({
     id,
-  })) as unknown as ShownCatalog["rooms"];
+  })) as unknown as OpeningCatalogResult["rooms"];
   return { rooms, total: count, complete: true, error: null, ...more };
 }
 
@@ -12,12 +13,12 @@ const seedOf = (count: number) => catalogOf(count, { complete: false, offline: t
 const unreachable = new Error("unreachable");
 
 interface Attempt {
-  first?: ShownCatalog;
-  result: ShownCatalog | Error;
+  first?: OpeningCatalogResult;
+  result: OpeningCatalogResult | Error;
 }
 
 /** Runs the attempts one after another and tells how many rooms each shown catalogue held. */
-async function run(seed: ShownCatalog | null, attempts: Attempt[]) {
+async function run(seed: OpeningCatalogResult | null, attempts: Attempt[]) {
   const shown: number[] = [];
   const queue = [...attempts];
   const catalog = createOpeningCatalog({
@@ -42,7 +43,7 @@ test("what replaces what on the screen", async () => {
   const first = catalogOf(50, { complete: false });
   const part = catalogOf(100, { complete: false, error: unreachable });
   const whole = { first, result: catalogOf(120) };
-  const cases: [string, ShownCatalog | null, Attempt[], number[], unknown][] = [
+  const cases: [string, OpeningCatalogResult | null, Attempt[], number[], unknown][] = [
     ["a small seed gives way at once", seedOf(12), [whole], [12, 50, 120], null],
     ["a large seed stays over a part", seedOf(60), [{ first, result: part }], [60], unreachable],
     [
@@ -94,7 +95,7 @@ test("what replaces what on the screen", async () => {
 });
 
 test("a new attempt ends the running one, whose late answer is dropped", async () => {
-  const answers: ((catalog: ShownCatalog) => void)[] = [];
+  const answers: ((catalog: OpeningCatalogResult) => void)[] = [];
   const signals: AbortSignal[] = [];
   const shown: number[] = [];
   const catalog = createOpeningCatalog({

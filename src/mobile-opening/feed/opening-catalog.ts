@@ -1,10 +1,8 @@
+import { type LinkedAbort, linkAbort } from "../../lib/abort.ts";
 import type { OpeningCatalogResult } from "./plaza-catalog.ts";
 
-/** A catalogue that the home page may show; the seed that comes with the page is `offline`. */
-export type ShownCatalog = OpeningCatalogResult & { offline?: boolean };
-
 export interface OpeningCatalogState {
-  catalog: ShownCatalog | null;
+  catalog: OpeningCatalogResult | null;
   loading: boolean;
   /** Failure of the last attempt, or what made its result incomplete. */
   error: unknown;
@@ -15,9 +13,9 @@ export interface OpeningCatalogOptions {
     signal: AbortSignal;
     onFirstPage(page: OpeningCatalogResult): void;
   }): Promise<OpeningCatalogResult>;
-  initialCatalog?: ShownCatalog | null;
+  initialCatalog?: OpeningCatalogResult | null;
   /** A result becomes the shown catalogue. */
-  onCommit?(catalog: ShownCatalog): void;
+  onCommit?(catalog: OpeningCatalogResult): void;
   onChange?(state: OpeningCatalogState): void;
 }
 
@@ -37,10 +35,10 @@ export function createOpeningCatalog({
   onChange,
 }: OpeningCatalogOptions): OpeningCatalog {
   const state: OpeningCatalogState = { catalog: initialCatalog, loading: false, error: null };
-  let running: AbortController | null = null;
+  let running: LinkedAbort | null = null;
 
   const notify = () => onChange?.({ ...state });
-  const commit = (catalog: ShownCatalog) => {
+  const commit = (catalog: OpeningCatalogResult) => {
     state.catalog = catalog;
     onCommit?.(catalog);
   };
@@ -50,7 +48,7 @@ export function createOpeningCatalog({
     !state.catalog ||
     (state.catalog.offline === true && state.catalog.rooms.length <= page.rooms.length);
 
-  const attempt = async (own: AbortController) => {
+  const attempt = async (own: LinkedAbort) => {
     const isCurrent = () => running === own && !own.signal.aborted;
     const hadLive = state.catalog !== null && !state.catalog.offline;
     const result = await read({
@@ -76,11 +74,8 @@ export function createOpeningCatalog({
     snapshot: () => ({ ...state }),
     async load({ signal } = {}) {
       running?.abort();
-      const own = new AbortController();
+      const own = linkAbort(signal);
       running = own;
-      const abort = () => own.abort(signal?.reason);
-      if (signal?.aborted) abort();
-      else signal?.addEventListener("abort", abort, { once: true });
       state.loading = true;
       state.error = null;
       notify();
@@ -89,7 +84,7 @@ export function createOpeningCatalog({
       } catch (error) {
         if (running === own && !own.signal.aborted) state.error = error;
       } finally {
-        signal?.removeEventListener("abort", abort);
+        own.release();
       }
       if (running !== own) return;
       running = null;

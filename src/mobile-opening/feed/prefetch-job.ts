@@ -1,4 +1,5 @@
 import { abortError, isAbortError } from "../../lib/abort.ts";
+import { MIB } from "../../lib/bytes.ts";
 import { sha256Hex } from "../../lib/digest.ts";
 import { isRecord } from "../../lib/strict-records.ts";
 import {
@@ -12,7 +13,7 @@ import { initialLightingState, prefetchSource } from "./prefetch-policy.ts";
 import { atlasUrl, type SceneRecord, type SceneResult } from "./scene-records.ts";
 
 const MAX_ATLASES = 32;
-const MAX_PLAN_BYTES = 4 * 1_048_576;
+const MAX_PLAN_BYTES = 4 * MIB;
 
 /** The bytes of one prefetch window, shared by its jobs. */
 export type PrefetchBudget = {

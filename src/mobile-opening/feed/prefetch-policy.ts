@@ -1,10 +1,11 @@
+import { MIB } from "../../lib/bytes.ts";
 import type { BakedRoomManifest } from "../room-files/room-manifest.ts";
 import { lightingStops } from "../scene/lighting.ts";
 import { isPublicationId, type RoomEntry, type RoomSource } from "./plaza-rooms.ts";
 import { availableStates, type SceneResult } from "./scene-records.ts";
 
-const MIB = 1_048_576;
-const MAX_ROOMS = 2;
+/** The window never reaches further than this. */
+export const MAX_ROOMS = 2;
 
 export type PrefetchPolicy = {
   /** Rooms to warm. */

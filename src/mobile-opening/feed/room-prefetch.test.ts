@@ -1,5 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { deploymentOrigins } from "../../distribution/deployment-origins.ts";
+import { MIB } from "../../lib/bytes.ts";
 import { sha256Hex } from "../../lib/digest.ts";
 import { createOpeningAssetReader } from "../room-files/opening-assets.ts";
 import type { RoomEntry } from "./plaza-rooms.ts";
@@ -15,7 +16,6 @@ import type { SceneResult } from "./scene-records.ts";
 import { readResource } from "./share-client.ts";
 import { startBackend } from "./testing/backend.ts";
 
-const MIB = 1_048_576;
 const DELAY = 5;
 
 test.each([

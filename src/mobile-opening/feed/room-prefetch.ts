@@ -1,4 +1,5 @@
 import { abortError, isAbortError } from "../../lib/abort.ts";
+import { MIB } from "../../lib/bytes.ts";
 import type { RoomEntry } from "./plaza-rooms.ts";
 import {
   createPrefetchRunner,
@@ -9,7 +10,12 @@ import {
   remainingBytes,
   sceneArtifact,
 } from "./prefetch-job.ts";
-import { type PrefetchPolicy, prefetchSource, roomPrefetchPolicy } from "./prefetch-policy.ts";
+import {
+  MAX_ROOMS,
+  type PrefetchPolicy,
+  prefetchSource,
+  roomPrefetchPolicy,
+} from "./prefetch-policy.ts";
 import type { SceneResult } from "./scene-records.ts";
 
 export {
@@ -19,8 +25,7 @@ export {
   upcomingRooms,
 } from "./prefetch-policy.ts";
 
-const MAX_WINDOW_BYTES = 48 * 1_048_576;
-const MAX_ROOMS = 2;
+const MAX_WINDOW_BYTES = 48 * MIB;
 const QUIET_MS = 650;
 
 export type RoomPrefetchState = {

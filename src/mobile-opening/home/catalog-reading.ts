@@ -4,18 +4,15 @@ import { setUiText, ui } from "../../localization/ui-text.ts";
 import { readStaticDisplayError, resolvedShellLocale } from "../../shell-display-locale.ts";
 import { catalogShare } from "../feed/catalog-client.ts";
 import { refreshOpeningOfflineRoomLocale } from "../feed/official-titles.ts";
-import { createOpeningCatalog, type ShownCatalog } from "../feed/opening-catalog.ts";
+import { createOpeningCatalog } from "../feed/opening-catalog.ts";
 import { openingOfflineRoomCount, openingOfflineRooms } from "../feed/opening-offline-rooms.ts";
-import { loadOpeningPlazaCatalog } from "../feed/plaza-catalog.ts";
+import { loadOpeningPlazaCatalog, type OpeningCatalogResult } from "../feed/plaza-catalog.ts";
 import type { PlazaRoom, RoomEntry } from "../feed/plaza-rooms.ts";
 import { mergePlazaSceneMetadata } from "../feed/plaza-scenes.ts";
 import { chooseOpeningRoom } from "../feed/room-recommendations.ts";
 import { authorSpaceBlocks, panelActive } from "./guards.ts";
 import type { Home } from "./home.ts";
 import type { RoomListOperations } from "./operations.ts";
-
-/** A catalogue read before the visitor entered or left an author's rooms is of no use afterwards. */
-type DatedCatalog = ShownCatalog & { authorScopeEpoch?: number };
 
 /** Where the rooms come from: the public catalogue, or the one room of an old share link. */
 export function createCatalogReading(
@@ -115,14 +112,15 @@ export function createCatalogReading(
     const result = await loadOpeningPlazaCatalog({
       signal,
       locale,
-      onFirstPage: (page) => onFirstPage({ ...page, authorScopeEpoch } as DatedCatalog),
+      onFirstPage: (page) => onFirstPage({ ...page, authorScopeEpoch }),
     });
     return { ...result, authorScopeEpoch };
   }
 
   // Taking over
 
-  function commitCatalog(result: DatedCatalog) {
+  /** A catalogue read before the visitor entered or left an author's rooms is of no use afterwards. */
+  function commitCatalog(result: OpeningCatalogResult) {
     if (!peers.authorSpace.isDiscoveryEpoch(result.authorScopeEpoch ?? 0)) return;
     peers.feed.cancel();
     const { openingElement } = state.list;
@@ -170,7 +168,7 @@ export function createCatalogReading(
     ops.renderCommunity();
   }
 
-  function chooseRoom({ offline }: DatedCatalog) {
+  function chooseRoom({ offline }: OpeningCatalogResult) {
     if (state.list.filtered.length === 0) peers.plaza.setFilter("all");
     const { filtered, current } = state.list;
     const requestedId = new URLSearchParams(location.search).get("room");

@@ -70,7 +70,7 @@ export function plazaRow(index = 0, members: Record<string, unknown> = {}) {
   return {
     publication_id: `0199a3b4-c5d6-7e8f-9a0b-${digits}`,
     public_share_id: `5f0c1d2e3a4b5c6d7e8f${digits}`,
-    title: `空间 ${index}`,
+    title: `Room ${index}`,
     elements: [{ id: "sunlit" }],
     is_featured: false,
     can_apply: false,
