@@ -92,8 +92,10 @@ export function createAmbient(home: Home): AmbientOperations {
     const clock = make.createSceneClock({
       isVisible: pageVisible,
       onChange({ mode, position }) {
+        const { displayTime, targetTime } = state.lighting;
+        const shown = position === displayTime && position === targetTime;
         ops.renderTimeBoard(position);
-        if (mode === "live") ops.requestLighting(position, true);
+        if (mode === "live" && !shown) ops.requestLighting(position, true);
       },
     });
     peers.clock = clock;

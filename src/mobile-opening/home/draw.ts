@@ -44,6 +44,8 @@ export function createDraw(home: Home): DrawOperations {
     peers.drawingBuffer = createDrawingBufferOwner(() => stage.renderer);
     try {
       createStage(stage, viewport);
+      // The first room's load opens the canvas.
+      peers.drawingBuffer.suspend();
       new ResizeObserver(resize).observe(viewport);
     } catch {
       setUiText(elements.loading, "当前设备无法显示 3D 空间");
@@ -187,6 +189,11 @@ export function createDraw(home: Home): DrawOperations {
     drawShown();
   }
 
+  function openCanvas() {
+    peers.drawingBuffer.resume();
+    resize();
+  }
+
   /** Size and ratio change in one step, because each step allocates the full-screen buffers anew. */
   function fitDrawingBuffer(width: number, height: number, ratio: number) {
     const renderer = home.stage.renderer!;
@@ -232,6 +239,7 @@ export function createDraw(home: Home): DrawOperations {
     drawProvenFrame,
     drawShown,
     resize,
+    openCanvas,
     disposeModel,
   };
 }

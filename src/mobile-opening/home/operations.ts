@@ -47,6 +47,8 @@ export interface DrawOperations {
   /** One retained frame behind a product panel, else `draw()`. */
   drawShown(): void;
   resize(): void;
+  /** Gives the canvas its full-screen buffers, which it lacks while no room needs them. */
+  openCanvas(): void;
   /** Frees a model's geometries, materials and textures. */
   disposeModel(model: Object3D): void;
 }

@@ -41,6 +41,8 @@ export function createRoomDownload(home: Home): RoomDownloadOperations {
       model = await load.traced("parse", parseModel(result.model_url, bytes, load.signal));
       load.check();
       atlases.show();
+      // Allocating its buffers blocks for a while, and the atlases are being decoded elsewhere.
+      ops.openCanvas();
       const { files, state, maps } = await light;
       load.check();
       load.report({ phase: "render", value: LIGHT_FROM + LIGHT_SHARE });
@@ -49,7 +51,7 @@ export function createRoomDownload(home: Home): RoomDownloadOperations {
       await load.traced("warmup", warm(load, model));
       load.check();
       if (!bindLoadedRoomIdentity(model, receipt, identity))
-        throw new Error("The room's files changed while they were read");
+        throw displayError("空间暂时无法加载，请重试");
       ops.configureLighting(availableStates(files.metadata, result));
       ops.installLighting(files, { state, maps, blend });
       const { token: generation, room } = load;
@@ -63,7 +65,6 @@ export function createRoomDownload(home: Home): RoomDownloadOperations {
       };
       ops.attachRoom({ ...files, ...attached });
       ops.loadFurniture(bytes);
-      ops.resize();
     } catch (error) {
       if (model && model !== home.state.attached.root) ops.disposeModel(model);
       light.then(({ maps }) => releaseRoomTextures(maps.values())).catch(() => {});
@@ -79,15 +80,18 @@ export function createRoomDownload(home: Home): RoomDownloadOperations {
   ) {
     const { result, signal } = identity;
     load.report({ phase: "model", value: MODEL_FROM });
-    const raw = load.traced("raw", downloadModel(load, result.model_url));
-    const [downloaded, { metadata, bindings }] = await Promise.all([raw, documents]);
-    load.check();
-    load.report({ phase: "decode", value: MODEL_FROM + MODEL_SHARE });
-    const receipt = await load.traced("identity", captureLoadedRoomIdentity(downloaded, identity));
-    const bytes = await load.traced(
-      "normalize",
-      openingAssets.prepareModel(downloaded, metadata, bindings, result, { signal }),
+    const download = load.traced("raw", downloadModel(load, result.model_url));
+    const capture = download.then((downloaded) => {
+      load.report({ phase: "decode", value: MODEL_FROM + MODEL_SHARE });
+      return load.traced("identity", captureLoadedRoomIdentity(downloaded, identity));
+    });
+    const normal = documents.then(({ metadata, bindings }) =>
+      load.traced(
+        "normalize",
+        openingAssets.prepareModel(download, metadata, bindings, result, { signal }),
+      ),
     );
+    const [receipt, bytes] = await Promise.all([capture, normal]);
     load.check();
     return { bytes, receipt };
   }

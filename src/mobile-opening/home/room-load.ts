@@ -41,10 +41,6 @@ export function createRoomLoad(home: Home): RoomLoadOperations {
     const room = state.list.current;
     const panelCovers = panelActive(home) && !state.page.productSceneRetained;
     if (!room || panelCovers || roaming(home) || !ops.admitLoad()) return;
-    if (peers.drawingBuffer.suspended) {
-      peers.drawingBuffer.resume();
-      ops.resize();
-    }
     ops.invalidateVisibilityResume();
     ops.hideRetry();
     const reload = () => loadRoom(onProgress, stopSound);
@@ -325,7 +321,7 @@ export function createRoomLoad(home: Home): RoomLoadOperations {
     load.residentGate.roomReady();
     ops.loadFurniture();
     ops.configureLighting(availableStates(attached.metadata, result));
-    ops.resize();
+    ops.openCanvas();
     return true;
   }
 
