@@ -15,7 +15,8 @@ const isSignedIn = () => deviceStorage.get(STORAGE_KEY) === "signed-in";
 
 function reportSession(): void {
   const status = isSignedIn() ? "authenticated" : "anonymous";
-  sendPageEvent("marquil:startup-session", { status, region: "CN", platform: "web" });
+  const platform = matchMedia("(min-width: 900px)").matches ? "desktop" : "web";
+  sendPageEvent("marquil:startup-session", { status, region: "CN", platform });
 }
 
 function reportScope(): void {
