@@ -20,7 +20,7 @@ import { canvasShown, currentRoomReady, pageVisible, panelActive, roaming } from
 import type { Home } from "./home.ts";
 import { createOpeningLoadProgress, type OpeningLoadState } from "./load-progress.ts";
 import type { ReportProgress, RoomLoad, RoomLoadOperations, StopSound } from "./operations.ts";
-import type { LoadState, RevealOwner } from "./state.ts";
+import { createRevealOwner, type LoadState, type RevealOwner } from "./state.ts";
 
 const UNAVAILABLE = "空间暂时无法加载，请重试";
 
@@ -364,25 +364,6 @@ export function createRoomLoad(home: Home): RoomLoadOperations {
     adoptActiveLoad(controller) {
       loads.active = controller;
     },
-  };
-}
-
-function createRevealOwner(room: RoomEntry, generation: number): RevealOwner {
-  return {
-    room,
-    generation,
-    root: undefined,
-    blocked: true,
-    preparing: false,
-    revealed: false,
-    castPending: false,
-    castResumeNeeded: false,
-    castCover: undefined,
-    castContinuation: undefined,
-    failureReason: undefined,
-    retainedHuman: false,
-    lightingRetry: undefined,
-    petRetry: undefined,
   };
 }
 

@@ -174,6 +174,26 @@ export interface RevealOwner {
   resumeCast?: () => void;
 }
 
+/** Blocked until the room's preparation admits actors. */
+export function createRevealOwner(room: RoomEntry, generation: number): RevealOwner {
+  return {
+    room,
+    generation,
+    root: undefined,
+    blocked: true,
+    preparing: false,
+    revealed: false,
+    castPending: false,
+    castResumeNeeded: false,
+    castCover: undefined,
+    castContinuation: undefined,
+    failureReason: undefined,
+    retainedHuman: false,
+    lightingRetry: undefined,
+    petRetry: undefined,
+  };
+}
+
 export function emptyAttachedRoom(): AttachedState {
   return {
     root: undefined,
