@@ -37,7 +37,7 @@ export type StartupExit =
 
 const FAILED_LOAD_STATES = ["error", "invalid", "unsupported", "failed", "unavailable"];
 
-export interface StartupSituation {
+export interface StartupMoment {
   elapsed: number;
   /** `data-load-state` of the room's viewport. */
   state: string | null | undefined;
@@ -52,7 +52,7 @@ export function startupDecision({
   state,
   reducedMotion = false,
   skip = false,
-}: StartupSituation): StartupExit | undefined {
+}: StartupMoment): StartupExit | undefined {
   if (skip) return "skipped";
   if (reducedMotion) return state === "ready" ? "ready" : "reduced-motion";
   if (elapsed >= STARTUP_TIMING.deadline) return "timeout";
