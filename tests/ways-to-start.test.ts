@@ -1,0 +1,74 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import type { Page } from "playwright";
+import { afterAll, beforeAll, expect, inject, test } from "vitest";
+import type { WorldIndex } from "../sample-world/world-format.ts";
+import { openSite, type TestSite, waitForRoom } from "./harness/site.ts";
+
+let site: TestSite;
+beforeAll(async () => {
+  site = await openSite();
+});
+afterAll(async () => {
+  expect(site.errors).toEqual([]);
+  await site.close();
+});
+
+const signIn = (page: Page) => page.locator("dialog.mobile-login-sheet");
+const exit = (page: Page) => page.locator(".phone").getAttribute("data-startup-exit");
+/** Whether the page has shown the launch film, in whatever form. */
+const film = (page: Page, name = "playing") =>
+  page.locator(`.dravenly-startup[data-motion="${name}"]`).waitFor();
+
+test.concurrent("a tab that has seen the film is asked again at the photograph", async () => {
+  const page = await site.visit("/app/", { withStartup: true });
+  await film(page);
+  await signIn(page).waitFor();
+  await page.reload();
+  await signIn(page).waitFor({ timeout: 4000 });
+  expect(await page.locator("[data-motion]").count()).toBe(0);
+  await page.keyboard.press("Escape");
+  await waitForRoom(page, "ready");
+});
+
+test.concurrent("a room link plays the film and leads to its room, without a question", async () => {
+  const world: WorldIndex = JSON.parse(
+    readFileSync(join(inject("worldDir"), "index.json"), "utf8"),
+  );
+  const room = world.rows[7]!;
+  const link = `/app/?source=ruskel_tool&env=prod&id=${room.public_share_id}`;
+  const page = await site.visit(link, { withStartup: true });
+  await film(page);
+  await waitForRoom(page, "ready");
+  expect(await page.locator("#roomTitle").textContent()).toBe(room.title);
+  expect([await exit(page), await signIn(page).count()]).toEqual(["animated", 0]);
+});
+
+test.concurrent("an invalid link says so behind the film", async () => {
+  const page = await site.visit("/app/?source=ruskel_tool&id=broken", { withStartup: true });
+  await waitForRoom(page, "invalid");
+  expect(await page.locator("#loading").textContent()).toMatch(/\S/);
+  expect(await page.locator(".dravenly-startup").count()).toBe(0);
+});
+
+test.concurrent("the phone shell's own intro and sign-in are taken over, not repeated", async () => {
+  const page = await site.visit("about:blank", { withStartup: true });
+  await page.addInitScript(() => {
+    const handoff = { pendingLogin: () => true, take: () => true, theme: () => "night" };
+    Object.assign(window, { __TOLVANE_INTRO_HANDOFF__: handoff });
+  });
+  await page.goto(`${site.origins.nativeApp}/mobile-opening/index.html`);
+  await signIn(page).waitFor({ timeout: 4000 });
+  const landing = page.locator('.dravenly-startup-landing[data-theme="night"]');
+  expect(await landing.getAttribute("data-motion")).toBeNull();
+  await signIn(page).locator("button").first().click();
+  await waitForRoom(page, "ready");
+});
+
+test.concurrent("the mini-program's web view shows the film as images and asks nothing", async () => {
+  const page = await site.visit("/mobile-opening/index.html?miniapp=3.12.0", { withStartup: true });
+  await page.locator("img.dravenly-startup__film").waitFor();
+  await film(page);
+  await waitForRoom(page, "ready");
+  expect([await exit(page), await signIn(page).count()]).toEqual(["animated", 0]);
+});
