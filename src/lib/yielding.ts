@@ -11,3 +11,11 @@ export function yieldTask(): Promise<void> {
     channel.port2.postMessage(null);
   });
 }
+
+/** Resolves once the page has nothing more urgent to do, or after `timeoutMs`. */
+export function whenIdle(timeoutMs: number): Promise<void> {
+  return new Promise((resolve) => {
+    if (typeof requestIdleCallback !== "function") setTimeout(resolve);
+    else requestIdleCallback(() => resolve(), { timeout: timeoutMs });
+  });
+}

@@ -1,5 +1,6 @@
 import { abortError, throwIfAborted } from "../../lib/abort.ts";
 import { sendPageEvent } from "../../lib/page-events.ts";
+import { whenIdle } from "../../lib/yielding.ts";
 import { roomCharacterChoice } from "../feed/room-cast.ts";
 import { resolveScenePetIds } from "../presence/scene-pet-selection.ts";
 import { panelActive, plazaActive, roamHeld } from "./guards.ts";
@@ -12,6 +13,7 @@ import type { RevealOwner } from "./state.ts";
 
 const ACTORS_MISSING = "人物或宠物暂未就绪，点击重试";
 const CAST_PENDING = "cast-pending";
+const WARM_DELAY_MS = 2000;
 
 type Selection = "pending-public-cast" | "empty-or-study" | "prepared";
 
@@ -147,7 +149,8 @@ export function createReveal(home: Home): RevealOperations {
       complete ? { status: "prepared" } : { status: "partial", reason, roomReady: true },
     );
     if (!reason) admitPets(load, owns);
-    if (state.lighting.ready) ops.warmLighting();
+    // The other times of day must not compete with the first picture.
+    if (state.lighting.ready) whenIdle(WARM_DELAY_MS).then(ops.warmLighting);
   }
 
   function proveFrame(owns: () => boolean) {
