@@ -1,115 +1,82 @@
-import { createHash } from "node:crypto";
-import { mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
-import sharp from "sharp";
-import { layOutAtlases } from "./bake/atlas-layout.ts";
-import { bakeRoom } from "./bake/bake-room.ts";
 import { buildRows } from "./catalogue/rows.ts";
-import { resultsDocument } from "./export/documents.ts";
-import { revisionRoot, sha256, writeRoomFiles } from "./export/room-files.ts";
-import { buildRoom, ROOM_KEYS, type RoomKey } from "./rooms/index.ts";
-import { STATES } from "./rooms/room.ts";
-import type { SceneWireResult, WorldIndex, WorldRoom } from "./world-format.ts";
+import { type MadeRoom, makeRoom } from "./make-room.ts";
+import { ROOM_KEYS, type RoomKey } from "./rooms/index.ts";
+import type { WorldIndex } from "./world-format.ts";
 
 export interface WorldOptions {
   outDir: string;
   seed?: number;
   /** Catalogue rows; many rows share the three rooms. */
   rows?: number;
-  /** Atlas size relative to the full bake, for tests. */
+  /** Picture size relative to the full bake: small for tests and trials. */
   scale?: number;
+  /** Share of the full bake's rays; a smaller bake takes fewer by itself. */
+  quality?: number;
+  workers?: number;
+  /** Only these rooms, while working on them. */
+  only?: readonly RoomKey[];
   onProgress?(message: string): void;
 }
 
-const HERE = dirname(fileURLToPath(import.meta.url));
-const MODEL_STORE = "{{models}}";
+export const DEFAULT_ROWS = 66;
 
-/** Makes the sample world unless the same sources and options have already made it. */
+/**
+ * Makes the sample world. Rooms that the same sources have already made are kept, so that a second
+ * call returns at once and a broken-off one goes on where it stopped.
+ */
 export async function generateWorld(options: WorldOptions): Promise<WorldIndex> {
-  const { outDir, seed = 1, rows = 60, scale = 1, onProgress = () => {} } = options;
-  const stamp = sha256(JSON.stringify([await sourceDigest(), seed, rows, scale]));
-  const finished = await readFinished(outDir, stamp);
-  if (finished) return finished;
-  await rm(outDir, { recursive: true, force: true });
-  const rooms: WorldRoom[] = [];
-  const results: SceneWireResult[] = [];
-  for (const key of ROOM_KEYS) {
-    onProgress(`Baking ${key}`);
-    const made = await makeRoom(key, seed, scale, outDir);
-    rooms.push(made.room);
-    results.push(made.result);
+  const { outDir, seed = 1, scale = 1, onProgress = () => {} } = options;
+  const { quality = Math.min(1, scale), workers } = options;
+  await mkdir(outDir, { recursive: true });
+  const made: MadeRoom[] = [];
+  for (const key of options.only ?? ROOM_KEYS) {
+    made.push(await makeRoom(key, { outDir, seed, scale, quality, workers, onProgress }));
   }
-  const covers = rooms.map((room) => [`${MODEL_STORE}${room.root}cover-01.webp`]);
-  const list = buildRows(rooms, rows, covers);
+  const rows = buildRows(made, options.rows ?? DEFAULT_ROWS);
   const index: WorldIndex = {
     schema: 1,
     seed,
-    rooms,
-    rows: list,
+    rooms: made.map(({ room }) => room),
+    rows: rows.map(({ row }) => row),
     results: Object.fromEntries(
-      list.map((row, at) => [row.publication_id, results[at % results.length]!]),
+      rows.map(({ row, room }) => [row.publication_id, made[room]!.result]),
     ),
     casts: {},
   };
-  await writeFile(join(outDir, "stamp"), stamp);
-  await writeFile(join(outDir, "index.json"), JSON.stringify(index));
+  await writeChanged(join(outDir, "index.json"), JSON.stringify(index));
   return index;
 }
 
-async function makeRoom(key: RoomKey, seed: number, scale: number, outDir: string) {
-  const room = buildRoom(key, seed);
-  const charts = layOutAtlases(room, scale);
-  const images = await bakeRoom(room, charts, scale);
-  const { files, digests } = await writeRoomFiles(room, charts, images, sha256(`${key} ${seed}`));
-  files.set(
-    "cover-01.webp",
-    await sharp({ create: { width: 512, height: 512, channels: 3, background: "#e8dfd0" } })
-      .webp()
-      .toBuffer(),
-  );
-  const root = revisionRoot(key, files);
-  const address = `${MODEL_STORE}${root}`;
-  files.set("results.json", new TextEncoder().encode(JSON.stringify(resultsDocument(address))));
-  const folder = join(outDir, "store", root);
-  await mkdir(folder, { recursive: true });
-  for (const [name, bytes] of files) await writeFile(join(folder, name), bytes);
-  const result: SceneWireResult = {
-    model_url: `${address}scene.glb`,
-    manifest_url: `${address}manifest.json`,
-    bindings_url: `${address}bindings.json`,
-    objects_url: `${address}objects.json`,
-    states: [...STATES],
-    model_sha256: digests.model,
-    source_digest: digests.source,
-    preview_image_url: `${address}cover-01.webp`,
-  };
-  return { room: { key, title: room.title, root, files: [...files.keys()] }, result };
-}
-
-async function readFinished(outDir: string, stamp: string): Promise<WorldIndex | undefined> {
-  try {
-    if ((await readFile(join(outDir, "stamp"), "utf8")) !== stamp) return undefined;
-    return JSON.parse(await readFile(join(outDir, "index.json"), "utf8")) as WorldIndex;
-  } catch {
-    return undefined;
-  }
-}
-
-/** Digest of everything that shapes the world; the local server beside it doesn't. */
-async function sourceDigest(): Promise<string> {
-  const hash = createHash("sha256");
-  const names = (await readdir(HERE, { recursive: true }))
-    .filter((name) => name.endsWith(".ts") && !/test\.ts$|^(server|account-shell|look)/.test(name))
-    .sort();
-  for (const name of names) hash.update(name).update(await readFile(join(HERE, name)));
-  return hash.digest("hex");
+async function writeChanged(path: string, text: string) {
+  const before = await readFile(path, "utf8").catch(() => undefined);
+  if (before !== text) await writeFile(path, text);
 }
 
 if (process.argv[1] && resolve(process.argv[1]) === fileURLToPath(import.meta.url)) {
+  await runFromCommandLine(process.argv.slice(2));
+}
+
+/** `out=<folder> seed=1 rows=66 scale=1 quality=1 workers=8 only=living,studio`, all optional. */
+async function runFromCommandLine(words: string[]) {
+  const set = Object.fromEntries(words.map((word) => word.split("=") as [string, string]));
+  const number = (name: string) => (set[name] ? Number(set[name]) : undefined);
   const started = performance.now();
-  const outDir = resolve(HERE, "../.cache/world");
-  const index = await generateWorld({ outDir, onProgress: (message) => console.log(message) });
+  const outDir = resolve(
+    set.out ?? join(dirname(fileURLToPath(import.meta.url)), "../.cache/world"),
+  );
+  const index = await generateWorld({
+    outDir,
+    seed: number("seed"),
+    rows: number("rows"),
+    scale: number("scale"),
+    quality: number("quality"),
+    workers: number("workers"),
+    only: set.only?.split(",") as RoomKey[] | undefined,
+    onProgress: console.log,
+  });
   const seconds = ((performance.now() - started) / 1000).toFixed(1);
   console.log(`${index.rows.length} rooms to visit in ${outDir} (${seconds} s)`);
 }

@@ -73,7 +73,7 @@ function tryDensity(room: Room, density: number, scale: number): Chart[] | undef
 
 function measure(patch: Patch, item: number, density: number, limit: number): Chart {
   const texels = (metres: number) =>
-    Math.min(limit - 2 * PADDING, Math.max(2, Math.round(metres * density * patch.detail)));
+    Math.min(limit - 2 * PADDING, Math.max(4, Math.round(metres * density * patch.detail)));
   return {
     patch,
     item,
@@ -86,8 +86,9 @@ function measure(patch: Patch, item: number, density: number, limit: number): Ch
   };
 }
 
+/** Even, because lossy WebP keeps colour for blocks of 2 × 2: charts never share one. */
 function padded(texels: number): number {
-  return texels + 2 * PADDING;
+  return 2 * Math.ceil(texels / 2 + PADDING);
 }
 
 /**

@@ -1,34 +1,144 @@
-import type { Rgb } from "../paint/paint.ts";
+import { availableParallelism } from "node:os";
+import { Worker } from "node:worker_threads";
+import type { RoomKey } from "../rooms/index.ts";
 import { type Room, STATES } from "../rooms/room.ts";
-import { type Chart, PADDING } from "./atlas-layout.ts";
-import { createSurface, readSurface } from "./surface.ts";
+import type { Chart } from "./atlas-layout.ts";
+import {
+  type BakeOrder,
+  piecesOf,
+  recordCharts,
+  type Stage,
+  type StageOrder,
+} from "./bake-plan.ts";
+import { shared } from "./bvh.ts";
+import { createLightBuffers, measureMean } from "./light-buffers.ts";
+import { buildLightScene, buildViewScene, createLightMaps, type LightMap } from "./light-scene.ts";
+import { padChart } from "./picture.ts";
+import { finishedLight, SMOOTHING_STEPS } from "./smoothing.ts";
 
-/** Finished pictures, three bytes a texel: `images[state][atlas]`. */
-export type AtlasImages = Uint8Array[][];
+/** Finished pictures, three bytes a pixel. */
+export interface BakedImages {
+  /** `atlases[state][atlas]` */
+  atlases: Uint8Array[][];
+  /** `covers[view][state]`, square. */
+  covers: Uint8Array[][];
+}
 
-export async function bakeRoom(room: Room, charts: readonly Chart[], scale: number) {
-  const images: AtlasImages = STATES.map(() =>
-    room.atlases.map(({ size }) => new Uint8Array((size * scale) ** 2 * 3)),
-  );
-  const surface = createSurface();
-  const color: Rgb = [0, 0, 0];
-  for (const chart of charts) {
-    for (let y = -PADDING; y < chart.height + PADDING; y++) {
-      for (let x = -PADDING; x < chart.width + PADDING; x++) {
-        const s = Math.min(1, Math.max(0, (x + 0.5) / chart.width));
-        const t = Math.min(1, Math.max(0, (y + 0.5) / chart.height));
-        readSurface(chart.patch, s, t, surface);
-        chart.patch.paint.color(surface, color);
-        const shade = 0.7 + 0.25 * surface.ny - 0.1 * surface.nx;
-        const at = ((chart.y + y) * chart.atlasSize + chart.x + x) * 3;
-        room.lights.forEach((light, state) => {
-          for (let channel = 0; channel < 3; channel++) {
-            const lit = color[channel]! * shade * light.exposure * light.balance[channel]!;
-            images[state]![chart.atlas]![at + channel] = 255 * Math.min(1, lit) ** (1 / 2.2);
-          }
-        });
-      }
+export interface BakeOptions {
+  key: RoomKey;
+  seed: number;
+  /** 1 for the full number of rays. */
+  quality: number;
+  /** Side of a cover in pixels. */
+  coverSize: number;
+  workers?: number;
+  /** Share of the room that is done, 0..1. */
+  onProgress(share: number): void;
+}
+
+const BOUNCES = 4;
+
+/** Steps with their share of the time, for the progress only. */
+const STEPS: readonly (StageOrder & { time: number })[] = [
+  { stage: "direct", pass: 0, time: 0.3 },
+  { stage: "cells", pass: 0, time: 0.01 },
+  ...Array.from({ length: BOUNCES }, (_, pass) => ({ stage: "bounce" as Stage, pass, time: 0.01 })),
+  { stage: "gather", pass: BOUNCES, time: 0.5 },
+  ...SMOOTHING_STEPS.map((_, pass) => ({ stage: "smooth" as Stage, pass, time: 0.02 })),
+  { stage: "paint", pass: 0, time: 0.1 },
+  { stage: "cover", pass: 0, time: 0.08 },
+];
+
+/** Lights a room and paints its atlases and covers, the same bytes for any number of workers. */
+export async function bakeRoom(
+  room: Room,
+  charts: readonly Chart[],
+  options: BakeOptions,
+): Promise<BakedImages> {
+  const maps = createLightMaps(room, charts);
+  const chartOf = new Map(charts.map((chart) => [chart.patch, chart]));
+  const order = writeOrder(room, charts, maps, options);
+  const { buffers, images, covers, next } = order;
+  const crew = hire(order, options.workers ?? availableParallelism());
+  const total = STEPS.reduce((sum, step) => sum + step.time, 0);
+  let before = 0;
+  try {
+    for (const { stage, pass, time } of STEPS) {
+      const pieces = piecesOf(stage, maps, chartOf, covers).length;
+      next[0] = 0;
+      const report = () =>
+        options.onProgress((before + time * Math.min(1, Atomics.load(next, 0) / pieces)) / total);
+      const clock = setInterval(report, 500);
+      await crew.run({ stage, pass }).finally(() => clearInterval(clock));
+      before += time;
+      if (stage === "smooth") measureMean(buffers, finishedLight(buffers), floorMaps(room, maps));
+      if (stage === "paint") padCharts(charts, images);
     }
+  } finally {
+    await crew.dismiss();
   }
-  return images;
+  return { atlases: images, covers };
+}
+
+function writeOrder(
+  room: Room,
+  charts: readonly Chart[],
+  maps: readonly LightMap[],
+  { key, seed, quality, coverSize }: BakeOptions,
+): BakeOrder {
+  const picture = (side: number) => new Uint8Array(shared(side * side * 3));
+  const atlasSide = (atlas: number) =>
+    charts.find((chart) => chart.atlas === atlas)?.atlasSize ?? 0;
+  return {
+    key,
+    seed,
+    quality,
+    charts: recordCharts(room, charts),
+    scene: buildLightScene(maps),
+    viewScene: buildViewScene(maps),
+    buffers: createLightBuffers(maps),
+    images: STATES.map(() => room.atlases.map((_, atlas) => picture(atlasSide(atlas)))),
+    covers: room.covers.map(() => STATES.map(() => picture(coverSize))),
+    next: new Int32Array(shared(4)),
+  };
+}
+
+/** The floor's upper side, on which the room's mean light is measured. */
+function floorMaps(room: Room, maps: readonly LightMap[]): LightMap[] {
+  const slab = room.items.findIndex(({ instance }) => instance === -1);
+  return maps.filter(({ item, patch }) => item === slab && patch.normals[1]! > 0.9);
+}
+
+function padCharts(charts: readonly Chart[], images: Uint8Array[][]) {
+  for (const chart of charts) {
+    for (const atlases of images) padChart(chart, atlases[chart.atlas]!);
+  }
+}
+
+function hire(order: BakeOrder, count: number) {
+  const script = new URL("./start-worker.mjs", import.meta.url);
+  const workers = Array.from(
+    { length: Math.max(1, count) },
+    () => new Worker(script, { workerData: order }),
+  );
+  for (const worker of workers) worker.setMaxListeners(50);
+  return {
+    run: (stage: StageOrder) => Promise.all(workers.map((worker) => finish(worker, stage))),
+    dismiss: () => Promise.all(workers.map((worker) => worker.terminate())),
+  };
+}
+
+function finish(worker: Worker, stage: StageOrder): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const settle = (act: () => void) => {
+      worker.off("message", done);
+      worker.off("error", failed);
+      act();
+    };
+    const done = () => settle(resolve);
+    const failed = (error: Error) => settle(() => reject(error));
+    worker.on("message", done);
+    worker.on("error", failed);
+    worker.postMessage(stage);
+  });
 }

@@ -1,37 +1,121 @@
 import { createHash } from "node:crypto";
 import { deploymentOrigins } from "../../src/distribution/deployment-origins.ts";
-import { officialRooms } from "../../src/mobile-opening/feed/official-rooms.ts";
+import { type OfficialRoom, officialRooms } from "../../src/mobile-opening/feed/official-rooms.ts";
+import { ownerStoryData } from "../../src/mobile-opening/feed/owner-story-data.ts";
 import { elementDefinitions } from "../../src/mobile-opening/feed/room-elements.ts";
-import type { PlazaWireRow, WorldRoom } from "../world-format.ts";
+import type { MadeRoom } from "../make-room.ts";
+import { createRandom, pick, seedOf } from "../random.ts";
+import type { PlazaWireRow } from "../world-format.ts";
+import { type Entry, entries, spare } from "./entries.ts";
+import { nicknames, places } from "./people.ts";
 
 /** Where earlier releases published the covers that ship with the page; the page takes its own. */
 const RELEASED_COVERS = `${deploymentOrigins.makerWeb}/Marquil-mobile/mobile-opening-v429/thumbnails/`;
+const NEWEST = Date.UTC(2026, 8, 1, 8);
+const HOUR = 3_600_000;
 
-/** The official rooms first, then as many others as the catalogue needs. */
-export function buildRows(rooms: WorldRoom[], count: number, covers: string[][]): PlazaWireRow[] {
+/** A row of the catalogue and the number of the room that it shows. */
+export interface CatalogueRow {
+  row: PlazaWireRow;
+  room: number;
+}
+
+/** The official rooms first, then rooms of made-up owners, each title once. */
+export function buildRows(rooms: readonly MadeRoom[], count: number): CatalogueRow[] {
   return Array.from({ length: count }, (_, index) => {
     const room = index % rooms.length;
-    const id = createHash("sha256").update(`row ${index}`).digest("hex");
-    const cover = covers[room]![Math.floor(index / rooms.length) % covers[room]!.length]!;
+    const turn = Math.floor(index / rooms.length);
     const official = officialRooms[index];
-    const elements = official?.elements ?? [
-      elementDefinitions[index % elementDefinitions.length]!.id,
-    ];
-    return {
-      publication_id: `${id.slice(0, 8)}-${id.slice(8, 12)}-7${id.slice(13, 16)}-8${id.slice(17, 20)}-${id.slice(20, 32)}`,
-      public_share_id: official?.id ?? id.slice(32),
-      title: official?.source ?? `${rooms[room]!.title} ${index + 1}`,
-      public_share_url: null,
-      elements: elements.map((element) => ({ id: element })),
-      is_featured: index < 3,
-      featured_rank: index < 3 ? index + 1 : 0,
-      can_apply: false,
-      favorite_count: 10 + index,
-      comment_count: 0,
-      cover_url: official ? `${RELEASED_COVERS}${official.id}.webp` : cover,
-      author: { nickname: "小林", source: "seed" },
-      published_at: new Date(Date.UTC(2026, 8, 1) - index * 3_600_000).toISOString(),
-      music: null,
-    };
+    const row = official
+      ? officialRow(official, index, room)
+      : ownersRow(rooms[room]!, turn - Math.ceil(officialRooms.length / rooms.length));
+    const published_at = new Date(NEWEST - index * 7 * HOUR).toISOString();
+    return { room, row: { ...common(index), ...row, published_at } };
   });
+}
+
+/** Editors recommend the first rooms; further counts are made up, but always the same. */
+function common(index: number) {
+  const random = createRandom(seedOf(`row ${index}`));
+  return {
+    public_share_url: null,
+    is_featured: index < 6,
+    featured_rank: index < 6 ? index + 1 : 0,
+    can_apply: false,
+    favorite_count: Math.floor(12 + 900 * random() ** 3),
+    comment_count: 0,
+    music: null,
+  };
+}
+
+function officialRow(official: OfficialRoom, index: number, room: number) {
+  const story = ownerStoryData.stories[room]?.map((at) => ownerStoryData.paragraphs[at]!.source);
+  return {
+    publication_id: publicationId(official.id),
+    public_share_id: official.id,
+    title: official.source,
+    elements: official.elements.map((id) => ({ id })),
+    cover_url: `${RELEASED_COVERS}${official.id}.webp`,
+    author: { nickname: "官方", source: "seed" },
+    ...(index < ownerStoryData.stories.length &&
+      story && { owner_story: story.join("\n"), owner_story_source: "generated_seed" }),
+  };
+}
+
+function ownersRow(made: MadeRoom, turn: number) {
+  const key = made.room.key as keyof typeof entries;
+  const own = entries[key];
+  const entry = own[turn] ?? spareEntry(key, turn - own.length);
+  const random = createRandom(seedOf(`${key} ${entry.title}`));
+  const share = entry.share ?? digest(`share ${key} ${entry.title}`).slice(0, 32);
+  const author = Math.floor(random() * nicknames.length);
+  const place = pick(random, places);
+  return {
+    publication_id: publicationId(share),
+    public_share_id: share,
+    title: entry.title,
+    elements: entry.elements.map((id) => ({ id })),
+    cover_url: coverOf(made, own, entry, turn),
+    author: {
+      nickname: nicknames[author]!,
+      source: "user",
+      user_id: `sample-${author + 1}`,
+      profile_user_id: `sample-${author + 1}`,
+    },
+    description: entry.text ?? "",
+    location: { country: "中国", country_code: "CN", ...place, is_sample: true, source: "sample" },
+    ...(entry.story && { owner_story: entry.story, owner_story_source: "user" }),
+  };
+}
+
+function spareEntry(key: keyof typeof entries, number: number): Entry {
+  const what = spare.what[key];
+  const when = spare.when[number % spare.when.length]!;
+  const thing = what[Math.floor(number / spare.when.length) % what.length]!;
+  const element = elementDefinitions[number % elementDefinitions.length]!.id;
+  return { title: `${when}的${thing}`, light: (number % 3) as Entry["light"], elements: [element] };
+}
+
+/** Rooms of one light go through the cameras one after the other, so that covers differ. */
+function coverOf(made: MadeRoom, own: readonly Entry[], entry: Entry, turn: number): string {
+  const covers = made.covers[entry.light]!;
+  const before = own.slice(0, turn).filter(({ light }) => light === entry.light).length;
+  return covers[(turn < own.length ? before : turn) % covers.length]!;
+}
+
+function digest(text: string): string {
+  return createHash("sha256").update(text).digest("hex");
+}
+
+/** Links need the form of a UUID of version 7. */
+function publicationId(share: string): string {
+  const id = digest(`publication ${share}`);
+  const variant = "89ab"[Number.parseInt(id[16]!, 16) % 4];
+  return [
+    id.slice(0, 8),
+    id.slice(8, 12),
+    `7${id.slice(13, 16)}`,
+    `${variant}${id.slice(17, 20)}`,
+    id.slice(20, 32),
+  ].join("-");
 }

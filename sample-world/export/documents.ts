@@ -7,7 +7,7 @@ import { identity, meshName } from "./glb.ts";
 export interface Digests {
   /** SHA-256 of `scene.glb`. */
   model: string;
-  /** SHA-256 of what the model was made from: generator sources, seed and room. */
+  /** Names the layout that the model was made from. */
   source: string;
 }
 

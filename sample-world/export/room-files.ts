@@ -1,7 +1,8 @@
 import { createHash } from "node:crypto";
 import sharp from "sharp";
 import type { Chart } from "../bake/atlas-layout.ts";
-import type { AtlasImages } from "../bake/bake-room.ts";
+import { sideOf } from "../bake/bake-plan.ts";
+import type { BakedImages } from "../bake/bake-room.ts";
 import { type Room, STATES } from "../rooms/room.ts";
 import {
   atlasFile,
@@ -18,6 +19,10 @@ export interface RoomFiles {
   files: Map<string, Uint8Array>;
 }
 
+export function coverFile(view: number, state: string): string {
+  return `cover_${state.split("_")[0]}_${view + 1}.webp`;
+}
+
 const PREVIEW_SIZE = 512;
 
 export function sha256(data: string | Uint8Array): string {
@@ -32,8 +37,7 @@ function rgbImage(pixels: Uint8Array, size: number) {
 export async function writeRoomFiles(
   room: Room,
   charts: readonly Chart[],
-  images: AtlasImages,
-  source: string,
+  images: BakedImages,
 ): Promise<RoomFiles> {
   const files = new Map<string, Uint8Array>();
   const sizeOf = (atlas: number) => charts.find((chart) => chart.atlas === atlas)?.atlasSize;
@@ -42,14 +46,23 @@ export async function writeRoomFiles(
     const size = sizeOf(atlas);
     if (!size) continue;
     for (const [state, name] of STATES.entries()) {
-      const picture = rgbImage(images[state]![atlas]!, size);
-      files.set(atlasFile(name, id), await picture.webp({ quality: 88, effort: 4 }).toBuffer());
+      const picture = rgbImage(images.atlases[state]![atlas]!, size);
+      files.set(
+        atlasFile(name, id),
+        await picture.webp({ quality: 88, smartSubsample: true }).toBuffer(),
+      );
     }
-    const preview = rgbImage(images[0]![atlas]!, size).resize(Math.min(size, PREVIEW_SIZE));
+    const preview = rgbImage(images.atlases[0]![atlas]!, size).resize(Math.min(size, PREVIEW_SIZE));
     previews.push(await preview.jpeg({ quality: 80 }).toBuffer());
   }
+  for (const [view, states] of images.covers.entries()) {
+    for (const [state, name] of STATES.entries()) {
+      const picture = rgbImage(states[state]!, sideOf(states[state]!));
+      files.set(coverFile(view, name), await picture.webp({ quality: 84 }).toBuffer());
+    }
+  }
   const glb = writeGlb(room, charts, previews);
-  const digests = { model: sha256(glb), source };
+  const digests = { model: sha256(glb), source: sha256(`${room.key} ${sha256(glb)}`) };
   const addJson = (name: string, value: unknown) =>
     files.set(name, new TextEncoder().encode(JSON.stringify(value)));
   files.set("scene.glb", glb);

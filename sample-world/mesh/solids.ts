@@ -19,6 +19,8 @@ export interface BoxShape extends PatchShape {
   round?: number;
   /** Cells across half an edge's rounding. */
   roundSteps?: number;
+  /** Cells across the flat middle of each side, for boxes that will be bent. */
+  cells?: number;
   /** Sides with a paint of their own. */
   paints?: Partial<Record<Side, PatchShape["paint"]>>;
   /** Sides seen by nobody get few texels; the bottom always does. */
@@ -36,8 +38,8 @@ export function box(shape: BoxShape): Patch[] {
   return SIDES.map((side) => {
     const reach = dot(side.normal, half, true);
     const [hu, hv] = [dot(side.u, half, true), dot(side.v, half, true)];
-    const us = edgeLines(hu, round, shape.roundSteps ?? 1);
-    const vs = edgeLines(hv, round, shape.roundSteps ?? 1);
+    const us = edgeLines(hu, round, shape.roundSteps ?? 1, shape.cells ?? 1);
+    const vs = edgeLines(hv, round, shape.roundSteps ?? 1, shape.cells ?? 1);
     const onSide = (u: number, v: number): Vec3 =>
       combine(side, reach, (u * 2 - 1) * hu, (v * 2 - 1) * hv);
     const core = (q: Vec3): Vec3 => q.map((c, i) => clamp(c, half[i]! - round)) as Vec3;
@@ -174,20 +176,14 @@ function clamp(value: number, limit: number): number {
   return Math.max(-limit, Math.min(limit, value));
 }
 
-/** Grid lines over a side: dense where the edges turn, none in the flat middle. */
-function edgeLines(half: number, round: number, stepCount: number): number[] {
-  if (round === 0) return [0, 1];
-  const lines: number[] = [];
-  for (let step = 0; step <= stepCount; step++) {
+/** Grid lines over a side: dense where the edges turn, `cells` in the flat middle. */
+function edgeLines(half: number, round: number, stepCount: number, cells: number): number[] {
+  const rim = round / (2 * half);
+  const turning = Array.from({ length: round > 0 ? stepCount : 0 }, (_, step) => {
     const angle = (Math.PI / 4) * (1 - step / stepCount);
-    lines.push((round - round * Math.tan(angle)) / (2 * half));
-  }
-  const flat = half - round > 1e-6;
-  return flat ? [...lines, ...lines.map((l) => 1 - l).reverse()] : dedupe(lines);
-}
-
-function dedupe(lines: number[]): number[] {
-  return [...lines, ...lines.map((l) => 1 - l).reverse()].filter(
-    (line, index, all) => index === 0 || line - all[index - 1]! > 1e-6,
-  );
+    return rim * (1 - Math.tan(angle));
+  });
+  const flat = Array.from({ length: cells + 1 }, (_, i) => rim + (1 - 2 * rim) * (i / cells));
+  const lines = [...turning, ...flat, ...turning.map((line) => 1 - line).reverse()];
+  return lines.filter((line, index) => index === 0 || line - lines[index - 1]! > 1e-6);
 }

@@ -76,3 +76,18 @@ export function boundsOf(patches: readonly Patch[]): Bounds {
   }
   return { min, max };
 }
+
+/** Stretches patches a little so that they fill a box exactly. */
+export function fitTo(patches: readonly Patch[], { min, max }: Bounds): Patch[] {
+  const from = boundsOf(patches);
+  const scale = max.map(
+    (value, axis) => (value - min[axis]!) / (from.max[axis]! - from.min[axis]!),
+  );
+  return patches.map((patch) => ({
+    ...patch,
+    points: patch.points.map((value, at) => {
+      const axis = at % 3;
+      return min[axis]! + (value - from.min[axis]!) * scale[axis]!;
+    }),
+  }));
+}

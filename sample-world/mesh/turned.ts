@@ -9,9 +9,11 @@ import {
 } from "./patch.ts";
 
 export interface LatheShape extends PatchShape {
-  /** Outline from bottom to top as [radius, height]; closed by a radius of 0 at its ends. */
+  /** Outline from bottom to top as [radius, height]. */
   profile: readonly (readonly [number, number])[];
   segments?: number;
+  /** Closes an outline that starts or ends away from the axis with flat plates. */
+  capped?: boolean;
   /** Squashes the circle: depth over width. */
   oval?: number;
   /** Changes a point's radius: flutes, dents, ripples. */
@@ -24,13 +26,20 @@ export interface LatheShape extends PatchShape {
  */
 export function lathe(shape: LatheShape): Patch[] {
   const pieces: (readonly [number, number])[][] = [[]];
-  for (const point of shape.profile) {
+  for (const point of shape.capped ? cap(shape.profile) : shape.profile) {
     const piece = pieces.at(-1)!;
     const last = piece.at(-1);
     if (last && last[0] === point[0] && last[1] === point[1]) pieces.push([point]);
     else piece.push(point);
   }
   return pieces.filter((piece) => piece.length > 1).map((piece) => turn(shape, piece));
+}
+
+function cap(profile: LatheShape["profile"]): LatheShape["profile"] {
+  const [first, last] = [profile[0]!, profile.at(-1)!];
+  const below = first[0] > 0 ? [[0, first[1]] as const, first] : [];
+  const above = last[0] > 0 ? [last, [0, last[1]] as const] : [];
+  return [...below, ...profile, ...above];
 }
 
 function turn(shape: LatheShape, piece: (readonly [number, number])[]): Patch {

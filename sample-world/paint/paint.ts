@@ -18,12 +18,19 @@ export interface SurfacePoint {
 export interface Paint {
   /** Reflectance, written into `out`. */
   color(point: SurfacePoint, out: Rgb): void;
-  /** Light that the eye sees coming off the surface itself, by lighting state (0 day … 2 night). */
+  /**
+   * Light that the eye sees coming off the surface itself, by lighting state (0 day … 2 night), as
+   * a linear colour of the finished picture.
+   */
   glow?(point: SurfacePoint, state: number, out: Rgb): void;
   /** Share of light that a thin sheet lets through: sheer cloth, lamp shades, leaves. */
   through?: number;
+  /** Share of lamp light that shows on the surface: little on a lamp's own cover. */
+  shade?: number;
   /** Light passes as if nothing were there: window panes. */
   clear?: boolean;
+  /** Gives off the room's soft light from above: the ceiling. */
+  fills?: boolean;
 }
 
 /** Linear colour of an sRGB hexadecimal such as "#e8dcc8". */

@@ -1,3 +1,4 @@
+import type { CoverView } from "../covers/cover-view.ts";
 import { type Patch, type Placement, place, type Vec3 } from "../mesh/patch.ts";
 import type { Rgb } from "../paint/paint.ts";
 
@@ -69,6 +70,9 @@ export interface Room {
   lamps: Lamp[];
   lights: readonly [DayLight, DayLight, DayLight];
   atlases: { id: string; size: number }[];
+  /** Where the covers' cameras stand, and what lies behind the room: lower and upper colour. */
+  covers: CoverView[];
+  backdrops: readonly (readonly [string, string])[];
 }
 
 /** Stands an item in the room; its patches are built around the origin. */

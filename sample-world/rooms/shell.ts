@@ -1,10 +1,12 @@
 import { createPatch, type Patch, place, type Vec3 } from "../mesh/patch.ts";
 import { box } from "../mesh/solids.ts";
-import type { Paint } from "../paint/paint.ts";
+import { hex, type Paint, type SurfacePoint } from "../paint/paint.ts";
 import type { Item, Portal, Room } from "./room.ts";
 
-export const WALL_THICKNESS = 0.12;
+export const WALL_THICKNESS = 0.1;
 const SLAB_HEIGHT = 0.1;
+/** Leaves air over things that reach up to the wall's top, so that they aren't black from above. */
+const CEILING_GAP = 0.05;
 
 /** Outline edges in the order of the cut-away polygon, counter-clockwise seen from above. */
 export const EDGES = { front: 0, right: 1, back: 2, left: 3 } as const;
@@ -21,17 +23,35 @@ export interface Opening {
 export interface WallPlan {
   paint: Paint;
   openings?: Opening[];
+  /** Own number and atlas, where props know the wall by them. */
+  instance?: number;
+  atlas?: string;
 }
 
 export interface ShellPlan {
   floor: Room["floor"];
   height: number;
   floorPaint: Paint;
-  /** Cut faces: wall tops and ends, slab sides, outer faces. */
-  section: Paint;
+  ceiling: Paint;
   skirting: Paint;
   skirtingHeight?: number;
   walls: Record<Edge, WallPlan>;
+}
+
+/**
+ * Cut faces: wall tops and ends, the slab's rim, the outsides. No light of the room belongs on
+ * them, so they carry their own, a little darker than the page behind.
+ */
+export const SECTION: Paint = sectionPaint(["#e9e4da", "#a9a8a8", "#24262b"]);
+
+function sectionPaint(tones: string[]): Paint {
+  const colors = tones.map(hex);
+  return {
+    color: (_, out) => out.fill(0),
+    glow(_, state, out) {
+      for (let c = 0; c < 3; c++) out[c] = colors[state]![c]!;
+    },
+  };
 }
 
 interface WallFrame {
@@ -57,6 +77,11 @@ export function wallFrame(floor: Room["floor"], edge: Edge): WallFrame {
   }
 }
 
+/** Puts something built like a wall piece (room on its +z side) on a wall. */
+export function onWall(floor: Room["floor"], edge: Edge, patches: Patch[], at = 0, y = 0): Patch[] {
+  return place(place(patches, { x: at, y }), wallFrame(floor, edge));
+}
+
 /** Floor slab, four walls with their openings and skirting, and the ceiling that only shades. */
 export function buildShell(plan: ShellPlan): Item[] {
   const { floor } = plan;
@@ -73,8 +98,8 @@ export function buildShell(plan: ShellPlan): Item[] {
     patches: place(
       box({
         size: outer,
-        paint: plan.section,
-        paints: { top: inside(plan.floorPaint, plan.section, outer) },
+        paint: SECTION,
+        paints: { top: inside(plan.floorPaint, outer) },
       }),
       { ...middle, y: -SLAB_HEIGHT },
     ),
@@ -84,15 +109,16 @@ export function buildShell(plan: ShellPlan): Item[] {
     name: "ceiling",
     category: "天花板",
     bakeOnly: true,
-    patches: place(box({ size: outer, paint: plan.section, detail: 0.2 }), {
+    patches: place(box({ size: outer, paint: plan.ceiling, detail: 0.2 }), {
       ...middle,
-      y: plan.height,
+      y: plan.height + CEILING_GAP,
     }),
   };
   const walls = (Object.keys(EDGES) as Edge[]).map((edge): Item => {
     const frame = wallFrame(floor, edge);
     return {
-      instance: -11 - EDGES[edge],
+      instance: plan.walls[edge].instance ?? -11 - EDGES[edge],
+      atlas: plan.walls[edge].atlas,
       name: `wall ${edge}`,
       category: "墙",
       edge: EDGES[edge],
@@ -103,67 +129,79 @@ export function buildShell(plan: ShellPlan): Item[] {
 }
 
 /** The slab reaches under the walls; boards end where the room ends. */
-function inside(floor: Paint, section: Paint, outer: Vec3): Paint {
+function inside(floor: Paint, outer: Vec3): Paint {
   const [limitX, limitZ] = [outer[0] / 2 - WALL_THICKNESS, outer[2] / 2 - WALL_THICKNESS];
+  const paintAt = ({ s, t }: SurfacePoint) =>
+    Math.abs(s - 0.5) * outer[0] <= limitX && Math.abs(t - 0.5) * outer[2] <= limitZ
+      ? floor
+      : SECTION;
   return {
-    color(point, out) {
-      const x = (point.s - 0.5) * outer[0];
-      const z = (point.t - 0.5) * outer[2];
-      const covered = Math.abs(x) <= limitX && Math.abs(z) <= limitZ;
-      (covered ? floor : section).color(point, out);
-    },
+    color: (point, out) => paintAt(point).color(point, out),
+    glow: (point, state, out) => paintAt(point).glow?.(point, state, out),
   };
 }
 
 function buildWall(plan: ShellPlan, wall: WallPlan, length: number): Patch[] {
-  const { height, section } = plan;
+  const { height } = plan;
   const openings = wall.openings ?? [];
   const [left, right] = [-length / 2 - WALL_THICKNESS, length / 2];
-  const xs = lines([
-    left,
-    right,
-    ...openings.flatMap((o) => [o.at - o.width / 2, o.at + o.width / 2]),
-  ]);
-  const ys = lines([0, height, ...openings.flatMap((o) => [o.sill, o.sill + o.height])]);
-  const open = (x: number, y: number) =>
-    openings.some((o) => Math.abs(x - o.at) < o.width / 2 && y > o.sill && y < o.sill + o.height);
-  const face = (paint: Paint, z: number, front: boolean, detail: number) => {
-    const columns = front ? xs : xs.map((x) => -x).reverse();
-    return createPatch({
-      paint,
-      detail,
-      us: columns.map((x) => (x - columns[0]!) / (right - left)),
-      vs: ys.map((y) => y / height),
-      normal: () => [0, 0, front ? 1 : -1],
-      at: (u, v) => {
-        const x = columns[0]! + u * (right - left);
-        return [front ? x : -x, v * height, z];
-      },
-      hole: (column, row) => {
-        const x = (columns[column]! + columns[column + 1]!) / 2;
-        return open(front ? x : -x, (ys[row]! + ys[row + 1]!) / 2);
-      },
-    });
-  };
-  const rim = box({ size: [right - left, height, WALL_THICKNESS], paint: section, detail: 0.5 });
+  // The wall's own colour runs on a little behind its neighbour, or the cut face would gleam
+  // through the corner.
+  const corner = -length / 2 - 0.008;
+  const rim = box({ size: [right - left, height, WALL_THICKNESS], paint: SECTION, detail: 0.3 });
   const [, , end, start, top, bottom] = place(rim, {
     x: (left + right) / 2,
     z: -WALL_THICKNESS / 2,
   });
   return [
-    face(wall.paint, 0, true, 1),
-    face(section, -WALL_THICKNESS, false, 0.12),
+    wallFace({ paint: wall.paint, from: corner, to: right, height, z: 0, openings }),
+    wallFace({ paint: SECTION, from: left, to: corner, height, z: 0, openings: [] }),
+    wallFace({ paint: SECTION, from: left, to: right, height, z: -WALL_THICKNESS, openings }),
     end!,
     start!,
     top!,
     bottom!,
-    ...openings.flatMap((opening) => reveal(opening, wall.paint)),
+    ...openings.flatMap((opening) => reveal(opening, height, wall.paint)),
     ...skirting(plan, openings, length),
   ];
 }
 
-/** The four faces inside an opening: a box turned inside out. */
-function reveal({ at, width, sill, height }: Opening, paint: Paint): Patch[] {
+interface FacePlan {
+  paint: Paint;
+  from: number;
+  to: number;
+  height: number;
+  /** 0 is the side of the room; behind it the face looks outwards. */
+  z: number;
+  openings: readonly Opening[];
+}
+
+/** One side of a wall with holes for its openings. */
+function wallFace({ paint, from, to, height, z, openings }: FacePlan): Patch {
+  const sign = z === 0 ? 1 : -1;
+  const edges = openings.flatMap((o) => [o.at - o.width / 2, o.at + o.width / 2]);
+  const xs = lines([from, to, ...edges].map((x) => x * sign));
+  const ys = lines([0, height, ...openings.flatMap((o) => [o.sill, o.sill + o.height])]);
+  const width = to - from;
+  return createPatch({
+    paint,
+    detail: paint === SECTION ? 0.1 : 1,
+    us: xs.map((x) => (x - xs[0]!) / width),
+    vs: ys.map((y) => y / height),
+    normal: () => [0, 0, sign],
+    at: (u, v) => [(xs[0]! + u * width) * sign, v * height, z],
+    hole(column, row) {
+      const x = ((xs[column]! + xs[column + 1]!) / 2) * sign;
+      const y = (ys[row]! + ys[row + 1]!) / 2;
+      return openings.some(
+        (o) => Math.abs(x - o.at) < o.width / 2 && y > o.sill && y < o.sill + o.height,
+      );
+    },
+  });
+}
+
+/** The faces inside an opening: a box turned inside out, open where it meets floor or ceiling. */
+function reveal({ at, width, sill, height }: Opening, wallHeight: number, paint: Paint): Patch[] {
   const t = WALL_THICKNESS;
   const flat = (origin: Vec3, u: Vec3, v: Vec3) =>
     createPatch({
@@ -174,12 +212,13 @@ function reveal({ at, width, sill, height }: Opening, paint: Paint): Patch[] {
       at: (a, b) => origin.map((o, i) => o + u[i]! * a + v[i]! * b) as Vec3,
     });
   const [left, right, top] = [at - width / 2, at + width / 2, sill + height];
-  return [
-    flat([left, sill, 0], [width, 0, 0], [0, 0, -t]),
-    flat([left, top, -t], [width, 0, 0], [0, 0, t]),
+  const faces = [
     flat([left, sill, 0], [0, 0, -t], [0, height, 0]),
     flat([right, sill, -t], [0, 0, t], [0, height, 0]),
   ];
+  if (sill > 0) faces.push(flat([left, sill, 0], [width, 0, 0], [0, 0, -t]));
+  if (top < wallHeight) faces.push(flat([left, top, -t], [width, 0, 0], [0, 0, t]));
+  return faces;
 }
 
 function skirting(plan: ShellPlan, openings: Opening[], length: number): Patch[] {
@@ -190,13 +229,14 @@ function skirting(plan: ShellPlan, openings: Opening[], length: number): Patch[]
     .flatMap((o) => [o.at - o.width / 2, o.at + o.width / 2])
     .sort((a, b) => a - b);
   const stops = [-length / 2, ...cuts, length / 2];
+  const ends = { left: SECTION, right: SECTION };
   const runs: Patch[] = [];
   for (let i = 0; i + 1 < stops.length; i += 2) {
     const [from, to] = [stops[i]!, stops[i + 1]!];
     if (to - from < 0.02) continue;
     const size: Vec3 = [to - from, height, depth];
     runs.push(
-      ...place(box({ size, paint: plan.skirting, round: 0.004, hidden: ["back"] }), {
+      ...place(box({ size, paint: plan.skirting, paints: ends, hidden: ["back"] }), {
         x: (from + to) / 2,
         z: depth / 2,
       }),
