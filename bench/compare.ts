@@ -7,6 +7,8 @@ export interface Measurement {
   name: string;
   ours(): unknown;
   reference(): unknown;
+  /** Untimed, after each side's turn: waits for what it left running. */
+  settle?(): unknown;
 }
 
 const ROUNDS = 15;
@@ -14,12 +16,14 @@ const ROUNDS = 15;
 const ROUND_MS = 40;
 
 /** Our time over the reference's: below 1 is better than the reference. */
-export async function compare({ ours, reference }: Measurement): Promise<number> {
+export async function compare({ ours, reference, settle }: Measurement): Promise<number> {
   const calls = { ours: await callsPerRound(ours), reference: await callsPerRound(reference) };
   const ratios: number[] = [];
   // Both sides of a round meet the same state of the machine; the median drops the odd pause.
   for (let round = 0; round < ROUNDS; round += 1) {
+    await settle?.();
     const our = await timePerCall(ours, calls.ours);
+    await settle?.();
     const their = await timePerCall(reference, calls.reference);
     ratios.push(our / their);
   }

@@ -51,17 +51,21 @@ export async function close(): Promise<void> {
   await rm(siteDir, { recursive: true });
 }
 
-await visit("store");
+const settle = () => visit("settle");
+await visit("again");
+await settle();
 
 export default [
   {
     name: "room-files-first",
     ours: () => visitOver(LOCAL, "first"),
     reference: () => visitOver(LOCAL, "bare"),
+    settle,
   },
   {
     name: "room-files-again",
     ours: () => visitOver(MOBILE, "again"),
     reference: () => visitOver(MOBILE, "first"),
+    settle,
   },
 ] satisfies Measurement[];

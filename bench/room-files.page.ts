@@ -58,24 +58,29 @@ const bare: RoomReader = {
 };
 
 let stores = 0;
+let latest: OpeningAssetReader | undefined;
+
+/** A reader as a new page makes it, over this storage or the page's own. */
+function open(cacheStorage?: CacheStorage): RoomReader {
+  latest = createOpeningAssetReader({ cacheStorage });
+  return through(latest);
+}
 
 /** The browser's storage under a name of its own, which no visit has filled yet. */
-function freshStorage(): CacheStorage {
+function emptyStorage(): CacheStorage {
   const name = `visit-${++stores}`;
-  void caches.delete(`visit-${stores - 2}`);
   return { open: () => caches.open(name) } as Partial<CacheStorage> as CacheStorage;
 }
 
 const visits = {
   bare: (result: SceneResult) => visit(result, bare),
-  first: (result: SceneResult) =>
-    visit(result, through(createOpeningAssetReader({ cacheStorage: freshStorage() }))),
-  again: (result: SceneResult) => visit(result, through(createOpeningAssetReader())),
-  /** The visit that `again` comes after: done when its files are on the disk. */
-  async store(result: SceneResult): Promise<void> {
-    const assets = createOpeningAssetReader();
-    await visit(result, through(assets));
-    while (assets.diagnostics().pendingStores) await new Promise((done) => setTimeout(done, 10));
+  first: (result: SceneResult) => visit(result, open(emptyStorage())),
+  /** Comes after a visit of its own kind that was settled. */
+  again: (result: SceneResult) => visit(result, open()),
+  /** Waits until the last visit's files are on the disk. */
+  async settle(): Promise<void> {
+    while (latest?.diagnostics().pendingStores) await new Promise((done) => setTimeout(done, 10));
+    await caches.delete(`visit-${stores}`);
   },
 };
 

@@ -202,8 +202,8 @@ export function createOptionalAssetReader(
 
   async function deliver(selected: Selected, init: OptionalFetchOptions): Promise<ArrayBuffer> {
     const { row, key } = selected;
-    const blob = await cache.get(key, {
-      kind: "blob",
+    const content = await cache.get(key, {
+      kind: "content",
       signal: init.signal,
       onProgress(progress) {
         publish(selected, {
@@ -214,7 +214,7 @@ export function createOptionalAssetReader(
       },
     });
     try {
-      return await verifyAsset(blob, row);
+      return await verifyAsset(content, row);
     } catch (error) {
       if (error instanceof OptionalAssetError) await cache.invalidate(key);
       throw error;
@@ -239,7 +239,7 @@ export function createOptionalAssetReader(
     };
   }
 
-  async function transfer(key: string, download: AssetDownloadOptions): Promise<Blob> {
+  async function transfer(key: string, download: AssetDownloadOptions): Promise<ArrayBuffer> {
     if (suspended) throw cancelled();
     const selected = byKey(key);
     if (!selected) throw new OptionalAssetError("ASSET_NOT_REGISTERED");
@@ -254,7 +254,7 @@ export function createOptionalAssetReader(
         idle = true;
         link.abort();
       }, idleTimeoutMs);
-      download.onProgress({ loaded, total: row.bytes, complete: false, fromCache: false });
+      download.onProgress?.({ loaded, total: row.bytes, complete: false, fromCache: false });
     };
     active.add(link);
     try {

@@ -1,6 +1,6 @@
-import { abortError } from "./lib/abort.ts";
-import { joinChunks } from "./lib/bytes.ts";
+import { joinChunks, readChunks } from "./lib/bytes.ts";
 import { sha256Hex } from "./lib/digest.ts";
+import { type AssetContent, contentSize } from "./scene-assets/asset-store.ts";
 import { markStaticDisplayError } from "./shell-display-locale.ts";
 
 const FAILED = "资源加载失败，请重试";
@@ -17,11 +17,11 @@ export class OptionalAssetError extends Error {
 
 /** Accepts bytes only with the length and the digest that the registry pins. */
 export async function verifyAsset(
-  blob: Blob,
+  content: AssetContent,
   { bytes, sha256 }: { bytes: number; sha256: string },
 ): Promise<ArrayBuffer> {
-  if (blob.size !== bytes) throw new OptionalAssetError("ASSET_LENGTH_MISMATCH");
-  const buffer = await blob.arrayBuffer();
+  if (contentSize(content) !== bytes) throw new OptionalAssetError("ASSET_LENGTH_MISMATCH");
+  const buffer = content instanceof Blob ? await content.arrayBuffer() : content;
   if ((await sha256Hex(buffer)) !== sha256) throw new OptionalAssetError("ASSET_HASH_MISMATCH");
   return buffer;
 }
@@ -38,7 +38,7 @@ export interface AssetTransfer {
 }
 
 /** Reads and checks the body of one answer, giving up as soon as it can't be the pinned file. */
-export async function receiveAsset(transfer: AssetTransfer): Promise<Blob> {
+export async function receiveAsset(transfer: AssetTransfer): Promise<ArrayBuffer> {
   const { row, response } = transfer;
   if (!response.ok) throw new OptionalAssetError(`ASSET_HTTP_${response.status}`);
   const type = (response.headers.get("content-type") ?? "").split(";")[0]!.trim();
@@ -49,41 +49,20 @@ export async function receiveAsset(transfer: AssetTransfer): Promise<Blob> {
   if (declared !== null && Number(declared) !== row.bytes) {
     throw new OptionalAssetError("ASSET_LENGTH_MISMATCH");
   }
-  const body = response.body
-    ? await readStream(response.body.getReader(), transfer)
-    : await response.arrayBuffer();
-  const blob = new Blob([body], { type: row.contentType });
-  await verifyAsset(blob, row);
-  return blob;
+  return verifyAsset(await readBody(transfer), row);
 }
 
-async function readStream(
-  reader: ReadableStreamDefaultReader<Uint8Array>,
-  { row, signal, onProgress }: AssetTransfer,
-): Promise<Uint8Array<ArrayBuffer>> {
-  const check = () => {
-    if (signal.aborted) throw signal.reason ?? abortError();
+async function readBody({
+  row,
+  response,
+  signal,
+  onProgress,
+}: AssetTransfer): Promise<ArrayBuffer> {
+  if (!response.body) return response.arrayBuffer();
+  const hear = (loaded: number) => {
+    if (loaded > row.bytes) throw new OptionalAssetError("ASSET_LENGTH_MISMATCH");
+    onProgress(loaded);
   };
-  const stop = () => void reader.cancel().catch(() => {});
-  signal.addEventListener("abort", stop, { once: true });
-  const chunks: Uint8Array[] = [];
-  let loaded = 0;
-  try {
-    for (;;) {
-      check();
-      const { done, value } = await reader.read();
-      check();
-      if (done) return joinChunks(chunks, loaded);
-      if (value.length === 0) continue;
-      loaded += value.length;
-      if (loaded > row.bytes) throw new OptionalAssetError("ASSET_LENGTH_MISMATCH");
-      chunks.push(value);
-      onProgress(loaded);
-    }
-  } catch (error) {
-    stop();
-    throw error;
-  } finally {
-    signal.removeEventListener("abort", stop);
-  }
+  const { chunks, length } = await readChunks(response.body, hear, signal);
+  return joinChunks(chunks, length).buffer;
 }

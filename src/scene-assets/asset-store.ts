@@ -1,12 +1,30 @@
 import { MIB } from "../lib/bytes.ts";
+import { whenIdle } from "../lib/yielding.ts";
 import { waitFor } from "./scene-loading.ts";
 
 const MAX_CAPACITY = 512 * MIB;
 /** Bound of one stored file, and of all files that wait to be written. */
 const MAX_WRITE_BYTES = 64 * MIB;
 const MAX_PENDING_WRITES = 8;
+const MAX_WRITE_DELAY_MS = 1000;
+/** With more files waiting, none is held back, or further ones would find no place. */
+const MAX_PATIENT_WRITES = 4;
 const SIZE_HEADER = "x-marquil-bytes";
 const USED_HEADER = "x-marquil-used";
+
+/** A file's bytes as they arrived, shared by all who hold them: nobody alters or transfers them. */
+export type AssetContent = Blob | ArrayBuffer;
+
+export const contentSize = (content: AssetContent) =>
+  content instanceof Blob ? content.size : content.byteLength;
+
+export const contentBlob = (content: AssetContent) =>
+  content instanceof Blob ? content : new Blob([content]);
+
+/** A copy that belongs to the caller. */
+export async function contentBytes(content: AssetContent): Promise<ArrayBuffer> {
+  return content instanceof Blob ? content.arrayBuffer() : content.slice(0);
+}
 
 export interface AssetStoreOptions {
   cacheStorage: CacheStorage | undefined;
@@ -21,7 +39,7 @@ export interface AssetStoreOptions {
 export interface PendingWrite {
   url: string;
   /** Dropped when the write has settled or the store was disposed. */
-  blob: Blob | null;
+  content: AssetContent | null;
   size: number;
   mark: number;
   writing: boolean;
@@ -161,8 +179,8 @@ export function createAssetStore(options: AssetStoreOptions) {
   }
 
   /** Completes when the write has settled, whether or not anything was stored. */
-  function write(url: string, blob: Blob, mark: number): Promise<void> {
-    const size = blob.size;
+  function write(url: string, content: AssetContent, mark: number): Promise<void> {
+    const size = contentSize(content);
     const limit = Math.min(capacity, MAX_WRITE_BYTES);
     const fits = size > 0 && size <= limit && pendingBytes + size <= limit;
     if (disposed || !cacheStorage || !fits || pending.size >= MAX_PENDING_WRITES) {
@@ -171,7 +189,7 @@ export function createAssetStore(options: AssetStoreOptions) {
     if (!mayPersist(url)) return Promise.resolve();
     const entry: PendingWrite = {
       url,
-      blob,
+      content,
       size,
       mark,
       writing: false,
@@ -185,20 +203,22 @@ export function createAssetStore(options: AssetStoreOptions) {
   }
 
   function release(entry: PendingWrite): void {
-    entry.blob = null;
+    entry.content = null;
     if (pending.delete(entry)) pendingBytes -= entry.size;
     if (latestWrite.get(entry.url) === entry) latestWrite.delete(entry.url);
   }
 
   async function persist(entry: PendingWrite): Promise<void> {
     await inventory();
-    const { url, blob, size } = entry;
+    // Handing megabytes to the disk takes time that a room still needs for its first frame.
+    if (store && pending.size <= MAX_PATIENT_WRITES) await whenIdle(MAX_WRITE_DELAY_MS);
+    const { url, content, size } = entry;
     const stale = () => disposed || markOf(url) !== entry.mark;
-    if (!store || !blob || size > capacity || stale()) return;
+    if (!store || !content || size > capacity || stale()) return;
     await evictTo(capacity - size);
     if (stale()) return;
     entry.writing = true;
-    const put = () => store!.put(url, storedResponse(blob, now()));
+    const put = () => store!.put(url, storedResponse(content, now()));
     try {
       await put();
     } catch (error) {
@@ -241,7 +261,7 @@ export function createAssetStore(options: AssetStoreOptions) {
     /** Bytes that are still on their way to the disk and have not been invalidated since. */
     pendingWrite(url: string): PendingWrite | null {
       const entry = latestWrite.get(url);
-      return entry?.blob && entry.mark === markOf(url) ? entry : null;
+      return entry?.content && entry.mark === markOf(url) ? entry : null;
     },
     has: (url: string) => index.has(url) && !marks.has(url),
     async canStore(): Promise<boolean> {
@@ -269,11 +289,11 @@ export function createAssetStore(options: AssetStoreOptions) {
   };
 }
 
-function storedResponse(blob: Blob, used: number): Response {
-  return new Response(blob, {
+function storedResponse(content: AssetContent, used: number): Response {
+  return new Response(content, {
     headers: {
-      "content-type": blob.type || "application/octet-stream",
-      [SIZE_HEADER]: String(blob.size),
+      "content-type": (content instanceof Blob && content.type) || "application/octet-stream",
+      [SIZE_HEADER]: String(contentSize(content)),
       [USED_HEADER]: String(used),
     },
   });

@@ -1,6 +1,12 @@
 import { abortError, isAbortError } from "../lib/abort.ts";
 import { MIB } from "../lib/bytes.ts";
-import { createAssetStore } from "./asset-store.ts";
+import {
+  type AssetContent,
+  contentBlob,
+  contentBytes,
+  contentSize,
+  createAssetStore,
+} from "./asset-store.ts";
 import { type DayRoom, type DayRoomsResult, prefetchDayRooms } from "./day-room-prefetch.ts";
 import { fetchSceneAsset, waitFor } from "./scene-loading.ts";
 import { createSharedReads } from "./shared-reads.ts";
@@ -24,7 +30,8 @@ export interface AssetProgress {
 export interface AssetDownloadOptions {
   signal: AbortSignal;
   kind: "blob";
-  onProgress: (progress: AssetProgress) => void;
+  /** Absent when nobody follows the download, which may then take a shorter way. */
+  onProgress?: (progress: AssetProgress) => void;
   priority?: "low";
 }
 
@@ -36,14 +43,15 @@ export interface SceneAssetCacheOptions {
   baseURL?: string;
   /** Replaces the rule of what may be kept on disk; a failing answer counts as no. */
   canPersistAsset?: (url: string) => boolean;
-  fetchAsset?: (url: string, options: AssetDownloadOptions) => Promise<Blob>;
+  fetchAsset?: (url: string, options: AssetDownloadOptions) => Promise<AssetContent>;
   storageTimeoutMs?: number;
   now?: () => number;
 }
 
 export interface AssetGetOptions {
   signal?: AbortSignal | null;
-  kind?: "blob" | "json" | "arrayBuffer";
+  /** "content" is whatever the bytes arrived as, shared with others. */
+  kind?: "content" | "blob" | "json" | "arrayBuffer";
   onProgress?: (progress: AssetProgress) => void;
   /** "low" also waits until the bytes are on disk, unless `awaitPersistence` is false. */
   priority?: "low";
@@ -52,11 +60,12 @@ export interface AssetGetOptions {
 
 /** What all callers of one URL share: the bytes, and when they have reached the disk. */
 interface Obtained {
-  blob: Blob;
+  content: AssetContent;
   stored: Promise<void>;
 }
 
 export interface SceneAssetCache {
+  get(url: string, options: AssetGetOptions & { kind: "content" }): Promise<AssetContent>;
   get(url: string, options: AssetGetOptions & { kind: "blob" }): Promise<Blob>;
   get(url: string, options: AssetGetOptions & { kind: "json" }): Promise<unknown>;
   get(url: string, options?: AssetGetOptions & { kind?: "arrayBuffer" }): Promise<ArrayBuffer>;
@@ -114,27 +123,37 @@ export function createSceneAssetCache(options: SceneAssetCacheOptions = {}): Sce
   async function obtain(
     url: string,
     givenUrl: string,
-    priority: "low" | undefined,
+    { priority, onProgress }: AssetGetOptions,
     signal: AbortSignal,
     publish: (progress: AssetProgress) => void,
   ): Promise<Obtained> {
     const check = () => {
       if (signal.aborted) throw cancelled();
     };
+    const complete = (size: number) => ({
+      url: givenUrl,
+      loaded: size,
+      total: size,
+      complete: true,
+    });
     const waiting = store.pendingWrite(url);
-    const kept = waiting?.blob ?? (await store.read(url));
+    const kept = waiting?.content ?? (await store.read(url));
     check();
     if (kept) {
-      const { size } = kept;
-      publish({ url: givenUrl, loaded: size, total: size, complete: true, fromCache: true });
-      return { blob: kept, stored: waiting?.done ?? Promise.resolve() };
+      publish({ ...complete(contentSize(kept)), fromCache: true });
+      return { content: kept, stored: waiting?.done ?? Promise.resolve() };
     }
     const mark = store.markOf(url);
     networkRequests++;
-    const download = { signal, kind: "blob", onProgress: publish } as const;
-    const blob = await fetchAsset(url, { ...download, ...(priority && { priority }) });
+    const content = await fetchAsset(url, {
+      signal,
+      kind: "blob",
+      ...(onProgress && { onProgress: publish }),
+      ...(priority && { priority }),
+    });
     check();
-    return { blob, stored: store.write(url, blob, mark) };
+    if (!onProgress) publish(complete(contentSize(content)));
+    return { content, stored: store.write(url, content, mark) };
   }
 
   async function get(givenUrl: string, getOptions: AssetGetOptions = {}): Promise<unknown> {
@@ -148,18 +167,19 @@ export function createSceneAssetCache(options: SceneAssetCacheOptions = {}): Sce
       });
     check();
     const url = canonical(givenUrl);
-    const { blob, stored } = await reads.join(
+    const { content, stored } = await reads.join(
       url,
-      (shared, publish) => obtain(url, givenUrl, priority, shared, publish),
+      (shared, publish) => obtain(url, givenUrl, getOptions, shared, publish),
       getOptions,
     );
     if (priority === "low" && awaitPersistence) await wait(() => stored, "Scene persistence");
     check();
-    if (kind === "blob") return blob;
-    if (kind !== "json") return wait(() => blob.arrayBuffer(), "Scene bytes");
-    const text = await wait(() => blob.text(), "Scene bytes");
+    if (kind === "content") return content;
+    if (kind === "blob") return contentBlob(content);
+    const bytes = await wait(() => contentBytes(content), "Scene bytes");
+    if (kind !== "json") return bytes;
     try {
-      return JSON.parse(text);
+      return JSON.parse(new TextDecoder().decode(bytes));
     } catch (error) {
       await invalidate(givenUrl);
       throw error;

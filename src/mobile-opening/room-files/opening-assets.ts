@@ -1,11 +1,18 @@
 import { abortError } from "../../lib/abort.ts";
 import { MIB } from "../../lib/bytes.ts";
 import {
+  type AssetContent,
+  contentBlob,
+  contentBytes,
+  contentSize,
+} from "../../scene-assets/asset-store.ts";
+import {
   deduplicateBakedGlb,
   readBakedRoomObjects,
 } from "../../scene-assets/baked-room-integrity.ts";
 import {
   type AssetDownloadOptions,
+  type AssetProgress,
   createSceneAssetCache,
   type SceneAssetCacheOptions,
   type SceneAssetStats,
@@ -104,7 +111,7 @@ export function createOpeningAssetReader({
   maxMemoryBytes = 32 * MIB,
   ...storeOptions
 }: OpeningAssetReaderOptions = {}): OpeningAssetReader {
-  const memory = createBlobMemory(Math.max(0, Math.min(48 * MIB, Number(maxMemoryBytes) || 0)));
+  const memory = createFileMemory(Math.max(0, Math.min(48 * MIB, Number(maxMemoryBytes) || 0)));
   const sidecars = createSidecarReadCoalescer(readDirectly);
   const store = createSceneAssetCache({
     ...storeOptions,
@@ -127,30 +134,24 @@ export function createOpeningAssetReader({
   async function readKept(url: string, options: OpeningReadOptions): Promise<Blob | ArrayBuffer> {
     const { signal, type, onProgress, priority } = options;
     checkAborted(signal);
-    let blob = memory.take(url);
-    if (blob) {
-      const { size } = blob;
+    let content = memory.take(url);
+    if (content) {
+      const size = contentSize(content);
       const whole = { lengthComputable: true, done: true, fromCache: true };
       onProgress?.({ loaded: size, total: size, ...whole });
     } else {
-      blob = await store.get(url, {
+      content = await store.get(url, {
         signal,
-        kind: "blob",
+        kind: "content",
         priority,
         awaitPersistence: memory.limit === 0,
-        onProgress: (progress) =>
-          onProgress?.({
-            ...progress,
-            lengthComputable: progress.total > 0,
-            done: Boolean(progress.done || progress.complete || progress.cached),
-          }),
+        onProgress: onProgress && ((progress) => onProgress(readProgress(progress))),
       });
       checkAborted(signal);
-      if (!disposed) memory.keep(url, blob);
+      if (!disposed) memory.keep(url, content);
     }
-    const downloaded = takeDownloaded(blob);
-    if (type === "blob") return blob;
-    const bytes = downloaded ?? (await blob.arrayBuffer());
+    if (type === "blob") return contentBlob(content);
+    const bytes = await contentBytes(content);
     checkAborted(signal);
     return bytes;
   }
@@ -195,62 +196,59 @@ export function createOpeningAssetReader({
   };
 }
 
+const readProgress = (progress: AssetProgress): OpeningAssetProgress => ({
+  ...progress,
+  lengthComputable: progress.total > 0,
+  done: Boolean(progress.done || progress.complete || progress.cached),
+});
+
 /** What the store fetches. An action plan is only accepted with the digest that its path promises. */
 async function download(
   read: ReadResource,
   url: string,
   { signal, priority, onProgress }: AssetDownloadOptions,
-): Promise<Blob> {
+): Promise<AssetContent> {
   const digest = actionPlanDigest(url);
-  const isModel = url.endsWith(".glb");
-  const body = await read(url, {
-    type: isModel ? "arrayBuffer" : "blob",
+  if (digest) return downloadPlan(read, url, digest, { signal, priority, onProgress });
+  // A model goes straight to its parser; making a blob of it first costs a phone many milliseconds.
+  const type = url.endsWith(".glb") ? "arrayBuffer" : "blob";
+  return (await read(url, { type, signal, priority, onProgress })) as AssetContent;
+}
+
+async function downloadPlan(
+  read: ReadResource,
+  url: string,
+  digest: string,
+  { signal, priority, onProgress }: Omit<AssetDownloadOptions, "kind">,
+): Promise<AssetContent> {
+  const bytes = (await read(url, {
+    type: "arrayBuffer",
     signal,
     priority,
-    exactUrl: digest !== null,
+    exactUrl: true,
     onProgress(progress) {
-      if (digest && Math.max(progress.loaded, progress.total) > MAX_PLAN_BYTES) {
+      if (Math.max(progress.loaded, progress.total) > MAX_PLAN_BYTES) {
         throw new Error("Action prefetch byte budget exceeded");
       }
-      onProgress(progress);
+      onProgress?.(progress);
     },
-  });
-  if (isModel) return modelBlob(body as ArrayBuffer);
-  const blob = body as Blob;
-  if (digest === null) return blob;
-  const matches =
-    blob.size <= MAX_PLAN_BYTES && (await modelDigest(await blob.arrayBuffer())) === digest;
-  if (!matches) throw new Error("Action prefetch identity mismatch");
+  })) as ArrayBuffer;
+  if (bytes.byteLength > MAX_PLAN_BYTES || (await modelDigest(bytes)) !== digest) {
+    throw new Error("Action prefetch identity mismatch");
+  }
   checkAborted(signal);
-  return blob;
-}
-
-/**
- * The bytes of models that have just arrived. Reading megabytes back out of a blob would hold up the
- * parser, so the first reader takes them from here; they don't stay beside the blob any longer.
- */
-const downloadedModels = new WeakMap<Blob, ArrayBuffer>();
-
-function modelBlob(bytes: ArrayBuffer): Blob {
-  const blob = new Blob([bytes], { type: "model/gltf-binary" });
-  downloadedModels.set(blob, bytes);
-  return blob;
-}
-
-function takeDownloaded(blob: Blob): ArrayBuffer | undefined {
-  const bytes = downloadedModels.get(blob);
-  downloadedModels.delete(blob);
   return bytes;
 }
 
 /** Compressed files in memory, the least recently used first. */
-function createBlobMemory(limit: number) {
-  const blobs = new Map<string, Blob>();
+function createFileMemory(limit: number) {
+  const files = new Map<string, AssetContent>();
   let bytes = 0;
   let hits = 0;
   const drop = (url: string) => {
-    bytes -= blobs.get(url)?.size ?? 0;
-    blobs.delete(url);
+    const content = files.get(url);
+    if (content) bytes -= contentSize(content);
+    files.delete(url);
   };
   return {
     limit,
@@ -260,28 +258,29 @@ function createBlobMemory(limit: number) {
     get hits() {
       return hits;
     },
-    has: (url: string) => blobs.has(url),
+    has: (url: string) => files.has(url),
     drop,
-    take(url: string): Blob | undefined {
-      const blob = blobs.get(url);
-      if (!blob) return undefined;
+    take(url: string): AssetContent | undefined {
+      const content = files.get(url);
+      if (!content) return undefined;
       hits++;
-      blobs.delete(url);
-      blobs.set(url, blob);
-      return blob;
+      files.delete(url);
+      files.set(url, content);
+      return content;
     },
-    keep(url: string, blob: Blob): void {
-      if (blob.size === 0 || blob.size > limit) return;
+    keep(url: string, content: AssetContent): void {
+      const size = contentSize(content);
+      if (size === 0 || size > limit) return;
       drop(url);
-      for (const oldest of blobs.keys()) {
-        if (bytes + blob.size <= limit) break;
+      for (const oldest of files.keys()) {
+        if (bytes + size <= limit) break;
         drop(oldest);
       }
-      blobs.set(url, blob);
-      bytes += blob.size;
+      files.set(url, content);
+      bytes += size;
     },
     clear(): void {
-      blobs.clear();
+      files.clear();
       bytes = 0;
     },
   };
