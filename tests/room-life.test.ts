@@ -1,19 +1,26 @@
 import type { Page } from "playwright";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
-import { keepScreenshot, openSite, type TestSite, waitForRoom } from "./harness/site.ts";
+import {
+  keepScreenshot,
+  openSite,
+  type TestSite,
+  type VisitOptions,
+  waitForRoom,
+} from "./harness/site.ts";
 
 let site: TestSite;
 beforeAll(async () => {
   site = await openSite();
 });
-afterEach(() => {
+afterEach(async () => {
+  await site.endVisits();
   site.faults.clear();
   expect(site.errors.splice(0)).toEqual([]);
 });
 afterAll(() => site.close());
 
-async function openRoom(): Promise<Page> {
-  const page = await site.visit("/app/");
+async function openRoom(options?: VisitOptions): Promise<Page> {
+  const page = await site.visit("/app/", options);
   await waitForRoom(page, "ready");
   return page;
 }
@@ -185,7 +192,7 @@ test("a panel that opens in the middle of a load gives the room back when it clo
 });
 
 test("the answer for a room that was left changes nothing", async () => {
-  const page = await openRoom();
+  const page = await openRoom({ savesData: true });
   const first = await data(page, "roomId");
   const held = new Set<() => void>();
   await page.route(/\.glb/, async (route) => {

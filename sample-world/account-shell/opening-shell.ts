@@ -70,8 +70,8 @@ onPageEvent("marquil:startup-login-request", () => void offerSignIn());
 onPageEvent("marquil:recommendation-scope-request", reportScope);
 onPageEvent("marquil:opening-action", ({ action }) => void showAccount(action));
 
-// The page may have asked before this script was there.
+// The page may have asked before this script was there. Hearing of the session, it may ask again.
 const phone = document.querySelector<HTMLElement>(".phone");
-if (phone?.dataset.startupSession) reportSession();
 if (phone?.dataset.startupLogin === "requested") void offerSignIn();
+else if (phone?.dataset.startupSession) reportSession();
 reportScope();

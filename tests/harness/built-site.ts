@@ -16,6 +16,8 @@ export interface VisitOptions {
   locale?: string;
   /** Plays the start-up film and asks for a sign-in, as in a tab's first visit. */
   withStartup?: boolean;
+  /** A phone that saves data: no room is fetched ahead. */
+  savesData?: boolean;
 }
 
 export interface TestSite extends LocalServer {
@@ -23,6 +25,8 @@ export interface TestSite extends LocalServer {
   errors: string[];
   /** A new visitor's page at this address of the product website. */
   visit(path: string, options?: VisitOptions): Promise<Page>;
+  /** Sends all visitors away, whose pages would go on fetching rooms ahead. */
+  endVisits(): Promise<void>;
 }
 
 /**
@@ -36,14 +40,18 @@ export async function openBuiltSite(options: ServerOptions): Promise<TestSite> {
   return {
     ...server,
     errors,
-    async visit(path, { size = "phone", locale = "zh-CN", withStartup = false } = {}) {
+    async visit(path, { size = "phone", locale = "zh-CN", withStartup, savesData } = {}) {
       const context = await browser.newContext({ ...sizes[size], locale });
       if (!withStartup) await context.addInitScript(markStartupSeen);
+      if (savesData) await context.addInitScript(saveData);
       await context.addInitScript(startAtNoon);
       const page = await context.newPage();
       page.on("pageerror", (error) => errors.push(String(error)));
       await page.goto(new URL(path, server.origins.productWeb).href);
       return page;
+    },
+    async endVisits() {
+      await Promise.all(browser.contexts().map((context) => context.close()));
     },
     async close() {
       await browser.close();
@@ -77,6 +85,10 @@ function startAtNoon(): void {
   const noon = 4 * 3_600_000;
   const shift = noon - (realNow() % 86_400_000);
   Date.now = () => realNow() + shift;
+}
+
+function saveData(): void {
+  Object.defineProperty(navigator, "connection", { value: { saveData: true } });
 }
 
 /** Waits until the shown room reports this state, such as "ready" or "error". */

@@ -3,7 +3,7 @@ import { inject } from "vitest";
 import type { ServerOptions } from "../../sample-world/server/server.ts";
 import { openBuiltSite, type TestSite } from "./built-site.ts";
 
-export { type TestSite, waitForRoom } from "./built-site.ts";
+export { type TestSite, type VisitOptions, waitForRoom } from "./built-site.ts";
 
 /** The site and the world that this test run has made, with a server and a browser of their own. */
 export const openSite = (options: Partial<ServerOptions> = {}): Promise<TestSite> =>
