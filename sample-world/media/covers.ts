@@ -1,0 +1,66 @@
+import { ROOM_TILES } from "../../src/mobile-opening/startup/auth-scene.ts";
+import type { View } from "./lens.ts";
+import type { Picture } from "./stage.ts";
+
+/** Width of a hexagon that a room fills to its corners, in sides of the lens's square. */
+export const FILLED = 0.5;
+
+/** Behind a room by day, in the evening and at night. */
+const BACKDROPS = ["#faf8f3", "#e9d9c8", "#16171b"];
+
+export interface Cover {
+  room: string;
+  view: View;
+  light: 0 | 1 | 2;
+}
+
+const seen = (room: string, light: Cover["light"], yaw: number, pitch = 0.62): Cover => ({
+  room,
+  light,
+  view: { target: [0, 0.9, 0], yaw, pitch },
+});
+
+/** The official rooms in their order; titles and lights belong together. */
+export const officialCovers: Cover[] = [
+  seen("living", 0, 0.72),
+  seen("bedroom", 0, 0.78),
+  seen("studio", 0, 0.75),
+  seen("living", 1, 0.98, 0.56),
+  seen("bedroom", 2, 0.66),
+  seen("studio", 2, 0.86),
+  seen("living", 0, 0.55, 0.7),
+  seen("bedroom", 0, 1, 0.55),
+  seen("studio", 1, 0.6),
+  seen("living", 0, 1.05, 0.72),
+  seen("bedroom", 1, 0.85, 0.7),
+  seen("studio", 2, 0.62, 0.7),
+];
+
+/** The room in the middle of a square, as large as its hexagon on the planet. */
+export function coverPicture({ room, view, light }: Cover, side: number): Picture {
+  const middle = { x: side / 2, y: side / 2, size: side / FILLED };
+  return square(side, { room, view, light, ...middle });
+}
+
+/** The thumbnail that the page's wall of rooms shows through its hexagon at this place. */
+export function thumbnailPicture(at: number, side: number): Picture {
+  const [, x, y, width, height] = ROOM_TILES[at]!;
+  // The wall enlarges a picture by 1.12 around the corner of its hexagon, which it moves by 6 %.
+  const visible = side / 1.12 / width;
+  const { room, view, light } = officialCovers[at]!;
+  return square(side, {
+    room,
+    view,
+    light,
+    x: ((50 + 6) / 1.12 - x) * (side / width),
+    y: ((50 + 6) / 1.12 - y) * (side / height),
+    size: (100 * visible) / FILLED,
+  });
+}
+
+const square = (side: number, pane: Picture["panes"][number]): Picture => ({
+  width: side,
+  height: side,
+  background: BACKDROPS[pane.light]!,
+  panes: [pane],
+});

@@ -1,0 +1,22 @@
+export interface PlanetPicture {
+  /** Side of the square picture in pixels. */
+  side: number;
+  /** From the planet's ground to the camera, in its radii. */
+  height: number;
+  /** Where the planet's middle lies, in sides of the picture from its own middle. */
+  x: number;
+  y: number;
+  /** Radians around the vertical, away from the first room. */
+  turn: number;
+  /** sRGB, 0 to 255. */
+  background: number[];
+  /** How much of the other rooms and of the stars is there, 0 to 1. */
+  others: number;
+}
+
+export const FIELD_OF_VIEW = 30;
+/** Width of an island that takes all its room, in radii. */
+export const ISLAND = 0.215;
+
+/** Width in sides of the picture, seen from one radius above the ground. */
+export const widthAt = (width: number) => width / 2 / Math.tan((FIELD_OF_VIEW / 360) * Math.PI);

@@ -1,0 +1,33 @@
+import { FILLED } from "./covers.ts";
+import type { Landing } from "./landing.ts";
+import { ISLAND, type PlanetPicture, widthAt } from "./planet-view.ts";
+import { skyColor } from "./sky.ts";
+
+/**
+ * The way back: the landing photograph's room moves away until it is one of many on their planet.
+ * The page lays this square over itself whole, so that the planet rests in its middle.
+ */
+export const RETURN_SECONDS = 1.4;
+
+/** In radii above the planet's ground, at the end. */
+const FAR = 7.9;
+/** How a phone shows the landing photograph: its scale and place in a square as high as the screen. */
+const PHONE = { scale: 0.52, left: 227 - 135.2, top: -169.2, side: 844 };
+
+export function returnPicture(seconds: number, landing: Landing, side: number): PlanetPicture {
+  const share = Math.min(1, seconds / RETURN_SECONDS);
+  // Sets off softly, while it fades in over the photograph, and takes its time to arrive.
+  const way = 1 - (1 - share ** 1.6) ** 2.8;
+  const near = widthAt(ISLAND) / ((landing.size * FILLED * PHONE.scale) / PHONE.side);
+  const nearness = Math.max(0, 1 - 1.3 * way);
+  const { scale, left, top } = PHONE;
+  return {
+    side,
+    height: near * (FAR / near) ** way,
+    x: ((landing.x * scale + left) / PHONE.side - 0.5) * nearness,
+    y: ((landing.y * scale + top) / PHONE.side - 0.5) * nearness,
+    turn: 0.5 * way,
+    background: skyColor(1 - seconds / 0.5),
+    others: Math.min(1, seconds / 0.45),
+  };
+}
