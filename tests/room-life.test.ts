@@ -195,7 +195,9 @@ test("the answer for a room that was left changes nothing", async () => {
   const page = await openRoom({ savesData: true });
   const first = await data(page, "roomId");
   const held = new Set<() => void>();
-  await page.route(/\.glb/, async (route) => {
+  // Neighbours may share a model, which is kept; the record is each room's own.
+  const record = /space-plaza\/[0-9a-f-]{36}$/;
+  await page.route(record, async (route) => {
     await new Promise<void>((resolve) => held.add(resolve));
     await route.continue().catch(() => {});
   });
@@ -206,7 +208,7 @@ test("the answer for a room that was left changes nothing", async () => {
   await page.locator("#next").click();
   await expect.poll(() => data(page, "roomId")).not.toBe(second);
   const third = await data(page, "roomId");
-  await page.unroute(/\.glb/);
+  await page.unroute(record);
   for (const answer of held) answer();
   await waitForRoom(page, "ready");
   expect(await data(page, "roomId")).toBe(third);
