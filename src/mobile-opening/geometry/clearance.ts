@@ -1,0 +1,181 @@
+import { Box3, Ray, type Triangle, Vector3 } from "three";
+import { Capsule } from "three/addons/math/Capsule.js";
+import { Octree } from "three/addons/math/Octree.js";
+import type { IndexStore } from "./index-store.ts";
+import type { MeshEntry, MeshRegistry } from "./mesh-registry.ts";
+import {
+  finiteSegmentTriangleContact,
+  type SeatFrontContact,
+  selectedSeatFrontTriangleAllows,
+  validSelectedSeatFrontContact,
+} from "./segment-contact.ts";
+
+/** The surface that a body part rests on; its triangles near `surfaceY` don't stand in the way. */
+export interface SupportContact {
+  objectId: string;
+  surfaceY: number;
+  /** How far the body may lie below the surface: 0 to 0.025 m. */
+  clearance: number;
+}
+
+/** The standing body, above its feet: an upright capsule between 0.04 m and 1.72 m. */
+const BODY = { bottom: 0.27, top: 1.49, radius: 0.23 };
+const TORSO = 0.8;
+const HORIZONTAL = [
+  new Vector3(1, 0, 0),
+  new Vector3(-1, 0, 0),
+  new Vector3(0, 0, 1),
+  new Vector3(0, 0, -1),
+];
+const MAX_CROSSINGS = 256;
+
+/** The renderer's test of a capsule against one triangle, which needs no tree of its own. */
+const octree = new Octree();
+
+interface Crossing {
+  distance: number;
+  isExiting: boolean;
+}
+
+/** Whether a ray with these crossings started outside: it enters as often as it leaves, first in. */
+function startsOutside(crossings: Crossing[]): boolean {
+  const groups: { distance: number; exits: boolean; enters: boolean }[] = [];
+  for (const { distance, isExiting } of crossings.sort((a, b) => a.distance - b.distance)) {
+    const group = groups.at(-1);
+    if (group && distance - group.distance <= 1e-7 * Math.max(1, group.distance)) {
+      group.exits ||= isExiting;
+      group.enters ||= !isExiting;
+    } else groups.push({ distance, exits: isExiting, enters: !isExiting });
+  }
+  const winding = groups.reduce((sum, { exits, enters }) => sum + +exits - +enters, 0);
+  return winding === 0 && !groups[0]?.exits;
+}
+
+/** The band of a resting surface that is no obstacle, or null. */
+function supportBand(contact: SupportContact | null | undefined, lowest: number) {
+  if (!contact) return null;
+  const { objectId, surfaceY, clearance } = contact;
+  const isValid =
+    typeof objectId === "string" &&
+    Number.isFinite(surfaceY) &&
+    clearance >= 0 &&
+    clearance <= 0.025 &&
+    lowest >= surfaceY - clearance;
+  if (!isValid) return null;
+  return { objectId, min: surfaceY - 0.06, max: Math.min(surfaceY + 0.1, lowest + clearance) };
+}
+
+/** Tells where bodies fit. What can't be decided counts as not clear. */
+export function createClearance(registry: MeshRegistry, indices: IndexStore) {
+  const region = new Box3();
+
+  /** Whether some triangle in the region stands in a capsule's way. */
+  function isBlocked(capsule: Capsule, blocks: (triangle: Triangle, entry: MeshEntry) => boolean) {
+    return registry
+      .nearby(region)
+      .some((entry) =>
+        indices.indexOf(entry).query(region, (triangle) => blocks(triangle, entry), capsule),
+      );
+  }
+
+  /** The meetings of a ray with a mesh; null if there are too many to judge. */
+  function crossingsOf(entry: MeshEntry, point: Vector3, direction: Vector3): Crossing[] | null {
+    const crossings: Crossing[] = [];
+    const normal = new Vector3();
+    const path = entry.bounds.clone();
+    for (const axis of ["x", "y", "z"] as const) {
+      if (direction[axis]) continue;
+      path.min[axis] = Math.max(path.min[axis], point[axis] - 0.001);
+      path.max[axis] = Math.min(path.max[axis], point[axis] + 0.001);
+    }
+    const ray = new Ray(point, direction);
+    const isOverfull = indices.indexOf(entry).crossings(path, ray, (distance, triangle) => {
+      crossings.push({ distance, isExiting: triangle.getNormal(normal).dot(direction) > 0 });
+      return crossings.length > MAX_CROSSINGS;
+    });
+    return isOverfull ? null : crossings;
+  }
+
+  /** Whether no direction proves that the point is outside the mesh; so inside-out ones enclose too. */
+  function encloses(entry: MeshEntry, point: Vector3): boolean {
+    for (const direction of HORIZONTAL) {
+      const crossings = crossingsOf(entry, point, direction);
+      if (!crossings) return true;
+      if (startsOutside(crossings)) return false;
+    }
+    return true;
+  }
+
+  const isEnclosed = (point: Vector3) =>
+    registry.nearby(new Box3(point, point)).some((entry) => encloses(entry, point));
+
+  return {
+    /**
+     * Whether a standing body fits. Its sides may be grazed up to `maxSideContactDepth`, 0.01 to
+     * 0.04 m; level ground may reach 0.04 m into it.
+     */
+    bodyClear(x: number, z: number, feetY: number, maxSideContactDepth = 0.01): boolean {
+      const isValid = maxSideContactDepth >= 0.01 && maxSideContactDepth <= 0.04;
+      if (!isValid || ![x, z, feetY].every(Number.isFinite)) return false;
+      const { bottom, top, radius } = BODY;
+      const [start, end] = [bottom, top].map((height) => new Vector3(x, feetY + height, z));
+      const capsule = new Capsule(start, end, radius);
+      // Starts above the feet, so that level ground isn't even looked at.
+      region.min.set(x - 0.24, feetY + 0.045, z - 0.24);
+      region.max.set(x + 0.24, feetY + 1.73, z + 0.24);
+      const blocks = (triangle: Triangle) => {
+        const contact = octree.triangleCapsuleIntersect(capsule, triangle);
+        if (!contact || contact.depth <= maxSideContactDepth) return false;
+        return contact.normal.y < 0.55 || contact.depth > 0.04;
+      };
+      return registry.batch(
+        () => !isBlocked(capsule, blocks) && !isEnclosed(new Vector3(x, feetY + TORSO, z)),
+      );
+    },
+
+    /**
+     * Whether nothing reaches deeper than `maxContactDepth`, 0 to 0.04 m, into a capsule. The surface
+     * it rests on and the front of the seat it sits on may be excused.
+     */
+    capsuleClear(
+      start: Vector3,
+      end: Vector3,
+      radius: number,
+      maxContactDepth = 0.012,
+      supportContact?: SupportContact | null,
+      seatFrontContact?: SeatFrontContact | null,
+    ): boolean {
+      const isValid =
+        maxContactDepth >= 0 &&
+        maxContactDepth <= 0.04 &&
+        [...start, ...end, radius].every(Number.isFinite) &&
+        (!seatFrontContact || validSelectedSeatFrontContact(seatFrontContact, maxContactDepth));
+      if (!isValid) return false;
+      const capsule = new Capsule(start, end, radius);
+      const band = supportBand(supportContact, Math.min(start.y, end.y));
+      region.setFromPoints([start, end]).expandByScalar(radius);
+      const isExcused = (triangle: Triangle, id?: string) => {
+        const heights = [triangle.a.y, triangle.b.y, triangle.c.y];
+        if (band && band.objectId === id && heights.every((y) => y >= band.min && y <= band.max)) {
+          return true;
+        }
+        const seat = seatFrontContact;
+        if (!seat || seat.objectId !== id) return false;
+        return selectedSeatFrontTriangleAllows(start, end, radius, triangle, maxContactDepth, seat);
+      };
+      const blocks = (triangle: Triangle, { object }: MeshEntry) => {
+        const contact = octree.triangleCapsuleIntersect(capsule, triangle);
+        if (!contact || contact.depth <= maxContactDepth) return false;
+        // The renderer's depth is that of the triangle's plane; the exact one may be less.
+        const exact = finiteSegmentTriangleContact(start, end, triangle);
+        if (exact && radius - exact.distance <= maxContactDepth) return false;
+        return !isExcused(triangle, object.id);
+      };
+      return registry.batch(
+        () =>
+          !isBlocked(capsule, blocks) &&
+          !isEnclosed(new Vector3().addVectors(start, end).multiplyScalar(0.5)),
+      );
+    },
+  };
+}

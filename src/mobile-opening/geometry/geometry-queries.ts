@@ -1,0 +1,65 @@
+import { createClearance } from "./clearance.ts";
+import { createGeometryPreparation } from "./geometry-preparation.ts";
+import { createIndexStore, type IndexStoreOptions } from "./index-store.ts";
+import { describeMeshes } from "./mesh-descriptors.ts";
+import { createMeshRegistry, type GeometryObject } from "./mesh-registry.ts";
+import { createRayQueries } from "./ray-queries.ts";
+import { createSurfaceScans } from "./surface-scans.ts";
+
+export type GeometryQueries = ReturnType<typeof createGeometryQueries>;
+
+/**
+ * Everything that can be asked of the real triangles of some objects: heights, free room, rays. All
+ * in world metres, y up. Answers are null, empty or false for malformed numbers.
+ *
+ * A query brings all meshes up to date first, which takes longer the more there are. Open a `batch`
+ * around queries that belong together: they share that and see one state of the room. A mesh that
+ * wasn't prepared is indexed by the first query that comes near it.
+ */
+export function createGeometryQueries(
+  objects: readonly GeometryObject[],
+  options?: IndexStoreOptions,
+) {
+  const indices = createIndexStore(options);
+  const registry = createMeshRegistry(objects, ({ mesh }) => indices.drop(mesh));
+  const descriptors = describeMeshes(registry);
+  let range = { revision: -1, heights: { min: 0, max: 0 } };
+
+  /** The lowest and the highest point of the room; the same record as long as nothing changes. */
+  function verticalRange(): Readonly<{ min: number; max: number }> {
+    const revision = registry.getRevision();
+    if (range.revision !== revision) {
+      const heights = { min: Number.POSITIVE_INFINITY, max: Number.NEGATIVE_INFINITY };
+      for (const { bounds } of registry.entries) {
+        heights.min = Math.min(heights.min, bounds.min.y);
+        heights.max = Math.max(heights.max, bounds.max.y);
+      }
+      range = { revision, heights };
+    }
+    return range.heights;
+  }
+
+  return {
+    ...createGeometryPreparation(registry, indices),
+    ...createSurfaceScans(registry, indices),
+    ...createClearance(registry, indices),
+    ...createRayQueries(registry, indices),
+    meshDescriptors: () => descriptors,
+    batch: registry.batch,
+    /** Grows with every mesh that moved or changed. Pin it before long work. */
+    getRevision: registry.getRevision,
+    verticalRange,
+    get triangles() {
+      return registry.triangles;
+    },
+    get indexedMeshes() {
+      return indices.size;
+    },
+    get cachedVertexBytes() {
+      return indices.cachedVertexBytes;
+    },
+    get cachedCapsulePlaneBytes() {
+      return indices.cachedCapsulePlaneBytes;
+    },
+  };
+}

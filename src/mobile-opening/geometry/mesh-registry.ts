@@ -1,0 +1,219 @@
+import {
+  Box3,
+  type BufferAttribute,
+  type BufferGeometry,
+  type InterleavedBufferAttribute,
+  Matrix4,
+  type Mesh,
+  type Object3D,
+} from "three";
+import { markStaticDisplayError } from "../../shell-display-locale.ts";
+import { visitRegion } from "./box-tree.ts";
+import { type GeometryIndexData, geometryIndexBuild } from "./geometry-index-build.ts";
+import { finish } from "./steps.ts";
+import { createTransformWatch, type Place } from "./transform-watch.ts";
+
+/** One thing of the room. A mesh that two of them reach belongs to the earlier one. */
+export interface GeometryObject {
+  /** What hits and filters call it. */
+  id?: string;
+  kind: "architecture" | "furniture";
+  nodes: readonly Object3D[];
+  /** Whether a body may stand on it. */
+  standable: boolean;
+}
+
+export type Attribute = BufferAttribute | InterleavedBufferAttribute;
+
+/** What a mesh's triangles are made of, to be compared part by part. */
+interface MeshShape {
+  geometry: BufferGeometry;
+  position?: Attribute;
+  faces: BufferAttribute | null;
+  positionVersion?: number;
+  faceVersion?: number;
+  triangles: number;
+}
+
+export interface MeshEntry {
+  readonly mesh: Mesh;
+  readonly object: GeometryObject;
+  readonly place: Place;
+  shape: MeshShape;
+  /** The world box of the mesh and all below it. */
+  bounds: Box3;
+  /** The last look at the mesh, and the last one that found it changed. */
+  seenAt: number;
+  changedAt: number;
+}
+
+export const MAX_SUPPORT_TRIANGLES = 6_000_000;
+
+/** The version of what an attribute reads; interleaved attributes share one. */
+export const attributeVersion = (attribute?: Attribute | null): number | undefined =>
+  attribute && "data" in attribute ? attribute.data.version : attribute?.version;
+
+function shapeOf({ geometry }: Mesh): MeshShape {
+  const position = geometry.attributes.position as Attribute | undefined;
+  const faces = geometry.index;
+  return {
+    geometry,
+    position,
+    faces,
+    positionVersion: attributeVersion(position),
+    faceVersion: attributeVersion(faces),
+    triangles: position ? (faces ?? position).count / 3 : 0,
+  };
+}
+
+const isSameShape = (a: MeshShape, b: MeshShape) =>
+  a.geometry === b.geometry &&
+  a.position === b.position &&
+  a.faces === b.faces &&
+  a.positionVersion === b.positionVersion &&
+  a.faceVersion === b.faceVersion;
+
+function tooManyTriangles(): Error {
+  const text = "空间真实碰撞几何超出安全预算";
+  return markStaticDisplayError(new Error(text), text);
+}
+
+/** Contains the stored triangles too where the renderer's box follows bones or instances. */
+function worldBounds(mesh: Mesh, matrix: Matrix4): Box3 {
+  const bounds = new Box3().setFromObject(mesh);
+  const { boundingBox } = mesh.geometry;
+  return boundingBox ? bounds.union(boundingBox.clone().applyMatrix4(matrix)) : bounds;
+}
+
+/** The meshes under some objects, each once, in scene order. */
+function collectMeshes(objects: readonly GeometryObject[]): Map<Mesh, GeometryObject> {
+  const owners = new Map<Mesh, GeometryObject>();
+  for (const object of objects) {
+    for (const root of object.nodes) {
+      root.traverse((node) => {
+        const mesh = node as Mesh;
+        if (!mesh.isMesh || owners.has(mesh) || !mesh.geometry.attributes.position) return;
+        owners.set(mesh, object);
+      });
+    }
+  }
+  return owners;
+}
+
+export type MeshRegistry = ReturnType<typeof createMeshRegistry>;
+
+/**
+ * The meshes of a room, their boxes and whatever changes about them. `onChange` hears of every mesh
+ * whose triangles are no longer where they were. Meshes that join the scene later are never seen.
+ */
+export function createMeshRegistry(
+  objects: readonly GeometryObject[],
+  onChange: (entry: MeshEntry) => void,
+) {
+  const { watch, look } = createTransformWatch();
+  let now = 1;
+  let depth = 0;
+  let allSeenAt = now;
+  let revision = 0;
+  let triangles = 0;
+  let finder: { revision: number; tree: GeometryIndexData } | undefined;
+
+  const entries = [...collectMeshes(objects)].map(([mesh, object]): MeshEntry => {
+    const shape = shapeOf(mesh);
+    triangles += shape.triangles;
+    if (triangles > MAX_SUPPORT_TRIANGLES) throw tooManyTriangles();
+    const place = watch(mesh);
+    look(place, now);
+    const bounds = worldBounds(mesh, place.world);
+    return { mesh, object, place, shape, bounds, seenAt: now, changedAt: now };
+  });
+
+  const byKey = new Map(entries.map((entry) => [entry.mesh.uuid, entry]));
+
+  /** Brings one mesh up to date, once in a batch. Fails, and goes on failing, beyond the budget. */
+  function refresh(entry: MeshEntry): void {
+    if (entry.seenAt === now) return;
+    const { mesh, place } = entry;
+    look(place, now);
+    const shape = shapeOf(mesh);
+    const isReshaped = !isSameShape(shape, entry.shape);
+    if (isReshaped || place.movedAt > entry.changedAt) {
+      const total = triangles - entry.shape.triangles + shape.triangles;
+      if (total > MAX_SUPPORT_TRIANGLES) throw tooManyTriangles();
+      triangles = total;
+      if (isReshaped) mesh.geometry.computeBoundingBox();
+      entry.shape = shape;
+      entry.bounds = worldBounds(mesh, place.world);
+      entry.changedAt = now;
+      revision += 1;
+      onChange(entry);
+    }
+    entry.seenAt = now;
+  }
+
+  function refreshAll(): void {
+    if (allSeenAt === now) return;
+    for (const entry of entries) refresh(entry);
+    allSeenAt = now;
+  }
+
+  /**
+   * Runs some queries on one state of the room: every mesh is brought up to date at most once.
+   * Batches nest; a query of its own is a batch.
+   */
+  function batch<Result>(query: () => Result): Result {
+    if (depth === 0) now += 1;
+    depth += 1;
+    try {
+      return query();
+    } finally {
+      depth -= 1;
+    }
+  }
+
+  /** The meshes with triangles whose boxes touch a region, in their order. Far ones cost nothing. */
+  function nearby(region: Box3): MeshEntry[] {
+    refreshAll();
+    if (finder?.revision !== revision) {
+      finder = { revision, tree: treeOfBoxes(entries.map(({ bounds }) => bounds)) };
+    }
+    const { tree } = finder;
+    const found: number[] = [];
+    visitRegion(tree, region, (first, end) => {
+      for (let place = first; place < end; place += 1) {
+        const number = tree.order[place];
+        const { bounds, shape } = entries[number];
+        if (shape.triangles && bounds.intersectsBox(region)) found.push(number);
+      }
+      return false;
+    });
+    return found.sort((a, b) => a - b).map((number) => entries[number]);
+  }
+
+  return {
+    entries: entries as readonly MeshEntry[],
+    find: (meshKey: string): MeshEntry | undefined => byKey.get(meshKey),
+    refresh,
+    batch,
+    nearby,
+    get triangles() {
+      return triangles;
+    },
+    /** Grows with every change of a mesh. */
+    getRevision: () =>
+      batch(() => {
+        refreshAll();
+        return revision;
+      }),
+  };
+}
+
+/** A tree over boxes, each of them taken for a triangle between its corners. */
+function treeOfBoxes(boxes: readonly Box3[]): GeometryIndexData {
+  const positions = new Float64Array(boxes.length * 9);
+  boxes.forEach(({ min, max }, number) => {
+    positions.set([...min, ...max, ...min], number * 9);
+  });
+  const matrix = new Matrix4().elements;
+  return finish(geometryIndexBuild({ positions, matrix, mirrored: false, cacheVertices: false }));
+}

@@ -1,0 +1,49 @@
+/**
+ * The door of this folder: all that other parts of the page use of a room's geometry. World metres,
+ * y up.
+ */
+export {
+  type ArchitectureFloor,
+  architectureMeshes,
+  findArchitectureFloor,
+} from "./architecture-floor.ts";
+export type { SupportContact } from "./clearance.ts";
+export { type FurniturePose, furniturePose } from "./furniture-pose.ts";
+export {
+  catalogFurnitureSemantics,
+  type FurnitureIdentity,
+  type FurnitureSemantic,
+  semanticBoundsMatch,
+  sourceInstanceKey,
+} from "./furniture-semantics.ts";
+export type {
+  GeometryPreparationOptions,
+  GeometryPreparationProgress,
+  GeometryPreparationSession,
+} from "./geometry-preparation.ts";
+export type { GeometryQueries } from "./geometry-queries.ts";
+export type { MeshDescriptor } from "./mesh-descriptors.ts";
+export type { GeometryObject } from "./mesh-registry.ts";
+export {
+  findFurnitureSeats,
+  furnitureSeatSteps,
+  prepareFurnitureSeats,
+  type SeatCandidate,
+  type SeatPreparation,
+  type SeatSearchDiagnostics,
+  type SeatSearchOptions,
+} from "./seat-search.ts";
+export type { SeatFrontContact } from "./segment-contact.ts";
+export { runQueriesInSlices, type SliceOptions } from "./sliced-queries.ts";
+export { chooseSupportedSpawn, supportedSpawnSteps } from "./supported-spawn.ts";
+export type {
+  BoundaryCrossing,
+  MeshSurfaceHit,
+  SurfaceHit,
+  TriangleWitness,
+} from "./surface-scans.ts";
+export {
+  createSurfaceSupport,
+  type SurfaceSupport,
+  type SurfaceSupportOptions,
+} from "./surface-support.ts";
