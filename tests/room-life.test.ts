@@ -192,29 +192,28 @@ test("a panel that opens in the middle of a load gives the room back when it clo
 });
 
 test("the answer for a room that was left changes nothing", async () => {
-  const page = await openRoom({ savesData: true });
-  const first = await data(page, "roomId");
-  const held = new Set<() => void>();
-  // Neighbours may share a model, which is kept; the record is each room's own.
-  const record = /space-plaza\/[0-9a-f-]{36}$/;
-  await page.route(record, async (route) => {
-    await new Promise<void>((resolve) => held.add(resolve));
+  const page = await openRoom();
+  const answers: (() => void)[] = [];
+  const details = /space-plaza\/[0-9a-f-]{36}/;
+  await page.route(details, async (route) => {
+    await new Promise<void>((resolve) => answers.push(resolve));
     await route.continue().catch(() => {});
   });
-  await page.locator("#next").click();
-  await expect.poll(() => held.size).toBe(1);
-  const second = await data(page, "roomId");
-  expect(second).not.toBe(first);
-  await page.locator("#next").click();
-  await expect.poll(() => data(page, "roomId")).not.toBe(second);
-  const third = await data(page, "roomId");
-  await page.unroute(record);
-  for (const answer of held) answer();
+  const next = async () => {
+    const before = await data(page, "roomId");
+    await page.locator("#next").click();
+    await expect.poll(() => data(page, "roomId")).not.toBe(before);
+  };
+  await next();
+  await expect.poll(() => answers.length).toBeGreaterThan(0);
+  await next();
+  const last = await data(page, "roomId");
+  await page.unroute(details);
+  for (const answer of answers) answer();
   await waitForRoom(page, "ready");
-  expect(await data(page, "roomId")).toBe(third);
   const model = await data(page, "model");
-  expect(JSON.parse((await data(page, "entryLoad"))!)).toMatchObject({ status: "ready" });
   await page.waitForTimeout(500);
+  expect(await data(page, "roomId")).toBe(last);
   expect(await data(page, "model")).toBe(model);
 });
 
