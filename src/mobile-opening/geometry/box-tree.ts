@@ -1,11 +1,5 @@
 import type { Box3, Ray } from "three";
-
-/** Nested boxes over an ordered list; see `GeometryIndexData` for the arrays. */
-export interface BoxTree {
-  bounds: Float64Array;
-  links: Int32Array;
-  used: number;
-}
+import type { BoxTree } from "./box-tree-build.ts";
 
 /** Makes up for what rounding may shorten a ray's way through a box. */
 const ROUNDING = 1 + 2 ** -50;

@@ -1,4 +1,5 @@
-import { type GeometryIndexData, LEAF_TRIANGLES, nodeCapacity } from "./geometry-index-build.ts";
+import { LEAF_ITEMS, nodeCapacity } from "./box-tree-build.ts";
+import type { GeometryIndexData } from "./geometry-index-build.ts";
 import { inSteps } from "./steps.ts";
 
 export const invalidIndex = () => new Error("Geometry worker index is invalid");
@@ -71,7 +72,7 @@ export function* validateGeometryIndex(
   });
 
   function checkLeaf(first: number, end: number) {
-    require(first >= 0 && first < end && end <= triangles && end - first <= LEAF_TRIANGLES);
+    require(first >= 0 && first < end && end <= triangles && end - first <= LEAF_ITEMS);
     for (let place = first; place < end; place += 1) {
       require(!claimed[place]);
       claimed[place] = 1;

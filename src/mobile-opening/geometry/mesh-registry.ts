@@ -3,13 +3,14 @@ import {
   type BufferAttribute,
   type BufferGeometry,
   type InterleavedBufferAttribute,
-  Matrix4,
+  type Matrix4,
   type Mesh,
   type Object3D,
+  Vector3,
 } from "three";
 import { markStaticDisplayError } from "../../shell-display-locale.ts";
 import { visitRegion } from "./box-tree.ts";
-import { type GeometryIndexData, geometryIndexBuild } from "./geometry-index-build.ts";
+import { type BoxTree, buildBoxTree } from "./box-tree-build.ts";
 import { finish } from "./steps.ts";
 import { createTransformWatch, type Place } from "./transform-watch.ts";
 
@@ -116,7 +117,7 @@ export function createMeshRegistry(
   let allSeenAt = now;
   let revision = 0;
   let triangles = 0;
-  let finder: { revision: number; tree: GeometryIndexData } | undefined;
+  let finder: { revision: number; tree: BoxTree } | undefined;
 
   const entries = [...collectMeshes(objects)].map(([mesh, object]): MeshEntry => {
     const shape = shapeOf(mesh);
@@ -208,12 +209,9 @@ export function createMeshRegistry(
   };
 }
 
-/** A tree over boxes, each of them taken for a triangle between its corners. */
-function treeOfBoxes(boxes: readonly Box3[]): GeometryIndexData {
-  const positions = new Float64Array(boxes.length * 9);
-  boxes.forEach(({ min, max }, number) => {
-    positions.set([...min, ...max, ...min], number * 9);
-  });
-  const matrix = new Matrix4().elements;
-  return finish(geometryIndexBuild({ positions, matrix, mirrored: false, cacheVertices: false }));
+function treeOfBoxes(boxes: readonly Box3[]): BoxTree {
+  const corners = boxes.flatMap(({ min, max }) => [...min, ...max]);
+  // An empty box has no centre; it is never found, wherever it is put.
+  const centres = boxes.flatMap((box) => box.getCenter(new Vector3()).toArray());
+  return finish(buildBoxTree(new Float64Array(corners), new Float32Array(centres)));
 }

@@ -5,7 +5,7 @@ const BUCKETS = 64;
 const SHORT_RUN = 16;
 
 /**
- * The axes that a run of triangles was sorted by, the latest first, each once. Every sort is stable,
+ * The axes that a run of items was sorted by, the latest first, each once. Every sort is stable,
  * so equal centres keep the order of the sort before, and without one that of their numbers.
  */
 export type SortAxes = readonly number[];
@@ -19,15 +19,14 @@ function bucketOf(centre: number, low: number, bucketsPerMetre: number): number 
 }
 
 /**
- * Triangle numbers in an order that is only as far settled as a tree needs it. Sorting every node
- * of the tree would take most of the build's time; which half a triangle falls in can be told in one
- * pass, and only leaves need the order itself. `centres` holds x, y and z of every triangle.
+ * Item numbers in an order that is only as far settled as a tree needs it. Sorting every node
+ * of the tree would take most of the build's time; which half an item falls in can be told in one
+ * pass, and only leaves need the order itself. `centres` holds x, y and z of every item.
  */
-export function createTriangleOrder(centres: Float32Array) {
+export function createItemOrder(centres: Float32Array) {
   const order = new Uint32Array(centres.length / 3);
   const scratch = new Uint32Array(order.length);
   const counts = new Uint32Array(BUCKETS);
-  for (let triangle = 0; triangle < order.length; triangle += 1) order[triangle] = triangle;
 
   /** State of the pass under way: centres between `low` and `high` on `axis` fill the buckets. */
   let axis = 0;
@@ -35,10 +34,15 @@ export function createTriangleOrder(centres: Float32Array) {
   let high = 0;
   let bucketsPerMetre = 0;
   let middle = 0;
-  /** Where the next triangle below, in and above the middle bucket goes. */
+  /** Where the next item below, in and above the middle bucket goes. */
   let below = 0;
   let within = 0;
   let above = 0;
+
+  /** Comes first: lists the items by their numbers. */
+  function list(from: number, to: number) {
+    for (let item = from; item < to; item += 1) order[item] = item;
+  }
 
   function measure(from: number, to: number) {
     for (let at = from; at < to; at += 1) {
@@ -59,11 +63,11 @@ export function createTriangleOrder(centres: Float32Array) {
     const [offset, lowest, scale, kept] = [axis, low, bucketsPerMetre, middle];
     let [left, same, right] = [below, within, above];
     for (let at = from; at < to; at += 1) {
-      const triangle = order[at];
-      const bucket = bucketOf(centres[triangle * 3 + offset], lowest, scale);
-      if (bucket < kept) order[left++] = triangle;
-      else if (bucket > kept) scratch[right++] = triangle;
-      else scratch[same++] = triangle;
+      const item = order[at];
+      const bucket = bucketOf(centres[item * 3 + offset], lowest, scale);
+      if (bucket < kept) order[left++] = item;
+      else if (bucket > kept) scratch[right++] = item;
+      else scratch[same++] = item;
     }
     [below, within, above] = [left, same, right];
   }
@@ -78,27 +82,28 @@ export function createTriangleOrder(centres: Float32Array) {
 
   function sort(start: number, end: number, axes: SortAxes) {
     for (let from = start + 1; from < end; from += 1) {
-      const triangle = order[from];
+      const item = order[from];
       let at = from;
-      for (; at > start && isBefore(triangle, order[at - 1], axes); at -= 1) {
+      for (; at > start && isBefore(item, order[at - 1], axes); at -= 1) {
         order[at] = order[at - 1];
       }
-      order[at] = triangle;
+      order[at] = item;
     }
   }
 
   /**
-   * Puts those triangles before `split` that a stable sort by `axes[0]` would put there, in any
+   * Puts those items before `split` that a stable sort by `axes[0]` would put there, in any
    * order. `bottom` and `top` are roughly the run's extent on that axis.
    */
   function* divide(
-    run: { start: number; end: number; axes: SortAxes },
+    first: number,
+    last: number,
+    axes: SortAxes,
     split: number,
     bottom: number,
     top: number,
   ): Generator<void, void> {
-    const { axes } = run;
-    let { start, end } = run;
+    let [start, end] = [first, last];
     let rank = 0;
     low = bottom;
     high = top;
@@ -128,5 +133,5 @@ export function createTriangleOrder(centres: Float32Array) {
     }
   }
 
-  return { order, sort, divide };
+  return { order, list, sort, divide };
 }

@@ -1,0 +1,116 @@
+import { createItemOrder, type SortAxes, sortedBy } from "./item-order.ts";
+import { inSteps, STEP_ITEMS } from "./steps.ts";
+
+/** Nested world boxes over a list of items, such as triangles. Node 0 is the root. */
+export interface BoxTree {
+  /** Item numbers; every leaf owns a run of them. */
+  order: Uint32Array<ArrayBuffer>;
+  /** Six numbers a node: the box's lowest corner, then its highest. */
+  bounds: Float64Array<ArrayBuffer>;
+  /** Four numbers a node: both children of an inner node, both ends of a leaf's run; -1 if unset. */
+  links: Int32Array<ArrayBuffer>;
+  /** How many nodes there are; the arrays have room for more. */
+  used: number;
+}
+
+export const LEAF_ITEMS = 24;
+
+/** Room for the nodes of a tree: a node is only split into halves of at least twelve items. */
+export const nodeCapacity = (items: number) => Math.max(3, Math.ceil(items / 6) + 3);
+
+/** Grows a node's box by some of its items. */
+function enclose(
+  { order, bounds }: BoxTree,
+  node: number,
+  boxes: Float64Array,
+  from: number,
+  to: number,
+): void {
+  const at = node * 6;
+  let minX = bounds[at];
+  let minY = bounds[at + 1];
+  let minZ = bounds[at + 2];
+  let maxX = bounds[at + 3];
+  let maxY = bounds[at + 4];
+  let maxZ = bounds[at + 5];
+  for (let place = from; place < to; place += 1) {
+    const box = order[place] * 6;
+    if (boxes[box] < minX) minX = boxes[box];
+    if (boxes[box + 1] < minY) minY = boxes[box + 1];
+    if (boxes[box + 2] < minZ) minZ = boxes[box + 2];
+    if (boxes[box + 3] > maxX) maxX = boxes[box + 3];
+    if (boxes[box + 4] > maxY) maxY = boxes[box + 4];
+    if (boxes[box + 5] > maxZ) maxZ = boxes[box + 5];
+  }
+  bounds[at] = minX;
+  bounds[at + 1] = minY;
+  bounds[at + 2] = minZ;
+  bounds[at + 3] = maxX;
+  bounds[at + 4] = maxY;
+  bounds[at + 5] = maxZ;
+}
+
+function longestAxis(bounds: Float64Array, at: number): number {
+  const x = bounds[at + 3] - bounds[at];
+  const y = bounds[at + 4] - bounds[at + 1];
+  const z = bounds[at + 5] - bounds[at + 2];
+  if (z > x && z > y) return 2;
+  return y > x ? 1 : 0;
+}
+
+/** A node that is still to be made. */
+interface PendingNode {
+  start: number;
+  end: number;
+  axes: SortAxes;
+  /** Where `links` is to name it; -1 for the root. */
+  link: number;
+}
+
+/**
+ * Builds a tree in short steps. A node with more than `LEAF_ITEMS` is sorted by the centres on its
+ * longest axis and cut in the middle; nodes are numbered depth first. `boxes` holds the lowest and
+ * the highest corner of every item, `centres` its middle.
+ */
+export function* buildBoxTree(
+  boxes: Float64Array,
+  centres: Float32Array,
+): Generator<void, BoxTree> {
+  const items = centres.length / 3;
+  const { order, list, sort, divide } = createItemOrder(centres);
+  yield* inSteps(0, items, list);
+  const bounds = new Float64Array(nodeCapacity(items) * 6);
+  const links = new Int32Array(nodeCapacity(items) * 4).fill(-1);
+  const tree: BoxTree = { order, bounds, links, used: 0 };
+  const pending: PendingNode[] = [];
+  let sinceRest = 0;
+  if (items) pending.push({ start: 0, end: items, axes: [], link: -1 });
+  for (let run = pending.pop(); run; run = pending.pop()) {
+    const { start, end, axes, link } = run;
+    const node = tree.used++;
+    const at = node * 6;
+    if (link >= 0) links[link] = node;
+    bounds
+      .fill(Number.POSITIVE_INFINITY, at, at + 3)
+      .fill(Number.NEGATIVE_INFINITY, at + 3, at + 6);
+    yield* inSteps(start, end, (from, to) => enclose(tree, node, boxes, from, to));
+    if (end - start <= LEAF_ITEMS) {
+      if (axes.length) sort(start, end, axes);
+      links[node * 4 + 2] = start;
+      links[node * 4 + 3] = end;
+    } else {
+      const axis = longestAxis(bounds, at);
+      const sorted = sortedBy(axis, axes);
+      const middle = (start + end) >>> 1;
+      yield* divide(start, end, sorted, middle, bounds[at + axis], bounds[at + axis + 3]);
+      pending.push({ start: middle, end, axes: sorted, link: node * 4 + 1 });
+      pending.push({ start, end: middle, axes: sorted, link: node * 4 });
+    }
+    sinceRest += end - start;
+    if (sinceRest > STEP_ITEMS) {
+      sinceRest = 0;
+      yield;
+    }
+  }
+  return tree;
+}

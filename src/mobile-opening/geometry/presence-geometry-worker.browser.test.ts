@@ -1,0 +1,21 @@
+import { Mesh, TorusKnotGeometry } from "three";
+import { expect, test } from "vitest";
+import { geometryIndexBuild } from "./geometry-index-build.ts";
+import { buildGeometryIndexInWorker } from "./geometry-worker-request.ts";
+import { preparationBudget, runWithin } from "./preparation-budget.ts";
+import { createPresenceGeometryWorker } from "./presence-geometry-worker.ts";
+import { finish } from "./steps.ts";
+import { copyIndexInput } from "./triangle-index.ts";
+
+test("an index has the same bytes from the worker, in slices and at once", async () => {
+  const mesh = new Mesh(new TorusKnotGeometry(2, 0.6, 400, 60));
+  mesh.rotation.set(1, 2, 3);
+  mesh.updateMatrixWorld();
+  const copy = () => finish(copyIndexInput(mesh, mesh.matrixWorld, true));
+  const budget = preparationBudget({ budgetMs: 1 });
+  const worker = createPresenceGeometryWorker()!;
+  const atOnce = finish(geometryIndexBuild(copy()));
+  expect(await buildGeometryIndexInWorker(worker, copy(), {}, budget)).toEqual(atOnce);
+  expect(await runWithin(geometryIndexBuild(copy()), budget)).toEqual(atOnce);
+  worker.terminate();
+});
