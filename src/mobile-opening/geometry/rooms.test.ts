@@ -209,8 +209,8 @@ describe("a seat", () => {
 
   test("needs room around it; a nomination leaves that to others", () => {
     const item = chair();
-    const niche = solid([-0.5, 0, 0.45], [0.5, 2, 0.5], -1);
-    const sides = [-0.5, 0.45].map((x) => solid([x, 0, -0.5], [x + 0.05, 2, 0.5], -1));
+    const niche = solid([-0.4, 0, 0.35], [0.4, 2, 0.4], -1);
+    const sides = [-0.4, 0.35].map((x) => solid([x, 0, -0.5], [x + 0.05, 2, 0.4], -1));
     const room = furnish(item, niche, ...sides);
     const counts = [{}, { nominationOnly: true }].map((mode) => seatsOn(item, room, mode).length);
     expect(counts).toEqual([0, 1]);
