@@ -4,19 +4,26 @@ import { parseAst } from "vite";
 
 const SOURCES = join(import.meta.dirname, "../../src");
 const HAN = /\p{Script=Han}/u;
+/** Stays as it is in every language. */
+const BRAND = "曜汀";
 
 /**
  * Modules whose Chinese is content or data, not interface text: names of rooms and people, words
- * that other systems use, and the boot copy, which carries its own translations.
+ * that other systems use, and the boot, which carries its own translations.
  */
 const CONTENT = [
   "localization/catalogs/",
   "localization/catalog-locales.ts",
   "branding/",
-  "mobile-opening/boot/boot-copy-table.ts",
+  "distribution/",
+  "mobile-display-format.ts",
+  "mobile-opening/boot/",
   "mobile-opening/feed/official-rooms.ts",
   "mobile-opening/feed/owner-story-data.ts",
   "mobile-opening/feed/room-presentation.ts",
+  "mobile-opening/plaza/location-presentation.ts",
+  "mobile-opening/plaza/work-place.ts",
+  "mobile-opening/scene/coplanar-floor-layers.ts",
   "web-app/",
 ];
 
@@ -41,7 +48,7 @@ export function readSourceTexts(folder = SOURCES): {
     const found = file.endsWith(".html") ? markupTexts(source) : codeTexts(source);
     for (const { text, at } of found) {
       strings.add(text);
-      if (!HAN.test(text)) continue;
+      if (!HAN.test(text.replaceAll(BRAND, ""))) continue;
       const line = source.slice(0, at).split("\n").length;
       texts.push({ text, place: `src/${file}:${line}` });
     }

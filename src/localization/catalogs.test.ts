@@ -50,6 +50,19 @@ test("a translation ends with an ellipsis exactly when its source does", () => {
   expect(differing).toEqual([]);
 });
 
+test("a text that several screens share has the message of the one that it was written for", () => {
+  const owners = {
+    重试: "web.common.retry",
+    宽: "wall_studio.width_short",
+    更换: "diy_conversation.change",
+    更换图片: "house_create.change_image",
+    地点: "plaza_roam.location_253ac66f",
+  };
+  for (const [text, key] of Object.entries(owners)) {
+    expect(catalogs.aliases.get(text), text).toBe(key);
+  }
+});
+
 test("every text that the page's code shows has a message", () => {
   const missing = readSourceTexts()
     .texts.filter(({ text }) => !catalogs.aliases.has(text) && !catalogs.owner.has(text))
