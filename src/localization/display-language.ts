@@ -5,6 +5,7 @@ import {
   committedShellLocale,
   publishShellLocale,
   resolvedShellLocale,
+  resolveShellPreference,
   SHELL_LOCALE_KEY,
 } from "../shell-display-locale.ts";
 import { type CompiledMessage, formatCompiled, type MessageValues } from "./compiled-message.ts";
@@ -40,6 +41,10 @@ function fillPlaceholders(source: string, values?: MessageValues): string {
   );
 }
 
+/** The stored display preference, "system" where there is none. */
+export const storedDisplayPreference = () =>
+  resolveShellPreference(deviceStorage.get(SHELL_LOCALE_KEY)) ?? "system";
+
 /**
  * Brings the page into the locale that the shell shows. Whoever composes texts hears of it through
  * `marquil:display-locale-changed`, which is sent once the messages are there.
@@ -48,22 +53,36 @@ export async function refreshDisplayLanguage(): Promise<void> {
   const locale = resolvedShellLocale();
   if (wanted === locale) return;
   wanted = locale;
-  try {
-    const { default: messages } = await loadPageMessages[locale]();
-    if (wanted !== locale) return;
-    current = {
-      locale,
-      messages: new Map(Object.entries(messages)),
-      revision: current.revision + 1,
-    };
-  } catch {
-    // The source texts stay on the page; the next change of locale tries again.
-    if (wanted === locale) wanted = undefined;
-    return;
+  if (locale !== "zh-CN") setTimeout(() => standIn().catch(() => {}), STAND_IN_AFTER_MS);
+  const messages = await loadMessages(locale).catch(() => undefined);
+  if (wanted !== locale) return;
+  if (messages) {
+    if (!committedShellLocale()) publishShellLocale(locale, storedDisplayPreference());
+    show(locale, messages);
+  } else {
+    // What was shown stays; the next change of language tries again.
+    wanted = undefined;
   }
-  if (!committedShellLocale()) {
-    publishShellLocale(locale, deviceStorage.get(SHELL_LOCALE_KEY) ?? "system");
-  }
+}
+
+const loadMessages = async (locale: DisplayLocale) => (await loadPageMessages[locale]()).default;
+
+/** How long a visitor may be left with the Chinese source texts. */
+const STAND_IN_AFTER_MS = 3000;
+
+/** Shows English to visitors whose own messages are late or lost. */
+async function standIn(): Promise<void> {
+  if (current.revision > 0) return;
+  const messages = await loadMessages("en-US");
+  if (current.revision === 0) show("en-US", messages);
+}
+
+function show(locale: DisplayLocale, messages: Readonly<Record<string, CompiledMessage>>): void {
+  current = {
+    locale,
+    messages: new Map(Object.entries(messages)),
+    revision: current.revision + 1,
+  };
   document.documentElement.lang = locale;
   rewriteBoundNodes();
   sendPageEvent("marquil:display-locale-changed");

@@ -17,7 +17,7 @@ function formatterFor(locale: string, text: string): IntlMessageFormat {
   const key = JSON.stringify([locale, text]);
   let formatter = formatters.get(key);
   if (!formatter) {
-    formatter = new IntlMessageFormat(text, locale, undefined, { ignoreTag: false });
+    formatter = new IntlMessageFormat(text, locale);
     formatters.set(key, formatter);
     if (formatters.size > MAX_FORMATTERS) formatters.delete(formatters.keys().next().value!);
   }

@@ -1,5 +1,4 @@
 import { baselineManifest, bundledCatalogs, catalogDefinitions } from "virtual:catalog-release";
-import { throwIfAborted } from "../lib/abort.ts";
 import { catalogText, type MessageCatalog } from "./catalog-format.ts";
 import { createCatalogReleaseLoader } from "./catalog-release.ts";
 
@@ -9,11 +8,11 @@ export async function loadBundledCatalog(
   locale: string,
   signal?: AbortSignal,
 ): Promise<MessageCatalog> {
-  throwIfAborted(signal);
+  signal?.throwIfAborted();
   const load = bundledCatalogs[namespace]?.[locale];
   if (!load) throw new Error(`No catalogue for ${namespace} in ${locale}`);
   const { default: catalog } = await load();
-  throwIfAborted(signal);
+  signal?.throwIfAborted();
   return catalog;
 }
 

@@ -3,8 +3,12 @@
  * ones created, listeners of the same event run in this order, and nothing is waited for.
  */
 import { sendPageEvent } from "../lib/page-events.ts";
+import { startTextRuntime } from "../localization/text-runtime.ts";
 import { installOptionalAssetStatus } from "../optional-asset-status.ts";
 import { createHome } from "./home/create-home.ts";
+
+// Its own script has done so already, unless it was lost on the way.
+startTextRuntime();
 
 const home = createHome();
 const { ops } = home;
