@@ -87,9 +87,16 @@ export function createCatalogReading(
     if (authorSpaceBlocks(home)) return;
     if (panelActive(home) && !state.page.productSceneRetained) return;
     const signal = beginReading(loadOpeningCatalog);
+    if (previewOnly()) ops.status("加载中…", "loading");
     await peers.catalog.load({ signal });
     endReading(signal);
+    if (signal.aborted || !previewOnly()) return;
+    ops.setRetryAction(loadOpeningCatalog);
+    ops.status("加载失败，请稍后重试", "empty", true);
   }
+
+  /** The preview's rooms have no files: until a live catalogue comes, there is nothing to show. */
+  const previewOnly = () => peers.catalog.snapshot().catalog?.offline === true;
 
   function suspendCatalog() {
     if (!reading) return;
@@ -197,7 +204,7 @@ export function createCatalogReading(
       if (!error || error === catalog.error) return ui("部分空间暂时无法读取");
       const authored = readStaticDisplayError(error);
       if (authored) return ui(authored.source, authored.values);
-      return (error as Error).message || ui("加载失败，请稍后重试");
+      return ui((error as Error).message || "加载失败，请稍后重试");
     };
     bindText(message, () => `${ui("样板间")} ${rooms.length} / ${total} · ${reason()}`);
     setUiText(retry, loading ? "加载中…" : "重新加载");

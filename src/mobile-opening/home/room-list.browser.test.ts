@@ -93,6 +93,19 @@ test("the live catalogue replaces the preview, and from then on keeps the shown 
   expect(home.elements.homeTop.querySelector<HTMLElement>("[role=status]")?.hidden).toBe(true);
 });
 
+test("a preview without a live catalogue says so and offers another read", async () => {
+  vi.stubGlobal("fetch", async () => new Response(null, { status: 500 }));
+  const { ops, list } = openList(0);
+  ops.startCatalog();
+  ops.showFirstRoom();
+  expect(ops.status).toHaveBeenLastCalledWith("加载中…", "loading");
+  await vi.waitFor(() => expect(ops.setRetryAction).toHaveBeenCalledTimes(1));
+  expect(ops.status).toHaveBeenLastCalledWith(expect.any(String), "empty", true);
+  serveCatalog([1]);
+  await ops.setRetryAction.mock.lastCall![0]();
+  expect(list.current?.title).toBe("Listed 1");
+});
+
 test("a catalogue read that a hidden page cut off begins again on return", async () => {
   const { ops, list, home } = openList(0);
   vi.stubGlobal(
