@@ -28,6 +28,7 @@ test("the page says in the visitor's language that it opens, and what to do when
   expect(page.text("loading")).toBe("Laden fehlgeschlagen. Versuche es erneut.");
   expect(page.document.getElementById("loading")!.dataset.uiText).toBe("加载失败，请重试。");
   expect([page.retry.hidden, page.text("retryRoom")]).toEqual([false, "Erneut versuchen"]);
+  expect(page.document.getElementById("viewport")!.ariaBusy).toBe("false");
   page.retry.click();
   expect(page.reload).toHaveBeenCalledTimes(1);
 });

@@ -39,6 +39,7 @@ export function startOpeningBoot(
     const loading = document.getElementById("loading");
     loading?.setAttribute("data-ui-text", source);
     if (loading) loading.textContent = translate(source, copy.text(key));
+    document.getElementById("viewport")?.setAttribute("aria-busy", String(!failed));
     const retry = document.getElementById("retryRoom");
     if (!retry) return;
     retry.hidden = !failed;
@@ -53,8 +54,9 @@ export function startOpeningBoot(
   const onResourceError = (event: Event) => {
     if (isBootResourceFailure(event)) fail();
   };
-  /** The home screen waits for an open login sheet, however long the visitor takes. */
+  /** The home screen waits for an open login sheet, however long the visitor takes, and starts then. */
   const watchForStall = () => {
+    window.clearTimeout(timer);
     const wait = () => (document.querySelector("dialog[open]") ? watchForStall() : fail());
     timer = window.setTimeout(wait, STALLED_AFTER_MS);
   };
@@ -68,6 +70,7 @@ export function startOpeningBoot(
     document.removeEventListener("DOMContentLoaded", localize);
     window.removeEventListener("marquil:opening-ready", onReady);
     window.removeEventListener("marquil:opening-failed", fail);
+    window.removeEventListener("marquil:login-hidden", watchForStall);
     window.removeEventListener("error", onResourceError, true);
     document.getElementById("retryRoom")?.removeEventListener("click", reload);
     const elapsed = Math.round(window.performance.now());
@@ -79,6 +82,7 @@ export function startOpeningBoot(
   else localize();
   window.addEventListener("marquil:opening-ready", onReady);
   window.addEventListener("marquil:opening-failed", fail);
+  window.addEventListener("marquil:login-hidden", watchForStall);
   window.addEventListener("error", onResourceError, true);
   watchForStall();
 }

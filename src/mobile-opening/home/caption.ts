@@ -19,6 +19,9 @@ import type { Home } from "./home.ts";
 import { createIcon } from "./icons.ts";
 import type { CaptionOperations } from "./operations.ts";
 
+/** The titles of placeholder rooms are the page's own words, unlike those of all others. */
+const PLACEHOLDER_TITLES = ["分享空间", "链接无效"];
+
 /** What the page says about a room: its caption, its author, and its cover while it loads. */
 export function createCaption(home: Home): CaptionOperations {
   const { elements, make, peers, ops, state } = home;
@@ -37,7 +40,6 @@ export function createCaption(home: Home): CaptionOperations {
     summary.hidden = true;
     setUiAttribute(summary, "aria-label", "房间元素");
     caption.append(summary);
-    elements.tools.append(chip);
     prepareCover(cover);
     viewport.prepend(cover);
     caption
@@ -83,7 +85,7 @@ export function createCaption(home: Home): CaptionOperations {
     const heading = target.querySelector("h2")!;
     const title = document.createElement("span");
     title.className = "room-title-text";
-    title.textContent = room.title;
+    title.textContent = PLACEHOLDER_TITLES.includes(room.title) ? ui(room.title) : room.title;
     literalText(heading, "");
     heading.append(title);
 

@@ -12,7 +12,6 @@ export function findPageElements(page: Document = document) {
     retryRoom: find<HTMLButtonElement>("#retryRoom"),
     homeTop: find(".home-top"),
     caption: find(".home-top .room-caption"),
-    tools: find(".home-top .tools"),
     authorProfile: find<HTMLButtonElement>(".author-profile"),
     ambientRail: find(".scene-ambient-rail"),
     timeBoard: find(".scene-time-board"),
