@@ -35,7 +35,8 @@ export interface PageEvents {
   "marquil:opening-theme": "day" | "evening" | "night";
   "marquil:opening-scene-observation": {
     phase: "start" | "ready" | "cancel";
-    operation: string;
+    /** The same object in all events of one load. */
+    operation: object;
   };
   "marquil:opening-shell-ready": undefined;
   "marquil:opening-shell-error": {

@@ -1,4 +1,4 @@
-import type { PageEvents } from "../../lib/page-events.ts";
+import { type PageEvents, sendPageEvent } from "../../lib/page-events.ts";
 import { beginPlazaJourney, type PlazaJourney } from "../plaza/plaza-journey.ts";
 
 /** The room that an account screen is opened from. */
@@ -45,7 +45,7 @@ export function createOpeningAccountAction({
     }
   };
   const send = (detail: PageEvents["marquil:opening-action"]) =>
-    target.dispatchEvent(new CustomEvent("marquil:opening-action", { detail }));
+    sendPageEvent("marquil:opening-action", detail, { target });
   const withRoom = (room: AccountRoomSnapshot | null | undefined) => (room ? { room } : {});
 
   return async (action, targetPage) => {

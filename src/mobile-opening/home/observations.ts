@@ -151,6 +151,7 @@ export function createObservations(home: Home): ObservationOperations {
       document,
       surface: viewport,
       phone,
+      Observer: MutationObserver,
       repeat: true,
       isInteractive: () => roomInteractive(home),
     });

@@ -1,4 +1,4 @@
-import type { PageEvents } from "../../lib/page-events.ts";
+import { type PageEvents, sendPageEvent } from "../../lib/page-events.ts";
 
 export const OPENING_READY_EVENT = "marquil:opening-scene-observation";
 
@@ -61,7 +61,7 @@ export function createOpeningReadySource({
 
   const send = (phase: PageEvents[typeof OPENING_READY_EVENT]["phase"], operation: object) => {
     try {
-      target.dispatchEvent(new CustomEvent(OPENING_READY_EVENT, { detail: { phase, operation } }));
+      sendPageEvent(OPENING_READY_EVENT, { phase, operation }, { target });
     } catch {
       // Observation never disturbs the load.
     }
