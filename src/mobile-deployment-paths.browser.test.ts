@@ -32,6 +32,7 @@ test("the public files of a release lie where its page's folder says", () => {
     "/application/index.html": "/",
     "/mobile-opening/": "/",
     "/x/mobile-opening-v3/index.html": "/x/",
+    "https://a.example//evil.example/app/": "/evil.example/app/",
     "/x/marquil-roam/#/app/": "/x/",
     "file:///data/app/public/mobile-opening/index.html": "/data/app/public/",
     "file:///data/www/index.html": "/data/www/",

@@ -66,10 +66,12 @@ export function publicAssetDocumentUrl(page: string = currentPage()): string {
 
 /** The path, ending in "/", under which the public files of the current release lie. */
 export function publicDeploymentBasePath(page?: string): string {
-  const { protocol, pathname } = new URL(publicAssetDocumentUrl(page), PLACEHOLDER);
+  const url = new URL(publicAssetDocumentUrl(page), PLACEHOLDER);
+  // A path that starts with two slashes would be read as a host.
+  const pathname = url.pathname.replace(/^\/+/, "/");
   const release = RELEASE_FOLDER.exec(pathname);
   // An installation folder of the phone shell may happen to be called "app".
-  if (protocol === "file:") {
+  if (url.protocol === "file:") {
     return pathname.slice(0, (release?.index ?? pathname.lastIndexOf("/")) + 1);
   }
   const mount = MOUNT_FOLDER.exec(pathname);
