@@ -1,3 +1,4 @@
+import { safeStorage } from "./lib/storage.ts";
 import {
   canonicalLocale,
   type DisplayLocale,
@@ -140,13 +141,8 @@ export function defaultShellPreference(
   return "system";
 }
 
-function readDevice(root: Window | undefined, key: string): string | null {
-  try {
-    return root?.localStorage.getItem(key) ?? null;
-  } catch {
-    return null;
-  }
-}
+const readDevice = (root: Window | undefined, key: string) =>
+  safeStorage(() => root?.localStorage).get(key);
 
 /**
  * The preference that a stored value stands for. Older starts of the mini-program saved "system"
@@ -235,5 +231,5 @@ export function markStaticDisplayError<E extends object>(
 }
 
 export function readStaticDisplayError(error: unknown): AuthoredDisplayError | undefined {
-  return error instanceof Object ? displayErrors().get(error) : undefined;
+  return displayErrors().get(error as object);
 }

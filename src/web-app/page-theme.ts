@@ -1,3 +1,5 @@
+import { tabStorage } from "../lib/storage.ts";
+
 /** Per-tab: the light in which the visitor last saw the home screen. */
 const OPENING_THEME_KEY = "marquil-opening-theme";
 const NIGHT_COLOR = "#0c0d10";
@@ -11,12 +13,7 @@ function setTheme(document: Document, theme: string | null): void {
 /** The web app page opens in the light that its address names, else in that of the home screen. */
 export function applyWebAppTheme(window: Window): void {
   const { document } = window;
-  let theme = queryTheme(window);
-  try {
-    theme ||= window.sessionStorage.getItem(OPENING_THEME_KEY);
-  } catch {
-    // Storage that cannot be read holds no theme.
-  }
+  const theme = queryTheme(window) || tabStorage.get(OPENING_THEME_KEY);
   setTheme(document, theme);
   if (theme !== "night") return;
   document.querySelector('meta[name="theme-color"]')?.setAttribute("content", NIGHT_COLOR);

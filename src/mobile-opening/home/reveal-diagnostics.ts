@@ -130,9 +130,9 @@ export function createOpeningRevealDiagnostics({
   events.addEventListener("pagehide", onPageHide);
 
   const accepts = (channel: RevealChannel, phase: string) =>
+    lastPhases.get(channel) !== phase &&
     Object.hasOwn(CHANNEL_PHASES, channel) &&
-    CHANNEL_PHASES[channel].split(" ").includes(phase) &&
-    lastPhases.get(channel) !== phase;
+    CHANNEL_PHASES[channel].split(" ").includes(phase);
 
   return {
     begin(generation) {

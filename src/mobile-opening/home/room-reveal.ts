@@ -64,7 +64,7 @@ export async function prepareRoomReveal<T>({
       return { status: "prepared", value: await prepare(preparation.signal) };
     } catch (error) {
       if (ownerLost()) throw cancellation();
-      const message = error instanceof Error || isMessage(error) ? error.message : "";
+      const message = (error as { message?: string } | null)?.message;
       return { status: "degraded", reason: message || "preparation-failed" };
     }
   };
@@ -84,9 +84,4 @@ export async function prepareRoomReveal<T>({
     clearTimer(timer as never);
     signal?.removeEventListener("abort", onAbort);
   }
-}
-
-/** Errors of other frames are no instances of this one's `Error`. */
-function isMessage(error: unknown): error is { message: string } {
-  return typeof (error as { message?: unknown } | null)?.message === "string";
 }
