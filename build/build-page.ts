@@ -8,17 +8,13 @@ import {
   repository,
 } from "./bundle.ts";
 import { type InlineKind, renderPage } from "./page-template.ts";
-import { moduleScripts, openingStyles, type SitePage } from "./site.ts";
+import { openingStyles, type SitePage } from "./site.ts";
 
-export interface PageBuilderOptions {
-  /** What the opening page asks for at once, as paths from the site's root. */
-  openingScripts: readonly string[];
-  exists(source: string): boolean;
-  settings: BundleSettings;
-}
-
-/** Builds pages from their templates; what several pages hold is built once. */
-export function createPageBuilder({ openingScripts, exists, settings }: PageBuilderOptions) {
+/**
+ * Builds pages from their templates; what several pages hold is built once. `openingScripts` is
+ * what the opening page asks for at once, as paths from the site's root.
+ */
+export function createPageBuilder(openingScripts: readonly string[], settings: BundleSettings) {
   const inlined = new Map<string, Promise<string>>();
 
   const buildInline = (kind: InlineKind, path: string, folder: string): Promise<string> => {
@@ -33,16 +29,11 @@ export function createPageBuilder({ openingScripts, exists, settings }: PageBuil
       variant: page.variant,
       base: page.base && `/${page.base}`,
       preloads: preloads(openingScripts, folder),
-      readMarkup: (path) => (exists(path) ? read(path) : ""),
-      hasScript(address) {
-        const source = moduleScripts[posix.join(folder, address)];
-        return source === undefined || exists(source);
-      },
-      async buildInline(kind, path) {
-        if (!exists(path)) return undefined;
+      readMarkup: read,
+      buildInline(kind, path) {
         const key = `${path} ${folder}`;
         if (!inlined.has(key)) inlined.set(key, buildInline(kind, path, folder));
-        return inlined.get(key);
+        return inlined.get(key)!;
       },
     });
   };

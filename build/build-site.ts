@@ -25,36 +25,27 @@ export interface BuiltSite {
   files: Map<string, string | Uint8Array>;
   /** The module scripts that the opening page asks for at once, with all that they import. */
   openingScripts: string[];
-  /** Sources that the site names and that don't exist yet. */
-  missing: string[];
 }
 
 export async function buildSite(options: SiteOptions = {}): Promise<BuiltSite> {
-  const missing = new Set<string>();
-  const exists = (source: string) => {
-    const found = existsSync(resolve(repository, source));
-    if (!found) missing.add(source);
-    return found;
-  };
-
-  const outputs = Object.keys(moduleScripts).filter((output) => exists(moduleScripts[output]));
+  const outputs = Object.keys(moduleScripts);
   const modules = await bundleModules(outputs, options);
   const files: BuiltSite["files"] = new Map();
   for (const file of modules) {
     files.set(file.fileName, file.type === "chunk" ? file.code : file.source);
   }
   for (const [output, source] of Object.entries(classicScripts)) {
-    if (exists(source)) files.set(output, await bundleClassic(source, options));
+    files.set(output, await bundleClassic(source, options));
   }
   files.set(openingStyles.output, await bundleStyles(openingSheets(), openingStyles.output));
 
   const openingScripts = withImports(modules, outputs.filter(isOpeningScript));
-  const buildPage = createPageBuilder({ openingScripts, exists, settings: options });
+  const buildPage = createPageBuilder(openingScripts, options);
   for (const [output, page] of Object.entries(pages)) {
-    if (exists(page.template)) files.set(output, await buildPage(output, page));
+    files.set(output, await buildPage(output, page));
   }
   if (options.outDir) await writeSite(files, options.outDir);
-  return { files, openingScripts, missing: [...missing] };
+  return { files, openingScripts };
 }
 
 /** What lies higher in the folder comes first: it is the ground for the rest. */

@@ -15,10 +15,7 @@ export interface TemplateParts {
   base?: string;
   preloads: string;
   readMarkup(path: string): string;
-  /** Whether the script at this address is built; the element of one that isn't is dropped. */
-  hasScript(address: string): boolean;
-  /** The built text, or undefined for a source that doesn't exist yet: its element is dropped. */
-  buildInline(kind: InlineKind, path: string): Promise<string | undefined>;
+  buildInline(kind: InlineKind, path: string): Promise<string>;
 }
 
 export type InlineKind = "classic" | "module" | "style";
@@ -60,15 +57,12 @@ async function renderElement(
   const [whole, tag, attributes] = match;
   const only = attribute(attributes, "build-only");
   if (only !== undefined && only !== parts.variant) return "";
-  const address = attribute(attributes, "src");
-  if (address !== undefined && !parts.hasScript(address)) return "";
   const source = attribute(attributes, "build-inline");
   if (source === undefined) return whole.replace(/ build-only="[^"]*"/, "");
 
   const type = attribute(attributes, "type") === "module" ? "module" : "classic";
   const kind = tag === "style" ? "style" : type;
   const text = await parts.buildInline(kind, posix.join(posix.dirname(path), source));
-  if (text === undefined) return "";
   const kept = attributes.replace(/ build-(only|inline)="[^"]*"/g, "");
   return `<${tag}${kept}>${closeSafely(text)}</${tag}>`;
 }

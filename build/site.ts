@@ -1,6 +1,6 @@
 /**
  * What the built site consists of. Sources are relative to the repository, outputs to the site's
- * root; a source that doesn't exist yet is left out of the build with a line saying so.
+ * root.
  */
 import { supportedLocales } from "../src/localization/locales.ts";
 

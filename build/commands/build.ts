@@ -6,6 +6,5 @@ import { repository } from "../bundle.ts";
 export async function run(): Promise<void> {
   const outDir = resolve(repository, "dist");
   const site = await buildSite({ outDir });
-  for (const source of site.missing) console.warn(`Left out, not there yet: ${source}`);
   console.log(`Built ${site.files.size} files into ${outDir}`);
 }
