@@ -30,6 +30,23 @@ test("a later visit opens its room with one read of the list's first page", asyn
   expect(site.errors).toEqual([]);
 });
 
+const room = '#viewport[data-load-state="ready"]';
+const plate = '#tolvane-opening-gate[data-state="failed"] button';
+
+test.each([
+  ["its stylesheet", "opening-delivery.css", plate],
+  ["its home screen", "marquil-home-delivery.js", plate],
+  ["its text runtime", "mobile-i18n.js", `html[lang="de-DE"] ${room}`],
+  ["the texts of its language", /de-DE-[\w-]+\.js/, `html[lang="en-US"] ${room}`],
+  ["the account product", "opening-shell.js", room],
+  ["the list of rooms", "space-plaza/list", "#retryRoom"],
+  ["a room's files", "/room-bake-compute/", "#retryRoom"],
+])("a page that loses %s leaves its visitor something to use", async (_, address, usable) => {
+  site.faults.add(address, 404);
+  const page = await site.visit("/app/", { locale: "de-DE" });
+  await page.locator(usable).waitFor();
+});
+
 test("a first room needs less than 290 kB of script, gzipped", async () => {
   const page = await site.visit("/app/");
   await waitForRoom(page, "ready");
