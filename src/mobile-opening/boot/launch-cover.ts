@@ -1,3 +1,4 @@
+import { type PageEventName, sendPageEvent } from "../../lib/page-events.ts";
 import { safeStorage } from "../../lib/storage.ts";
 import { isBootResourceFailure } from "./boot-resources.ts";
 import { type GatePlate, installGatePlate } from "./gate-plate.ts";
@@ -56,7 +57,7 @@ export function startLaunchCover(
 
   const listen = (
     target: EventTarget,
-    name: string,
+    name: PageEventName | "DOMContentLoaded" | "error" | "pagehide" | "pageshow",
     run: (event: Event) => void,
     capture = false,
   ) => {
@@ -106,7 +107,7 @@ export function startLaunchCover(
     if (plazaUsable(document)) return release("plaza");
     if (!recoveryRequested && FAILED_LOAD_STATES.includes(loadState(document))) {
       recoveryRequested = true;
-      window.dispatchEvent(new window.Event("tolvane:opening-recover"));
+      sendPageEvent("tolvane:opening-recover", undefined, { target: window });
       if (plazaUsable(document)) return release("plaza");
     }
     // The home's actions work; the room tells about itself, and offers its retry, in its viewport.

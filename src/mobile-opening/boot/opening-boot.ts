@@ -1,3 +1,4 @@
+import type { PageEventName } from "../../lib/page-events.ts";
 import type { BootCopy } from "./boot-copy.ts";
 import { isBootResourceFailure } from "./boot-resources.ts";
 
@@ -67,22 +68,23 @@ export function startOpeningBoot(
   const onReady = () => {
     ready = true;
     window.clearTimeout(timer);
-    document.removeEventListener("DOMContentLoaded", localize);
-    window.removeEventListener("marquil:opening-ready", onReady);
-    window.removeEventListener("marquil:opening-failed", fail);
-    window.removeEventListener("marquil:login-hidden", watchForStall);
-    window.removeEventListener("error", onResourceError, true);
+    for (const [target, name, run] of listeners) target.removeEventListener(name, run, true);
     document.getElementById("retryRoom")?.removeEventListener("click", reload);
     const elapsed = Math.round(window.performance.now());
     document.documentElement.setAttribute("data-opening-code-ms", String(elapsed));
   };
 
+  type Heard = PageEventName | "DOMContentLoaded" | "error";
+  const listeners: [EventTarget, Heard, (event: Event) => void][] = [
+    [document, "DOMContentLoaded", localize],
+    [window, "marquil:opening-ready", onReady],
+    [window, "marquil:opening-failed", fail],
+    [window, "marquil:login-hidden", watchForStall],
+    [window, "error", onResourceError],
+  ];
+  // Errors of scripts and stylesheets don't bubble.
+  for (const [target, name, run] of listeners) target.addEventListener(name, run, true);
   copy.paintOpening();
-  if (document.readyState === "loading") document.addEventListener("DOMContentLoaded", localize);
-  else localize();
-  window.addEventListener("marquil:opening-ready", onReady);
-  window.addEventListener("marquil:opening-failed", fail);
-  window.addEventListener("marquil:login-hidden", watchForStall);
-  window.addEventListener("error", onResourceError, true);
+  if (document.readyState !== "loading") localize();
   watchForStall();
 }

@@ -1,3 +1,5 @@
+import { sendPageEvent } from "../../lib/page-events.ts";
+
 /** Completion of the opening stylesheet on the page's global object; absent when nothing loads it. */
 export const OPENING_STYLES = Symbol.for("marquil.opening-styles");
 
@@ -17,9 +19,8 @@ export function startOpeningStyles(scope: typeof globalThis & StylesScope, href:
     link.onerror = () => reject(new Error("Opening stylesheet failed"));
   });
   scope[OPENING_STYLES] = loaded;
-  loaded.catch((error: Error) => {
-    const detail = { stage: "style", name: error.name };
-    scope.dispatchEvent(new scope.CustomEvent("marquil:opening-failed", { detail }));
+  loaded.catch(({ name }: Error) => {
+    sendPageEvent("marquil:opening-failed", { stage: "style", name }, { target: scope });
   });
   document.head.append(link);
 }

@@ -1,9 +1,10 @@
+import { type PageEventName, sendPageEvent } from "../../lib/page-events.ts";
 import { OPENING_STYLES, type StylesScope } from "./opening-styles.ts";
 
 /** The home screen starts no later than this, unless the visitor is signing in or on the way back. */
 const DEADLINE_MS = 12_000;
 
-const OPENING_EVENTS = [
+const OPENING_EVENTS: PageEventName[] = [
   "tolvane:startup-cover-ready",
   "marquil:startup-finished",
   "marquil:login-hidden",
@@ -71,8 +72,6 @@ async function importHome(
     await load();
   } catch (error) {
     const name = (error as Error | null)?.name;
-    window.dispatchEvent(
-      new window.CustomEvent("marquil:opening-failed", { detail: { stage: "module", name } }),
-    );
+    sendPageEvent("marquil:opening-failed", { stage: "module", name }, { target: window });
   }
 }
