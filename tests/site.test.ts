@@ -1,6 +1,7 @@
 import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { expect, inject, test } from "vitest";
+import { product } from "../src/branding/product.ts";
 
 const siteDir = inject("siteDir");
 
@@ -33,4 +34,10 @@ test("the stable entry fixes its base before anything is resolved against it", (
   expect(first("<base ")).toBeGreaterThan(0);
   expect(first("<base ")).toBeLessThan(first('<script type="importmap"'));
   expect(first('<script type="importmap"')).toBeLessThan(first('<script type="module"'));
+});
+
+test("the opening page introduces the product in its own words", () => {
+  const page = readFileSync(join(siteDir, "app/index.html"), "utf8");
+  expect(page).toContain(`<title>${product.displayName}</title>`);
+  expect(page).toContain(`content="${product.description["zh-CN"]}"`);
 });

@@ -5,7 +5,7 @@
 export function returnSignInCode(window: Window): void {
   const { location, history, document } = window;
   const query = new URLSearchParams(location.search);
-  history.replaceState(null, "", location.pathname);
+  history.replaceState(null, "", location.origin + location.pathname);
 
   const [code, ...moreCodes] = query.getAll("code");
   const [state, ...moreStates] = query.getAll("state");
