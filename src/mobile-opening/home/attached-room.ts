@@ -65,7 +65,6 @@ export function createAttachedRoom(home: Home): AttachedRoomOperations {
     peers.screensaver.exit({ restoreFocus: false });
     ops.study()?.detach();
     peers.presence?.detach();
-    ops.abandonLighting();
     removeRoot();
     ops.releaseLighting();
     peers.metrics.reset();

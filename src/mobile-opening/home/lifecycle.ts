@@ -221,8 +221,9 @@ export function createLifecycle(home: Home): LifecycleOperations {
     gpu.contextUnavailable = false;
     ops.resumeCatalog();
     const { current } = state.list;
-    if (gpu.losses > 1 && current?.id === gpu.recoveryRoomId) showContextError();
-    else if (current && pageVisible() && !plazaActive(home) && !panelActive(home)) ops.loadRoom();
+    if (!current) return;
+    if (gpu.losses > 1 && current.id === gpu.recoveryRoomId) showContextError();
+    else if (pageVisible() && !plazaActive(home) && !panelActive(home)) ops.loadRoom();
   }
 
   /** Losses are counted for one room at a time: each gets one recovery of its own. */

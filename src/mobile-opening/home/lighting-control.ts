@@ -95,6 +95,7 @@ export function createLighting(home: Home): LightingOperations {
   ) {
     lighting.blend = blend;
     lighting.activeState = state;
+    elements.viewport.dataset.lighting = state;
     lighting.sample = { from: state, to: state, mix: 0 };
     lighting.textures = [...maps.values()];
     showStop(lightingStops([state])[0]?.position);

@@ -375,7 +375,6 @@ export interface ObservationOperations {
   startReadyObservation(): void;
   observe(name: string, properties: Record<string, unknown>): void;
   socialForeground(): void;
-  /** Notes a load's visit; `end` reports how it went. */
   /** Notes that a load begins a visit; `end` reports how it went, or keeps that until it is seen. */
   beginVisit(room: RoomEntry, token: number): { end(failure?: "failed" | "canceled"): void };
 }

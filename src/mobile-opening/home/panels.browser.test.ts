@@ -41,8 +41,12 @@ test("a panel takes the room's memory unless it wants the room behind it", () =>
   expect(ownership).toEqual(["released", "released", "retained"]);
   expect(ops.clearRoom).toHaveBeenCalledTimes(1);
   expect(ops.loadRoom).toHaveBeenCalledTimes(1);
+  // The room behind the panel has lost its GPU context meanwhile.
+  Object.assign(home.state.attached, { root: {}, roomId: "a" });
+  viewport.dataset.loadState = "error";
   sendPageEvent("marquil:opening-panel", null);
   expect(viewport.dataset.sceneOwnership).toBe("active");
+  expect(ops.loadRoom).toHaveBeenCalledTimes(2);
 });
 
 test("only a panel that was to be seen brings the page back when it fails", () => {

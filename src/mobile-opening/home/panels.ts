@@ -1,7 +1,7 @@
 import { onPageEvent } from "../../lib/page-events.ts";
 import {
   commentsOpen,
-  currentRoomAttached,
+  currentRoomReady,
   loadState,
   pageVisible,
   panelActive,
@@ -93,7 +93,7 @@ export function createPanels(home: Home): PanelOperations {
   }
 
   function showRoomAgain() {
-    if (!currentRoomAttached(home)) return loadAnything();
+    if (!currentRoomReady(home)) return loadAnything();
     const owner = state.load.revealOwner;
     if (owner && (!owner.revealed || owner.castResumeNeeded)) {
       const saved = page.productRoomView;

@@ -85,6 +85,18 @@ test("a resident that fails leaves the room shown, with an offer to load it agai
   ops.startRetryButton();
   retry().click();
   expect(reload).toHaveBeenCalledOnce();
+  ops.status("光照恢复失败，请重试", "error", true);
+  expect(retry().textContent?.trim()).toBe("重试");
+});
+
+test("behind a panel the room is only drawn; its resident comes when the panel goes", async () => {
+  Object.assign(home.state.page, { productPanelActive: true, productSceneRetained: true });
+  presence.prepareReveal = vi.fn(presence.prepareReveal);
+  await ops.revealRoom(load, ready);
+  expect(ops.drawShown).toHaveBeenCalled();
+  expect(home.elements.viewport.dataset.loadState).toBe("ready");
+  expect(load.owner.revealed).toBe(false);
+  expect(presence.prepareReveal).not.toHaveBeenCalled();
 });
 
 test("a room whose cast is still read is shown at once; its resident follows under a cover", async () => {

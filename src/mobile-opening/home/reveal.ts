@@ -47,6 +47,7 @@ export function createReveal(home: Home): RevealOperations {
     if (!owns()) throw abortError();
     if (panelActive(home)) {
       load.progress.defer();
+      ops.drawShown();
       ops.showRoomReady();
       return;
     }
@@ -150,7 +151,7 @@ export function createReveal(home: Home): RevealOperations {
     );
     if (!reason) admitPets(load, owns);
     // The other times of day must not compete with the first picture.
-    if (state.lighting.ready) whenIdle(WARM_DELAY_MS).then(ops.warmLighting);
+    whenIdle(WARM_DELAY_MS).then(() => load.isCurrent() && ops.warmLighting());
   }
 
   function proveFrame(owns: () => boolean) {

@@ -102,11 +102,14 @@ export function createRoomDownload(home: Home): RoomDownloadOperations {
       readResource(result.manifest_url, options),
       result.bindings_url ? readResource(bindingsUrl(result.bindings_url), options) : undefined,
     ]);
-    return {
+    const files = {
       metadata: metadata as BakedRoomManifest,
       bindings: bindings as TextureBindings | undefined,
       result,
     };
+    if (!lightingStops(availableStates(files.metadata, result)).length)
+      throw displayError("空间没有可用光照状态");
+    return files;
   }
 
   async function readFirstLight(
@@ -114,10 +117,7 @@ export function createRoomDownload(home: Home): RoomDownloadOperations {
     files: RoomFiles,
     onProgress: (loaded: number, total: number) => void,
   ) {
-    const { metadata, result } = files;
-    if (!lightingStops(availableStates(metadata, result)).length)
-      throw displayError("空间没有可用光照状态");
-    const state = initialLightingState(metadata, result, ops.sliderTime())!;
+    const state = initialLightingState(files.metadata, files.result, ops.sliderTime())!;
     const maps = await ops.loadAtlasMaps(files, state, load.signal, { onProgress });
     return { files, state, maps };
   }

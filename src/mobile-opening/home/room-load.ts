@@ -43,11 +43,12 @@ export function createRoomLoad(home: Home): RoomLoadOperations {
     if (!room || panelCovers || roaming(home) || !ops.admitLoad()) return;
     ops.invalidateVisibilityResume();
     ops.hideRetry();
-    const reload = () => loadRoom(onProgress, stopSound);
+    const reload = () => loadRoom(undefined, stopSound);
     ops.setRetryAction(reload);
     const retained = retainVisible && mayRetainFrame(room);
     const load = beginLoad(room, retained, onProgress, reload);
-    if (!refuseLoad(load)) await runLoad(load, stopSound);
+    const visit = ops.beginVisit(room, load.token);
+    if (!refuseLoad(load)) await runLoad(load, visit, stopSound);
   }
 
   function mayRetainFrame(room: RoomEntry): boolean {
@@ -186,8 +187,11 @@ export function createRoomLoad(home: Home): RoomLoadOperations {
 
   // The load itself
 
-  async function runLoad(load: RoomLoad, stopSound?: StopSound) {
-    const visit = ops.beginVisit(load.room, load.token);
+  async function runLoad(
+    load: RoomLoad,
+    visit: ReturnType<typeof ops.beginVisit>,
+    stopSound?: StopSound,
+  ) {
     const observation = peers.readySource.begin(load.signal);
     const stopCue = stopSound ?? startCue(load);
     load.signal.addEventListener("abort", stopCue, { once: true });

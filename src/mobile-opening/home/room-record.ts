@@ -9,7 +9,7 @@ import {
 import { type CastDiagnostic, type PublicRoomCast, readRoomCast } from "../feed/room-cast.ts";
 import { plazaDisplayTitle, publicationCommunity } from "../feed/room-presentation.ts";
 import type { ReadySceneRecord, SceneResult, SpaceShare } from "../feed/scene-records.ts";
-import { sharedRoomFeed } from "../feed/shared-room-feed.ts";
+import { type SharedRoomFeed, sharedRoomFeed } from "../feed/shared-room-feed.ts";
 import { captureFurniturePublicOwner } from "../furniture/furniture-public-owner.ts";
 import type { Home } from "./home.ts";
 import type { RoomLoad, RoomRecordOperations } from "./operations.ts";
@@ -170,39 +170,40 @@ export function createRoomRecord(home: Home): RoomRecordOperations {
       if (!isCurrent()) return false;
       dataset.feedDiscovery = feed ? "ready" : "unlisted";
       if (!feed) return false;
-      stage = "metadata";
-      Object.assign(room, feed.metadata, { source: room.source });
-      stage = "ordering";
-      joinFeed(room, feed.rooms);
-      stage = "social-ui";
-      ops.resetComments();
-      peers.favorite.refresh();
-      ops.showProfile();
-      refreshPresentation();
+      joinFeed(room, feed, (entered) => {
+        stage = entered;
+      });
       ops.queueRoomPrefetch(token, room);
       return true;
     } catch (error) {
       if (!isCurrent()) return false;
-      const failure = {
-        stage,
-        ...describe(error),
-        elapsedMs: Math.round(performance.now() - began),
-      };
-      dataset.feedDiscoveryFailure = JSON.stringify(failure);
+      const elapsedMs = Math.round(performance.now() - began);
+      dataset.feedDiscoveryFailure = JSON.stringify({ stage, ...describe(error), elapsedMs });
       dataset.feedDiscovery = "error";
       elements.next.disabled = false;
       return false;
     }
   }
 
-  function joinFeed(room: RoomEntry, listed: RoomEntry[]) {
-    const rooms = ops.orderForViewer(listed);
+  /** Names each stage before it begins, for the record of a failure. */
+  function joinFeed(room: RoomEntry, feed: SharedRoomFeed, enter: (stage: string) => void) {
+    enter("metadata");
+    Object.assign(room, feed.metadata, { source: room.source });
+    enter("ordering");
+    const rooms = ops.orderForViewer(feed.rooms);
     const index = rooms.indexOf(room);
     ops.setRoomList({ rooms, filtered: rooms, index, entry: undefined });
+    enter("plaza");
     peers.plaza.setRooms(rooms);
+    enter("controls");
     elements.next.disabled = rooms.length < 2;
     dataset.total = String(rooms.length);
     dataset.position = String(index + 1);
+    enter("social-ui");
+    ops.resetComments();
+    peers.favorite.refresh();
+    ops.showProfile();
+    refreshPresentation();
   }
 
   return { readCast, refreshRoomRecord, connectSharedRoomFeed };

@@ -35,7 +35,8 @@ export function createStatus(home: Home): StatusOperations {
     if (error) bindStaticDisplayError(loading, error, text);
     else setUiText(loading, text);
     loading.hidden = false;
-    retryRoom.hidden = !retry;
+    if (retry) showRetry("重试");
+    else retryRoom.hidden = true;
     viewport.dataset.loadState = state;
     viewport.ariaBusy = String(WORKING_STATES.includes(state));
   }
@@ -43,6 +44,11 @@ export function createStatus(home: Home): StatusOperations {
   function labelRetry(text: string, title: string) {
     retryRoom.title = title;
     setUiText(retryRoom.querySelector("span") ?? retryRoom, text);
+  }
+
+  function showRetry(text: string, title = "") {
+    labelRetry(text, title);
+    retryRoom.hidden = false;
   }
 
   function toast(text: string, error?: unknown) {
@@ -73,10 +79,7 @@ export function createStatus(home: Home): StatusOperations {
     setRetryAction(action) {
       retryAction = action;
     },
-    showRetry(text, title = "") {
-      labelRetry(text, title);
-      retryRoom.hidden = false;
-    },
+    showRetry,
     hideRetry() {
       labelRetry("重试", "");
       retryRoom.disabled = false;
