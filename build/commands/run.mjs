@@ -13,8 +13,7 @@ const advice = {
     `Port ${error.port} is taken: choose another one, as in PORT=${error.port + 1} npm start.`,
   ENOCHROMIUM: () =>
     "No Chromium found: install it (Debian: apt install chromium) or name one in CHROMIUM.",
-  ENOSPC: () =>
-    "The disk is full: free some space (the sample world needs about 100 MB) and retry.",
+  ENOSPC: () => "The disk is full: free some space and start again.",
   ERR_MODULE_NOT_FOUND: (error) =>
     /tsx|vite/.test(error.message) && "The packages are missing: run npm ci first.",
 };

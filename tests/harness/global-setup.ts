@@ -1,8 +1,9 @@
 import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { join, resolve } from "node:path";
 import type { TestProject } from "vitest/node";
 import { buildSite } from "../../build/build-site.ts";
+import { repository } from "../../build/bundle.ts";
 import { generateWorld } from "../../sample-world/generate.ts";
 
 declare module "vitest" {
@@ -15,11 +16,11 @@ declare module "vitest" {
 /** Rooms at a quarter of their picture size: enough to see whether they are there and lit. */
 const WORLD_SCALE = 0.25;
 
-/** One site and one world for all whole-page tests of a run. */
+/** One site for all whole-page tests of a run; their world is kept for the next run. */
 export default async function setup(project: TestProject): Promise<() => Promise<void>> {
   const folder = await mkdtemp(join(tmpdir(), "page-tests-"));
   const siteDir = join(folder, "site");
-  const worldDir = join(folder, "world");
+  const worldDir = resolve(repository, ".cache/test-world");
   await generateWorld({ outDir: worldDir, scale: WORLD_SCALE });
   await buildSite({ outDir: siteDir });
   project.provide("siteDir", siteDir);
