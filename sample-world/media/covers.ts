@@ -17,7 +17,7 @@ export interface Cover {
 const seen = (room: string, light: Cover["light"], yaw: number, pitch = 0.62): Cover => ({
   room,
   light,
-  view: { target: [0, 0.9, 0], yaw, pitch },
+  view: { target: [0, 1.1, 0], yaw, pitch },
 });
 
 /** The official rooms in their order; titles and lights belong together. */

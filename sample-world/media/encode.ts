@@ -8,6 +8,10 @@ import sharp from "sharp";
 
 const run = promisify(execFile);
 
+const FRAME_RATE = 30;
+const IMAGE_FRAME_MS = 66;
+
+/** Gives the PNG file of the picture at a time. */
 export type Frames = (seconds: number) => Promise<Buffer>;
 
 /** A silent film that every phone can play and that starts before it has arrived whole. */
@@ -29,7 +33,7 @@ export async function writeVideo(path: string, seconds: number, frames: Frames):
         "-color_trc",
         "bt709",
       ],
-      ...["-c:v", "libx264", "-preset", "veryslow", "-crf", "25", "-level", "4.0", "-an"],
+      ...["-c:v", "libx264", "-preset", "veryslow", "-crf", "28", "-level", "4.0", "-an"],
       ...["-map_metadata", "-1", "-fflags", "+bitexact", "-movflags", "+faststart", path],
     ],
     { stdio: ["pipe", "inherit", "inherit"] },
@@ -42,9 +46,6 @@ export async function writeVideo(path: string, seconds: number, frames: Frames):
   const [code] = await ended;
   if (code !== 0) throw new Error(`ffmpeg ended with ${code} for ${path}`);
 }
-
-const FRAME_RATE = 30;
-const IMAGE_FRAME_MS = 66;
 
 /** The same as an animated image that plays once. */
 export async function writeImageFilm(

@@ -18,6 +18,8 @@ import { RETURN_SECONDS, returnPicture } from "./return-film.ts";
 
 const REPOSITORY = resolve(import.meta.dirname, "../..");
 const HOME = "bedroom";
+/** The page gives the animated image of the way back less time than the video. */
+const IMAGE_RETURN_SECONDS = 0.93;
 
 const at = (path: string) => join(REPOSITORY, "public", path);
 const words = process.argv.slice(2);
@@ -95,11 +97,7 @@ async function makeReturnFilm() {
   const folder = at("mobile-opening/motion");
   const end = await frames(1440)(RETURN_SECONDS);
   await writeWebp(`${folder}/tolvane-return-v42-sphere.webp`, end, 70);
-  await writeVideo(`${folder}/tolvane-return-v42.mp4`, RETURN_SECONDS, frames(1440));
-  await writeImageFilm(
-    `${folder}/tolvane-return-v42.webp`,
-    0.93,
-    (seconds) => frames(800)(seconds * (RETURN_SECONDS / 0.93)),
-    40,
-  );
+  await writeVideo(`${folder}/tolvane-return-v42.mp4`, RETURN_SECONDS, frames(1080));
+  const quick = (seconds: number) => frames(800)(seconds * (RETURN_SECONDS / IMAGE_RETURN_SECONDS));
+  await writeImageFilm(`${folder}/tolvane-return-v42.webp`, IMAGE_RETURN_SECONDS, quick, 40);
 }
