@@ -7,6 +7,7 @@ import {
   bundleStyles,
   repository,
 } from "./bundle.ts";
+import { type Catalogs, readCatalogs, translations } from "./localization/catalogs.ts";
 import { type InlineKind, renderPage } from "./page-template.ts";
 import { openingStyles, type SitePage } from "./site.ts";
 
@@ -16,6 +17,7 @@ import { openingStyles, type SitePage } from "./site.ts";
  */
 export function createPageBuilder(openingScripts: readonly string[], settings: BundleSettings) {
   const inlined = new Map<string, Promise<string>>();
+  const catalogs = readCatalogs();
 
   const buildInline = (kind: InlineKind, path: string, folder: string): Promise<string> => {
     if (kind === "style") return bundleStyles([path], `${folder}page.css`);
@@ -30,6 +32,7 @@ export function createPageBuilder(openingScripts: readonly string[], settings: B
       base: page.base && `/${page.base}`,
       preloads: preloads(openingScripts, folder),
       readMarkup: read,
+      writeMessage: (key) => paragraphs(catalogs, key),
       buildInline(kind, path) {
         const key = `${path} ${folder}`;
         if (!inlined.has(key)) inlined.set(key, buildInline(kind, path, folder));
@@ -40,6 +43,11 @@ export function createPageBuilder(openingScripts: readonly string[], settings: B
 }
 
 const read = (source: string) => readFileSync(resolve(repository, source), "utf8");
+
+const paragraphs = (catalogs: Catalogs, key: string) =>
+  translations(catalogs, key)
+    .map(({ locale, text }) => `<p lang="${locale}">${text}</p>`)
+    .join("\n    ");
 
 function preloads(scripts: readonly string[], folder: string): string {
   const styles = `<link rel="preload" as="style" href="./${posix.basename(openingStyles.output)}">`;

@@ -1,9 +1,10 @@
 import { posix } from "node:path";
 
 /**
- * A page's template is plain HTML with four requests to the build:
+ * A page's template is plain HTML with five requests to the build:
  *
  * - `<!-- include ./home/home.html -->` puts a file of markup there.
+ * - `<!-- message opening.boot.no_script -->` puts that message there in every language.
  * - `<script build-inline="./boot/launch-cover.ts"></script>` (also with `type="module"`) and
  *   `<style build-inline="./boot/launch.critical.css"></style>` hold the built source.
  * - `build-only="index"` on such an empty element keeps it on that variant of the page alone.
@@ -15,6 +16,7 @@ export interface TemplateParts {
   base?: string;
   preloads: string;
   readMarkup(path: string): string;
+  writeMessage(key: string): string;
   buildInline(kind: InlineKind, path: string): Promise<string>;
 }
 
@@ -33,7 +35,8 @@ export async function renderPage(
   );
   return page
     .replace(EMPTY_ELEMENT, () => built.shift()!)
-    .replace("<!-- preloads -->", () => parts.preloads);
+    .replace("<!-- preloads -->", () => parts.preloads)
+    .replace(/<!-- message (\S+) -->/g, (_, key: string) => parts.writeMessage(key));
 }
 
 /** Included files may include others; paths start from the file that names them. */

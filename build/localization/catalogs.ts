@@ -54,6 +54,13 @@ export function readCatalogs(folder = FOLDER): Catalogs {
   return { namespaces: complete.map(({ name }) => name), messages, definitions, aliases, owner };
 }
 
+/** One message in every language. */
+export function translations({ owner, messages }: Catalogs, key: string) {
+  const namespace = owner.get(key);
+  if (!namespace) throw new Error(`No message ${key}`);
+  return supportedLocales.map((locale) => ({ locale, text: messages(namespace, locale)[key] }));
+}
+
 function readParameters(text: string): MessageParameters {
   const parameters: Record<string, "string" | "number"> = {};
   const walk = (elements: MessageFormatElement[]) => {

@@ -1,6 +1,7 @@
 import type { Plugin } from "vite";
 import type { CompiledMessage } from "../../src/localization/compiled-message.ts";
 import { supportedLocales } from "../../src/localization/locales.ts";
+import { BOOT_MESSAGES } from "../../src/mobile-opening/boot/boot-copy-table.ts";
 import {
   aliasForm,
   type Catalogs,
@@ -8,6 +9,7 @@ import {
   readCatalogs,
   releaseFiles,
   releaseManifest,
+  translations,
 } from "./catalogs.ts";
 import { compileMessage } from "./compile-message.ts";
 import { release } from "./namespaces.ts";
@@ -33,11 +35,14 @@ export function localization(options: { emitRelease?: boolean } = {}): Plugin {
       sources = undefined;
     },
     resolveId(id) {
-      return /^virtual:(display-source|page-messages|catalog)/.test(id) ? `\0${id}` : undefined;
+      return /^virtual:(boot-copy|display-source|page-messages|catalog)/.test(id)
+        ? `\0${id}`
+        : undefined;
     },
     load(id) {
       if (!id.startsWith(`\0${PREFIX}`)) return undefined;
       const [name, ...rest] = id.slice(PREFIX.length + 1).split("/");
+      if (name === "boot-copy") return asDefault(bootCopy(read()));
       if (name === "display-source") return displaySource(read(), readSources());
       if (name === "page-messages") {
         return rest[0]
@@ -58,6 +63,14 @@ export function localization(options: { emitRelease?: boolean } = {}): Plugin {
 }
 
 const asDefault = (value: unknown) => `export default ${JSON.stringify(value)};`;
+
+/** Locale → key → text. */
+function bootCopy(catalogs: Catalogs) {
+  const table: Record<string, Record<string, string>> = {};
+  for (const key of BOOT_MESSAGES)
+    for (const { locale, text } of translations(catalogs, key)) (table[locale] ??= {})[key] = text;
+  return table;
+}
 
 function displaySource(catalogs: Catalogs, { strings }: SourceTexts): string {
   const used = [...catalogs.owner].filter(([key]) => strings.has(key));

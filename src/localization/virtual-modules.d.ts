@@ -7,6 +7,11 @@ declare module "virtual:display-source" {
   export const sourceMessages: Readonly<Record<string, string>>;
 }
 
+declare module "virtual:boot-copy" {
+  const table: import("../mobile-opening/boot/boot-copy-table.ts").BootCopyTable;
+  export default table;
+}
+
 declare module "virtual:page-messages" {
   import type { CompiledMessage } from "./compiled-message.ts";
 

@@ -1,7 +1,7 @@
+import bootCopyTable from "virtual:boot-copy";
 import { expect, test, vi } from "vitest";
 import { DISPLAY_LOCALES } from "../../localization/locales.ts";
 import { createBootCopy } from "./boot-copy.ts";
-import { bootCopyTable } from "./boot-copy-table.ts";
 import { startOpeningBoot } from "./opening-boot.ts";
 import { openTestPage } from "./test-page.ts";
 

@@ -1,5 +1,5 @@
+import bootCopyTable from "virtual:boot-copy";
 import { createBootCopy } from "../boot-copy.ts";
-import { bootCopyTable } from "../boot-copy-table.ts";
 import { startOpeningBoot } from "../opening-boot.ts";
 
 const copy = createBootCopy(window, document, bootCopyTable);
