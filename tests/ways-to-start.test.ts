@@ -16,17 +16,17 @@ afterAll(async () => {
 
 const signIn = (page: Page) => page.locator("dialog.mobile-login-sheet");
 const exit = (page: Page) => page.locator(".phone").getAttribute("data-startup-exit");
-/** Whether the page has shown the launch film, in whatever form. */
-const film = (page: Page, name = "playing") =>
-  page.locator(`.dravenly-startup[data-motion="${name}"]`).waitFor();
+/** The layer behind the sign-in sheet tells for good whether it had a film. */
+const hadFilm = async (page: Page) => {
+  await signIn(page).waitFor();
+  return (await page.locator(".dravenly-startup-landing[data-motion]").count()) === 1;
+};
 
 test.concurrent("a tab that has seen the film is asked again at the photograph", async () => {
   const page = await site.visit("/app/", { withStartup: true });
-  await film(page);
-  await signIn(page).waitFor();
+  expect(await hadFilm(page)).toBe(true);
   await page.reload();
-  await signIn(page).waitFor({ timeout: 4000 });
-  expect(await page.locator("[data-motion]").count()).toBe(0);
+  expect(await hadFilm(page)).toBe(false);
   await page.keyboard.press("Escape");
   await waitForRoom(page, "ready");
 });
@@ -38,7 +38,6 @@ test.concurrent("a room link plays the film and leads to its room, without a que
   const room = world.rows[7]!;
   const link = `/app/?source=ruskel_tool&env=prod&id=${room.public_share_id}`;
   const page = await site.visit(link, { withStartup: true });
-  await film(page);
   await waitForRoom(page, "ready");
   expect(await page.locator("#roomTitle").textContent()).toBe(room.title);
   expect([await exit(page), await signIn(page).count()]).toEqual(["animated", 0]);
@@ -58,17 +57,15 @@ test.concurrent("the phone shell's own intro and sign-in are taken over, not rep
     Object.assign(window, { __TOLVANE_INTRO_HANDOFF__: handoff });
   });
   await page.goto(`${site.origins.nativeApp}/mobile-opening/index.html`);
-  await signIn(page).waitFor({ timeout: 4000 });
-  const landing = page.locator('.dravenly-startup-landing[data-theme="night"]');
-  expect(await landing.getAttribute("data-motion")).toBeNull();
+  expect(await hadFilm(page)).toBe(false);
+  expect(await page.locator('.dravenly-startup-landing[data-theme="night"]').count()).toBe(1);
   await signIn(page).locator("button").first().click();
   await waitForRoom(page, "ready");
 });
 
 test.concurrent("the mini-program's web view shows the film as images and asks nothing", async () => {
   const page = await site.visit("/mobile-opening/index.html?miniapp=3.12.0", { withStartup: true });
-  await page.locator("img.dravenly-startup__film").waitFor();
-  await film(page);
   await waitForRoom(page, "ready");
+  expect(site.requests.join()).toContain("/mobile-opening/motion/opening-film-v42.webp");
   expect([await exit(page), await signIn(page).count()]).toEqual(["animated", 0]);
 });

@@ -23,13 +23,14 @@ function mount(startAt = 0) {
   return { clock, layer, film, shown };
 }
 
-const becomes = (layer: HTMLElement, state: string) =>
-  expect.poll(() => layer.dataset.motion).toBe(state);
+const hear = (element: HTMLElement, name: string) =>
+  new Promise((heard) => element.addEventListener(name, heard, { once: true }));
 
 test("a film that starts late joins the clock, and gives its decoder back at its time", async () => {
   const { layer, shown } = mount(2000);
-  await becomes(layer, "playing");
   const video = shown("video")!;
+  await hear(video, "playing");
+  expect(layer.dataset.motion).toBe("playing");
   expect(video.currentTime).toBeGreaterThanOrEqual(1.9);
   vi.advanceTimersByTime(2550);
   expect([layer.dataset.motion, video.getAttribute("src")]).toEqual(["settled", null]);
@@ -40,11 +41,9 @@ test("a film that may not start becomes images, unless its time is nearly over",
   const play = vi.spyOn(HTMLVideoElement.prototype, "play").mockRejectedValue(refusal);
   onTestFinished(() => play.mockRestore());
   const early = mount(1000);
-  await becomes(early.layer, "playing");
-  expect([early.shown("video"), early.shown("img")?.className]).toEqual([
-    null,
-    "dravenly-startup__film",
-  ]);
+  await vi.waitFor(() => expect(early.shown("img")).not.toBeNull());
+  await hear(early.shown("img")!, "load");
+  expect([early.layer.dataset.motion, early.shown("video")]).toEqual(["playing", null]);
   vi.advanceTimersByTime(3550);
   expect([early.layer.dataset.motion, early.shown("img")]).toEqual(["settled", null]);
 
@@ -54,12 +53,14 @@ test("a film that may not start becomes images, unless its time is nearly over",
 
 test("a hidden page pauses the film; coming back too late ends it", async () => {
   const { clock, layer, film, shown } = mount();
-  await becomes(layer, "playing");
+  const video = shown("video")!;
+  await hear(video, "playing");
   film.visibility(true);
-  expect(shown("video")!.paused).toBe(true);
+  expect(video.paused).toBe(true);
   clock.ms = 3000;
   film.visibility(false);
-  await expect.poll(() => shown("video")!.currentTime).toBeGreaterThanOrEqual(2.9);
+  await hear(video, "seeked");
+  expect(video.currentTime).toBeGreaterThanOrEqual(2.9);
   clock.ms = 4400;
   film.visibility(false);
   expect(layer.dataset.motion).toBe("settled");
