@@ -157,6 +157,7 @@ test("the mini-program offers a choice, which keys can reach", () => {
   const [signIn, browse] = layer()!.querySelectorAll<HTMLElement>(
     ".dravenly-startup__invitation button",
   );
+  expect([signIn!.textContent, browse!.textContent]).toEqual(["微信账号登录", "继续浏览"]);
   signIn!.click();
   expect([signIn!.matches(":enabled"), host.dataset.startupLogin]).toEqual([true, undefined]);
   press("Tab");
