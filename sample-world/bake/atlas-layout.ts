@@ -13,10 +13,12 @@ export interface Chart {
   y: number;
   width: number;
   height: number;
+  /**
+   * Texels around the chart that repeat its border, so that filtering never meets a neighbour,
+   * not even in the smaller pictures that are drawn from afar.
+   */
+  padding: number;
 }
-
-/** Texels around every chart that repeat its border, so that filtering never meets a neighbour. */
-export const PADDING = 2;
 
 /**
  * Gives every patch a rectangle in one of the room's atlases, at the highest common density that
@@ -37,65 +39,75 @@ export function layOutAtlases(room: Room, scale: number): Chart[] {
   return best;
 }
 
+interface Bin {
+  id: string;
+  size: number;
+  used: number;
+  charts: Chart[];
+}
+
 function tryDensity(room: Room, density: number, scale: number): Chart[] | undefined {
-  const bins = room.atlases.map(({ id, size }) => ({ id, size: size * scale, used: 0 }));
-  const byAtlas: Chart[][] = bins.map(() => []);
+  const bins = room.atlases.map(
+    ({ id, size }): Bin => ({ id, size: 2 * Math.round((size * scale) / 2), used: 0, charts: [] }),
+  );
+  const limit = Math.max(...bins.map(({ size }) => size));
+  const padding = scale < 0.5 ? 2 : 4;
   const items = room.items
     .map((item, index) => {
-      const charts = item.bakeOnly
-        ? []
-        : item.patches.map((patch) =>
-            measure(patch, index, density, Math.max(...bins.map((b) => b.size))),
-          );
-      const area = charts.reduce((sum, c) => sum + padded(c.width) * padded(c.height), 0);
-      return { item, charts, area };
+      const patches = item.bakeOnly ? [] : item.patches;
+      const charts = patches.map((patch) => measure(patch, index, density, padding, limit));
+      const area = charts.reduce((sum, c) => sum + padded(c.width, c) * padded(c.height, c), 0);
+      return { atlas: item.atlas, charts, area };
     })
-    .filter(({ charts }) => charts.length > 0)
-    .sort((a, b) => Number(!a.item.atlas) - Number(!b.item.atlas) || b.area - a.area);
-  for (const { item, charts, area } of items) {
-    let atlas = bins.findIndex((bin) => bin.id === item.atlas);
-    if (atlas < 0) {
-      const room = (i: number) => 1 - (bins[i]!.used + area) / bins[i]!.size ** 2;
-      atlas = bins.reduce((top, _, i) => (room(i) > room(top) ? i : top), 0);
-    }
-    bins[atlas]!.used += area;
-    if (bins[atlas]!.used > bins[atlas]!.size ** 2) return undefined;
-    for (const chart of charts) {
-      chart.atlas = atlas;
-      chart.atlasSize = bins[atlas]!.size;
-      byAtlas[atlas]!.push(chart);
-    }
+    .sort((a, b) => Number(!a.atlas) - Number(!b.atlas) || b.area - a.area);
+  for (const { atlas, charts, area } of items) {
+    const bin = bins.find(({ id }) => id === atlas) ?? emptiest(bins, area);
+    bin.used += area;
+    bin.charts.push(...charts);
+    if (bin.used > bin.size ** 2) return undefined;
   }
-  return byAtlas.every((charts, i) => packShelves(charts, bins[i]!.size))
-    ? byAtlas.flat()
+  bins.forEach(({ charts, size }, atlas) => {
+    for (const chart of charts) Object.assign(chart, { atlas, atlasSize: size });
+  });
+  return bins.every(({ charts, size }) => pack(charts, size))
+    ? bins.flatMap(({ charts }) => charts)
     : undefined;
 }
 
-function measure(patch: Patch, item: number, density: number, limit: number): Chart {
+/** The atlas with the largest share left over once `area` has come in. */
+function emptiest(bins: readonly Bin[], area: number): Bin {
+  const filled = ({ used, size }: Bin) => (used + area) / size ** 2;
+  return bins.reduce((best, bin) => (filled(bin) < filled(best) ? bin : best));
+}
+
+const LEAST_TEXELS = 4;
+
+function measure(
+  patch: Patch,
+  item: number,
+  density: number,
+  padding: number,
+  limit: number,
+): Chart {
   const texels = (metres: number) =>
-    Math.min(limit - 2 * PADDING, Math.max(4, Math.round(metres * density * patch.detail)));
-  return {
-    patch,
-    item,
-    atlas: 0,
-    atlasSize: 0,
-    x: 0,
-    y: 0,
-    width: texels(patch.width),
-    height: texels(patch.height),
-  };
+    Math.min(
+      limit - 2 * padding,
+      Math.max(LEAST_TEXELS, Math.round(metres * density * patch.detail)),
+    );
+  const [width, height] = [texels(patch.width), texels(patch.height)];
+  return { patch, item, atlas: 0, atlasSize: 0, x: 0, y: 0, width, height, padding };
 }
 
 /** Even, because lossy WebP keeps colour for blocks of 2 × 2: charts never share one. */
-function padded(texels: number): number {
-  return 2 * Math.ceil(texels / 2 + PADDING);
+function padded(texels: number, { padding }: Chart): number {
+  return 2 * (Math.ceil(texels / 2) + padding);
 }
 
 /**
  * Skyline packing, tallest first: each chart goes where its top ends lowest. Ties keep the order
  * of the room, so the layout never depends on anything but the room.
  */
-function packShelves(charts: Chart[], size: number): boolean {
+function pack(charts: Chart[], size: number): boolean {
   const order = charts
     .map((chart, index) => ({ chart, index }))
     .sort(
@@ -104,7 +116,7 @@ function packShelves(charts: Chart[], size: number): boolean {
     );
   let skyline = [{ x: 0, y: 0, width: size }];
   for (const { chart } of order) {
-    const [w, h] = [padded(chart.width), padded(chart.height)];
+    const [w, h] = [padded(chart.width, chart), padded(chart.height, chart)];
     let best: { x: number; y: number; at: number } | undefined;
     for (let at = 0; at < skyline.length; at++) {
       const y = restingHeight(skyline, at, w, size);
@@ -113,8 +125,8 @@ function packShelves(charts: Chart[], size: number): boolean {
       }
     }
     if (!best) return false;
-    chart.x = best.x + PADDING;
-    chart.y = best.y + PADDING;
+    chart.x = best.x + chart.padding;
+    chart.y = best.y + chart.padding;
     skyline = raise(skyline, best.x, best.y + h, w);
   }
   return true;

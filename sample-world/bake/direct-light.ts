@@ -18,8 +18,11 @@ export interface DirectLight {
   addLamps(surface: Surface, side: 1 | -1, key: number, weight: number, out: Float32Array): void;
   /** How squarely the sun would meet a surface: 0 from behind to 1. */
   sunCosine(surface: Surface, side: 1 | -1, state: number): number;
-  /** Share of the sun's disc that is seen from a surface. */
-  sunShare(surface: Surface, side: 1 | -1, state: number, rays: number, key: number): number;
+  /**
+   * Share of the sun's disc, or of its rim, that is seen from a surface. The rays are the same
+   * everywhere, so that soft edges show no grain.
+   */
+  sunShare(surface: Surface, side: 1 | -1, state: number, rays: number, rim?: boolean): number;
 }
 
 export function createDirectLight(room: Room, tracer: Tracer, quality: number): DirectLight {
@@ -133,14 +136,14 @@ export function createDirectLight(room: Room, tracer: Tracer, quality: number): 
       const along = surface.nx * x + surface.ny * y + surface.nz * z;
       return Math.max(0, (-along * side) / Math.hypot(x, y, z));
     },
-    sunShare(surface, side, state, rays, key) {
+    sunShare(surface, side, state, rays, rim = false) {
       const [sx, sy, sz] = room.lights[state]!.sun;
       const size = -Math.hypot(sx, sy, sz);
       start(surface, side);
       let total = 0;
       for (let i = 0; i < rays; i++) {
-        const angle = fraction(share(key, 5) + i * STEP_A) * Math.PI * 2;
-        const off = Math.sqrt(fraction(share(key, 6) + i * STEP_B)) * SUN_SPREAD;
+        const angle = i * STEP_A * Math.PI * 2;
+        const off = SUN_SPREAD * (rim ? 1 : Math.sqrt((i + 0.5) / rays));
         const dx = sx / size + Math.cos(angle) * off;
         const dy = sy / size + Math.sin(angle) * off;
         const dz = sz / size - Math.cos(angle) * off;

@@ -3,6 +3,7 @@ import { triangulate } from "../mesh/triangles.ts";
 import type { Room } from "../rooms/room.ts";
 import type { Chart } from "./atlas-layout.ts";
 import { type Bvh, buildBvh, shared } from "./bvh.ts";
+import type { Hit } from "./tracer.ts";
 
 /**
  * A patch's own grid of light samples ("lumels"), coarser than its texels, and the still coarser
@@ -94,6 +95,18 @@ function buildScene(
     owner: sharedInts(owners),
     places: sharedFloats(places),
   };
+}
+
+/** Chart position of a hit, 0..1 each way. */
+export function placeOfHit(
+  { places }: LightScene,
+  { triangle, u, v }: Hit,
+  out: { s: number; t: number },
+): void {
+  const at = triangle * 6;
+  const w = 1 - u - v;
+  out.s = places[at]! * w + places[at + 2]! * u + places[at + 4]! * v;
+  out.t = places[at + 1]! * w + places[at + 3]! * u + places[at + 5]! * v;
 }
 
 function sharedFloats(values: number[]): Float32Array {

@@ -1,7 +1,7 @@
 import { smoothstep } from "../paint/noise.ts";
 import type { Paint, Rgb } from "../paint/paint.ts";
 import type { Room } from "../rooms/room.ts";
-import { type Chart, PADDING } from "./atlas-layout.ts";
+import type { Chart } from "./atlas-layout.ts";
 import { createDirectLight, SUNNY_STATES } from "./direct-light.ts";
 import { CHANNELS, type LightBuffers } from "./light-buffers.ts";
 import type { LightMap, LightScene } from "./light-scene.ts";
@@ -93,16 +93,16 @@ export function createPainter({ room, scene, buffers, images, light }: PictureIn
     }
   }
 
-  /** A few rays tell full sun and full shade; only the edge between them takes many. */
-  function readSun(paint: Paint, state: number, key: number): number {
+  /** The rim of the sun tells full light and full shade; only the edge between takes many rays. */
+  function readSun(paint: Paint, state: number): number {
     let total = 0;
     for (const side of [1, -1] as const) {
       const weight = side === 1 ? 1 : (paint.through ?? 0);
       const cosine = weight && direct.sunCosine(surface, side, state) * weight;
       if (cosine === 0) continue;
-      const few = direct.sunShare(surface, side, state, 6, key);
+      const few = direct.sunShare(surface, side, state, 7, true);
       const even = few === 0 || few === 1;
-      total += cosine * (even ? few : direct.sunShare(surface, side, state, 48, key));
+      total += cosine * (even ? few : direct.sunShare(surface, side, state, 40));
     }
     return total;
   }
@@ -119,7 +119,7 @@ export function createPainter({ room, scene, buffers, images, light }: PictureIn
         const sunny = readLight(map, surface.s, surface.t);
         if (furniture) lightBacks();
         for (let state = 0; state < SUNNY_STATES; state++) {
-          sun[state] = sunny ? readSun(patch.paint, state, at) : 0;
+          sun[state] = sunny ? readSun(patch.paint, state) : 0;
         }
         for (let state = 0; state < targets.length; state++) {
           const { exposure, balance, sunColor } = room.lights[state]!;
@@ -138,9 +138,9 @@ export function createPainter({ room, scene, buffers, images, light }: PictureIn
 
 /** Repeats a chart's border outwards, once all its rows are painted. */
 export function padChart(chart: Chart, image: Uint8Array): void {
-  const { x, y, width, height, atlasSize } = chart;
-  for (let row = -PADDING; row < height + PADDING; row++) {
-    for (let column = -PADDING; column < width + PADDING; column++) {
+  const { x, y, width, height, padding, atlasSize } = chart;
+  for (let row = -padding; row < height + padding; row++) {
+    for (let column = -padding; column < width + padding; column++) {
       if (row >= 0 && row < height && column >= 0 && column < width) continue;
       const fromX = x + Math.min(width - 1, Math.max(0, column));
       const fromY = y + Math.min(height - 1, Math.max(0, row));

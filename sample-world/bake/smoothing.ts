@@ -61,7 +61,7 @@ export function smoothLight(
                 normals[a + 2]! * normals[b + 2]!) /
               16129;
             if (alike <= 0) continue;
-            weight *= alike ** 24;
+            weight *= alike ** 96;
           }
           weights += weight;
           for (let c = 0; c < CHANNELS; c++) sum[c]! += source[other * CHANNELS + c]! * weight;

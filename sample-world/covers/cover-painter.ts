@@ -1,6 +1,6 @@
 import type { Chart } from "../bake/atlas-layout.ts";
 import { sideOf } from "../bake/bake-plan.ts";
-import type { LightMap, LightScene } from "../bake/light-scene.ts";
+import { type LightMap, type LightScene, placeOfHit } from "../bake/light-scene.ts";
 import { createRay, createTracer } from "../bake/tracer.ts";
 import { mix } from "../paint/noise.ts";
 import type { Room } from "../rooms/room.ts";
@@ -34,7 +34,8 @@ export function createCoverPainter(input: CoverInput) {
   const chartOf = maps.map((map) => charts.get(map.patch));
   const edgeOf = maps.map((map) => room.items[map.item]!.edge);
   const backdrops = room.backdrops.map(readColor);
-  const place = { atlas: 0, x: 0, y: 0 };
+  const place = { s: 0, t: 0 };
+  const texel = { atlas: 0, x: 0, y: 0 };
   const side = sideOf(covers[0]![0]!);
   const atlasSides = images[0]!.map(sideOf);
 
@@ -46,15 +47,10 @@ export function createCoverPainter(input: CoverInput) {
       const chart = chartOf[owner];
       const edge = edgeOf[owner];
       if (chart && !hit.inside && (edge === undefined || !hidden.has(edge))) {
-        const at = hit.triangle * 6;
-        const w = 1 - hit.u - hit.v;
-        const s =
-          scene.places[at]! * w + scene.places[at + 2]! * hit.u + scene.places[at + 4]! * hit.v;
-        const t =
-          scene.places[at + 1]! * w + scene.places[at + 3]! * hit.u + scene.places[at + 5]! * hit.v;
-        place.atlas = chart.atlas;
-        place.x = Math.min(chart.width - 1, s * chart.width) + chart.x;
-        place.y = Math.min(chart.height - 1, t * chart.height) + chart.y;
+        placeOfHit(scene, hit, place);
+        texel.atlas = chart.atlas;
+        texel.x = Math.min(chart.width - 1, place.s * chart.width) + chart.x;
+        texel.y = Math.min(chart.height - 1, place.t * chart.height) + chart.y;
         return true;
       }
       const step = hit.distance + 1e-4;
@@ -79,7 +75,7 @@ export function createCoverPainter(input: CoverInput) {
           [ray.dx, ray.dy, ray.dz] = camera.direction(x, y);
           const found = find(hidden);
           sums.forEach((sum, state) => {
-            if (found) addTexel(images[state]![place.atlas]!, atlasSides[place.atlas]!, sum);
+            if (found) addTexel(images[state]![texel.atlas]!, atlasSides[texel.atlas]!, sum);
             else addBackdrop(backdrops[state]!, y, sum);
           });
         }
@@ -92,7 +88,7 @@ export function createCoverPainter(input: CoverInput) {
   };
 
   function addTexel(image: Uint8Array, size: number, sum: number[]) {
-    const at = (Math.floor(place.y) * size + Math.floor(place.x)) * 3;
+    const at = (Math.floor(texel.y) * size + Math.floor(texel.x)) * 3;
     for (let c = 0; c < 3; c++) sum[c]! += image[at + c]!;
   }
 }

@@ -100,7 +100,7 @@ export function lightingDocument(room: Room) {
       lights: [
         { id: "Sun", type: "sun", direction: room.lights[index]!.sun, energy: SUN_ENERGY[index] },
         ...room.lamps.map((lamp) => ({
-          id: `AssetLamp_${lamp.instance}_${lamp.name}`,
+          id: `AssetLamp_${lamp.instance}_bulb`,
           type: "point",
           position: lamp.position,
           radius: lamp.radius,

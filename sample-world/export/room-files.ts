@@ -49,7 +49,7 @@ export async function writeRoomFiles(
       const picture = rgbImage(images.atlases[state]![atlas]!, size);
       files.set(
         atlasFile(name, id),
-        await picture.webp({ quality: 88, smartSubsample: true }).toBuffer(),
+        await picture.webp({ quality: 92, smartSubsample: true }).toBuffer(),
       );
     }
     const preview = rgbImage(images.atlases[0]![atlas]!, size).resize(Math.min(size, PREVIEW_SIZE));

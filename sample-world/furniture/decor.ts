@@ -165,7 +165,12 @@ export function rug(width: number, depth: number, paint: Paint): Patch[] {
 }
 
 export function roundRug(diameter: number, paint: Paint): Patch[] {
-  return cushion({ size: [diameter, 0.016, diameter], power: [2, 8, 2], cells: 8, paint });
+  return cushion({
+    size: [diameter, 0.016, diameter],
+    power: [2, 8, 2],
+    cells: [14, 2, 14],
+    paint,
+  });
 }
 
 /** A tray, cup and saucer: what somebody has just put down. */
@@ -240,12 +245,11 @@ export function throwBlanket({
         const angle = Math.max(-1, Math.min(1, path / over)) * (Math.PI / 2);
         const hang = Math.max(0, Math.abs(path) - over);
         const fold = Math.sin(u * 11 + seed + path * 2) * 0.01 + Math.sin(u * 23 + seed) * 0.004;
-        const reach = radius + 0.012 + fold + hang * 0.04;
-        return [
-          (u - 0.5) * width * (1 + hang * 0.08),
-          Math.cos(angle) * reach - hang,
-          -Math.sin(angle) * reach,
-        ];
+        const [up, out] = [Math.cos(angle), -Math.sin(angle)];
+        // Padded arms are squarer than a circle.
+        const square = (up ** 4 + out ** 4) ** -0.25;
+        const reach = radius * square + 0.014 + fold + hang * 0.04;
+        return [(u - 0.5) * width * (1 + hang * 0.08), up * reach - hang, out * reach];
       },
     }),
   ];

@@ -1,20 +1,22 @@
 import { type Patch, place, type Vec3 } from "../mesh/patch.ts";
 import { cushion } from "../mesh/solids.ts";
 import { lathe, tube } from "../mesh/turned.ts";
-import { hex, type Paint } from "../paint/paint.ts";
+import { hex, type Paint, type Rgb } from "../paint/paint.ts";
 import { lampShade } from "../paint/surfaces.ts";
-import type { Lamp } from "../rooms/room.ts";
+import type { Light } from "../rooms/room.ts";
 
-/** A light bulb: white by itself, shining while its lamp is on. */
-function bulb(power: Lamp["power"]): Paint {
+/** A light bulb around its light: white by itself, shining while its lamp is on. */
+function bulb(size: number, x: number, y: number, power: Light["power"]): Patch[] {
   const warm = hex("#ffe9c4");
-  return {
+  const paint: Paint = {
     color: (_, out) => out.fill(0.7),
     glow(_, state, out) {
       if (power[state]! > 0) for (let c = 0; c < 3; c++) out[c] = warm[c]!;
     },
     clear: true,
   };
+  const body = cushion({ size: [size, size * 1.2, size], power: 2, cells: 4, paint });
+  return place(body, { x, y: y - size * 0.6 });
 }
 
 export interface ShadeShape {
@@ -34,10 +36,17 @@ function shade({ bottom, top, height, color }: ShadeShape): Patch[] {
   });
 }
 
+/** A lamp's body and its light, ready to become an item of a room. */
 export interface BuiltLamp {
   patches: Patch[];
-  /** Height of the light above the lamp's foot. */
-  light: number;
+  light: Light;
+}
+
+/** Warm white, a little redder than real bulbs: a picture has no eye that adapts. */
+const WARM: Rgb = [1, 0.73, 0.44];
+
+function lightAt(x: number, y: number, radius: number, power: Light["power"]): Light {
+  return { position: [x, y, 0], radius, color: WARM, power };
 }
 
 /** A floor lamp: heavy foot, thin pole, linen shade. */
@@ -45,37 +54,24 @@ export function floorLamp(
   metal: Paint,
   height: number,
   cover: ShadeShape,
-  power: Lamp["power"],
+  power: Light["power"],
 ): BuiltLamp {
   const shadeAt = height - cover.height;
-  const light = shadeAt + cover.height * 0.45;
+  const middle = shadeAt + cover.height * 0.45;
+  const foot = [
+    [0.14, 0],
+    [0.14, 0.018],
+    [0.13, 0.026],
+    [0.02, 0.03],
+    [0, 0.032],
+  ] as const;
   return {
-    light,
+    light: lightAt(0, middle, 0.05, power),
     patches: [
-      ...lathe({
-        paint: metal,
-        segments: 24,
-        profile: [
-          [0.14, 0],
-          [0.14, 0.018],
-          [0.13, 0.026],
-          [0.02, 0.03],
-          [0, 0.032],
-        ],
-        capped: true,
-      }),
-      ...tube({
-        paint: metal,
-        path: [
-          [0, 0.02, 0],
-          [0, light - 0.05, 0],
-        ],
-        radius: 0.009,
-      }),
+      ...lathe({ paint: metal, segments: 24, profile: foot, capped: true }),
+      ...pole(metal, 0.02, middle - 0.05, 0.009),
       ...place(shade(cover), { y: shadeAt }),
-      ...place(cushion({ size: [0.07, 0.09, 0.07], power: 2, cells: 4, paint: bulb(power) }), {
-        y: light - 0.045,
-      }),
+      ...bulb(0.08, 0, middle, power),
     ],
   };
 }
@@ -85,32 +81,17 @@ export function tableLamp(
   body: Paint,
   profile: readonly (readonly [number, number])[],
   cover: ShadeShape,
-  power: Lamp["power"],
+  power: Light["power"],
 ): BuiltLamp {
   const neck = profile.at(-1)![1];
-  const light = neck + cover.height * 0.5;
+  const middle = neck + cover.height * 0.5;
   return {
-    light,
+    light: lightAt(0, middle, 0.05, power),
     patches: [
-      ...lathe({
-        paint: body,
-        segments: 24,
-        profile,
-        capped: true,
-      }),
-      ...tube({
-        paint: body,
-        path: [
-          [0, neck - 0.01, 0],
-          [0, light - 0.04, 0],
-        ],
-        radius: 0.008,
-        segments: 6,
-      }),
+      ...lathe({ paint: body, segments: 24, profile, capped: true }),
+      ...pole(body, neck - 0.01, middle - 0.04, 0.008),
       ...place(shade(cover), { y: neck + 0.015 }),
-      ...place(cushion({ size: [0.06, 0.075, 0.06], power: 2, cells: 4, paint: bulb(power) }), {
-        y: light - 0.037,
-      }),
+      ...bulb(0.07, 0, middle, power),
     ],
   };
 }
@@ -120,74 +101,65 @@ export function globeLamp(
   foot: Paint,
   radius: number,
   color: string,
-  power: Lamp["power"],
+  power: Light["power"],
 ): BuiltLamp {
   const count = 10;
   const profile = Array.from({ length: count }, (_, i) => {
     const angle = -Math.PI / 2 + 0.25 + ((Math.PI - 0.25) * i) / (count - 1);
     return [Math.cos(angle) * radius, radius + Math.sin(angle) * radius] as const;
   });
+  const stand = [
+    [radius * 0.5, 0],
+    [radius * 0.42, 0.035],
+  ] as const;
   return {
-    light: 0.03 + radius,
+    light: lightAt(0, radius + 0.03, 0.06, power),
     patches: [
-      ...lathe({
-        paint: foot,
-        segments: 20,
-        profile: [
-          [radius * 0.5, 0],
-          [radius * 0.42, 0.035],
-        ],
-        capped: true,
-      }),
+      ...lathe({ paint: foot, segments: 20, profile: stand, capped: true }),
       ...place(lathe({ paint: lampShade(color), sheet: 0.003, segments: 28, profile }), {
         y: 0.03,
       }),
-      ...place(cushion({ size: [0.05, 0.06, 0.05], power: 2, cells: 4, paint: bulb(power) }), {
-        y: radius,
-      }),
+      ...bulb(0.055, 0, radius + 0.03, power),
     ],
   };
 }
 
 /** A desk lamp: weighted foot, two arms, a small metal hood over the light. */
-export function deskLamp(metal: Paint, power: Lamp["power"]): BuiltLamp & { reach: Vec3 } {
+export function deskLamp(metal: Paint, power: Light["power"]): BuiltLamp {
   const elbow: Vec3 = [-0.1, 0.34, 0];
   const head: Vec3 = [0.16, 0.44, 0];
+  const x = head[0] + 0.02;
+  const foot = [
+    [0.085, 0],
+    [0.085, 0.014],
+    [0.015, 0.022],
+    [0, 0.022],
+  ] as const;
+  const hood = [
+    [0.085, 0],
+    [0.07, 0.045],
+    [0.03, 0.085],
+    [0.012, 0.095],
+  ] as const;
   return {
-    light: head[1] - 0.05,
-    reach: [head[0] + 0.02, head[1] - 0.05, head[2]],
+    light: lightAt(x, head[1] - 0.05, 0.03, power),
     patches: [
-      ...lathe({
-        paint: metal,
-        segments: 22,
-        profile: [
-          [0.085, 0],
-          [0.085, 0.014],
-          [0.015, 0.022],
-          [0, 0.022],
-        ],
-        capped: true,
-      }),
+      ...lathe({ paint: metal, segments: 22, profile: foot, capped: true }),
       ...tube({ paint: metal, path: [[0, 0.015, 0], elbow], radius: 0.006 }),
       ...tube({ paint: metal, path: [elbow, head], radius: 0.006 }),
-      ...place(
-        lathe({
-          paint: metal,
-          segments: 22,
-          sheet: 0.003,
-          profile: [
-            [0.085, 0],
-            [0.07, 0.045],
-            [0.03, 0.085],
-            [0.012, 0.095],
-          ],
-        }),
-        { x: head[0] + 0.02, y: head[1] - 0.075 },
-      ),
-      ...place(cushion({ size: [0.04, 0.045, 0.04], power: 2, cells: 3, paint: bulb(power) }), {
-        x: head[0] + 0.02,
-        y: head[1] - 0.07,
+      ...place(lathe({ paint: metal, segments: 22, sheet: 0.003, profile: hood }), {
+        x,
+        y: head[1] - 0.075,
       }),
+      ...bulb(0.042, x, head[1] - 0.05, power),
     ],
   };
+}
+
+function pole(paint: Paint, from: number, to: number, radius: number): Patch[] {
+  const path: Vec3[] = [
+    [0, from, 0],
+    [0, to, 0],
+  ];
+  return tube({ paint, path, radius, segments: 6 });
 }

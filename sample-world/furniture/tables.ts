@@ -9,7 +9,12 @@ export function roundTable(top: Paint, legs: Paint, radius: number, height: numb
   const plate = 0.045;
   return [
     ...place(
-      cushion({ size: [radius * 2, plate, radius * 2], power: [2, 7, 2], cells: 10, paint: top }),
+      cushion({
+        size: [radius * 2, plate, radius * 2],
+        power: [2, 7, 2],
+        cells: [14, 3, 14],
+        paint: top,
+      }),
       { y: height - plate },
     ),
     ...[0, 1, 2].flatMap((leg) => {

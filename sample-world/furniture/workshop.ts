@@ -36,29 +36,23 @@ export function tapestry(width: number, height: number, cloth: Paint, rod: Paint
   ];
 }
 
-/** Upright slats on a wall, with shade between them. */
+/** Upright slats on a wall, with shade between them and a rail along the top; `cut` ends them. */
 export function slatPanel(width: number, height: number, paint: Paint, cut: Paint): Patch[] {
   const step = 0.05;
   const count = Math.round(width / step);
   return [
-    ...place(
-      box({
-        size: [width, height, 0.012],
-        paint,
-        paints: { top: cut },
-        hidden: ["back"],
-        detail: 0.4,
-      }),
-      {
-        z: 0.006,
-      },
-    ),
+    ...place(box({ size: [width, 0.03, 0.05], paint, paints: { top: cut }, hidden: ["back"] }), {
+      y: height - 0.03,
+      z: 0.019,
+    }),
+    ...place(box({ size: [width, height - 0.03, 0.012], paint, hidden: ["back"], detail: 0.4 }), {
+      z: 0.006,
+    }),
     ...Array.from({ length: count }, (_, i) =>
       place(
         box({
-          size: [0.03, height, 0.028],
+          size: [0.03, height - 0.03, 0.028],
           paint,
-          paints: { top: cut },
           hidden: ["back"],
           seed: i * 3,
           detail: 0.7,

@@ -158,16 +158,18 @@ export interface Placement {
 
 /** Moves patches without touching the originals: roll, then pitch, then turn, then shift. */
 export function place(patches: readonly Patch[], placement: Placement): Patch[] {
-  const { x = 0, y = 0, z = 0, turn = 0, pitch = 0, roll = 0 } = placement;
-  const rotate = rotation(turn, pitch, roll);
+  const rotate = rotation(placement);
   return patches.map((patch) => ({
     ...patch,
-    points: mapPoints(patch.points, (p) => {
-      const [px, py, pz] = rotate(p);
-      return [px + x, py + y, pz + z];
-    }),
+    points: mapPoints(patch.points, (point) => placePoint(point, placement, rotate)),
     normals: mapPoints(patch.normals, rotate),
   }));
+}
+
+export function placePoint(point: Vec3, placement: Placement, rotate = rotation(placement)): Vec3 {
+  const { x = 0, y = 0, z = 0 } = placement;
+  const [px, py, pz] = rotate(point);
+  return [px + x, py + y, pz + z];
 }
 
 /** Bends patches by any smooth map of space; normals are measured anew from the grid. */
@@ -202,7 +204,7 @@ function mapPoints(points: Float32Array, map: (point: Vec3) => Vec3): Float32Arr
   return mapped;
 }
 
-function rotation(turn: number, pitch: number, roll: number) {
+function rotation({ turn = 0, pitch = 0, roll = 0 }: Placement) {
   const [st, ct, sp, cp, sr, cr] = [
     Math.sin(turn),
     Math.cos(turn),

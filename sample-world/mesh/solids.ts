@@ -76,7 +76,8 @@ export interface CushionShape extends PatchShape {
   size: Vec3;
   /** How boxy: 2 is an ellipsoid, 10 nearly a box. One value, or one for each axis. */
   power?: number | Vec3;
-  cells?: number;
+  /** Cells across the body: one number, or one for each axis. */
+  cells?: number | Vec3;
   hidden?: readonly Side[];
 }
 
@@ -86,10 +87,8 @@ export function cushion(shape: CushionShape): Patch[] {
   const power = shape.power ?? 5;
   const powers: Vec3 = typeof power === "number" ? [power, power, power] : power;
   const cells = shape.cells ?? 6;
-  const lines = Array.from({ length: cells + 1 }, (_, i) => {
-    const x = (i / cells) * 2 - 1;
-    return (Math.sign(x) * Math.abs(x) ** 0.75 + 1) / 2;
-  });
+  const linesAlong = (axis: Vec3) =>
+    cushionLines(typeof cells === "number" ? cells : dot(axis, cells, true));
   const fill = (q: Vec3, k: number) =>
     q.reduce((sum, c, i) => sum + Math.abs((c * k) / half[i]!) ** powers[i]!, 0);
   return SIDES.map((side) => {
@@ -109,8 +108,8 @@ export function cushion(shape: CushionShape): Patch[] {
     return createPatch({
       ...shape,
       detail: (shape.detail ?? 1) * (hidden ? HIDDEN_DETAIL : 1),
-      us: lines,
-      vs: lines,
+      us: linesAlong(side.u),
+      vs: linesAlong(side.v),
       at,
       normal(u, v) {
         const p = at(u, v);
@@ -124,6 +123,14 @@ export function cushion(shape: CushionShape): Patch[] {
         return [slope[0] / size, slope[1] / size, slope[2] / size];
       },
     });
+  });
+}
+
+/** Grid lines that draw together where the body turns. */
+function cushionLines(cells: number): number[] {
+  return Array.from({ length: cells + 1 }, (_, i) => {
+    const x = (i / cells) * 2 - 1;
+    return (Math.sign(x) * Math.abs(x) ** 0.75 + 1) / 2;
   });
 }
 

@@ -22,7 +22,7 @@ import {
   wood,
 } from "../paint/surfaces.ts";
 import { view } from "../paint/views.ts";
-import type { Item, Room } from "./room.ts";
+import type { Item, RoomPlan } from "./room.ts";
 import { buildShell, EDGES, onWall, portalOf } from "./shell.ts";
 
 const FLOOR = { minX: -2.3, maxX: 2.3, minZ: -2.05, maxZ: 2.05 };
@@ -40,13 +40,13 @@ function twoTone(): Paint {
 }
 
 /** A quiet bedroom: linen, walnut and misty blue, hills in the window. */
-export function buildBedroom(seed: number): Room {
+export function buildBedroom(seed: number): RoomPlan {
   const walnut = wood("#9a6f4c", "#6b4630");
   const white = lacquer("#f4f0e9");
   const brass = lacquer("#c39b58", 0.05);
   const _linen = cloth("#efe8dc");
   const pottery = speckled("#dcd5c9", "#8c8478", 0.18);
-  const globe = globeLamp(brass, 0.11, "#fff1dc", [0, 1, 1]);
+  const globe = globeLamp(brass, 0.11, "#fff1dc", [0, 0.35, 0.75]);
   const table = tableLamp(
     lacquer("#7f95a3", 0.05),
     [
@@ -57,9 +57,9 @@ export function buildBedroom(seed: number): Room {
       [0.018, 0.24],
     ],
     { bottom: 0.145, top: 0.1, height: 0.17, color: "#f6ead6" },
-    [0, 1, 1],
+    [0, 0.45, 0.95],
   );
-  const reading = deskLamp(brass, [0, 0, 1]);
+  const reading = deskLamp(brass, [0, 0, 0.3]);
   const items: Item[] = [
     ...buildShell({
       floor: FLOOR,
@@ -78,7 +78,7 @@ export function buildBedroom(seed: number): Room {
         front: { paint: twoTone() },
         right: { paint: twoTone() },
         back: { paint: twoTone() },
-        left: { paint: twoTone(), openings: [WINDOW] },
+        left: { paint: twoTone(), openings: [WINDOW], reveal: white },
       },
     }),
     {
@@ -180,21 +180,21 @@ export function buildBedroom(seed: number): Room {
       name: "床头台灯",
       category: "灯具",
       placement: { x: -0.82, y: 0.48, z: -1.84 },
-      patches: table.patches,
+      ...table,
     },
     {
       instance: 7,
       name: "球形灯",
       category: "灯具",
       placement: { x: 1.46, y: 0.48, z: -1.84 },
-      patches: globe.patches,
+      ...globe,
     },
     {
       instance: 8,
       name: "阅读灯",
       category: "灯具",
       placement: { x: 2.1, y: 0.74, z: 1.52, turn: Math.PI / 2 },
-      patches: reading.patches,
+      ...reading,
     },
     {
       instance: 9,
@@ -364,32 +364,6 @@ export function buildBedroom(seed: number): Room {
     floor: FLOOR,
     items,
     portals: [portalOf(FLOOR, "left", WINDOW)],
-    lamps: [
-      {
-        instance: 6,
-        name: "bulb",
-        position: [-0.82, 0.48 + table.light, -1.84],
-        radius: 0.05,
-        color: [1, 0.7, 0.4],
-        power: [0, 0.45, 0.95],
-      },
-      {
-        instance: 7,
-        name: "bulb",
-        position: [1.46, 0.48 + globe.light, -1.84],
-        radius: 0.06,
-        color: [1, 0.74, 0.46],
-        power: [0, 0.35, 0.75],
-      },
-      {
-        instance: 8,
-        name: "bulb",
-        position: [2.1, 0.74 + reading.reach[1], 1.52 - reading.reach[0]],
-        radius: 0.03,
-        color: [1, 0.76, 0.5],
-        power: [0, 0, 0.3],
-      },
-    ],
     lights: [
       {
         ...morning,

@@ -11,7 +11,9 @@ export const ROOM_KEYS = Object.keys(BUILDERS) as RoomKey[];
 /** Builds a room; equal key and seed give equal rooms, so that every worker makes its own copy. */
 export function buildRoom(key: RoomKey, seed: number): Room {
   const room = BUILDERS[key](seed);
-  return { ...room, items: room.items.map((item) => identify(key, stand(item))) };
+  const items = room.items.map((item) => identify(key, stand(item)));
+  const lamps = items.flatMap(({ instance, light }) => (light ? [{ instance, ...light }] : []));
+  return { ...room, items, lamps };
 }
 
 /** Every piece of furniture has an identity and an asset, readable and stable over new bakes. */

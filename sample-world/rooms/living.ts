@@ -30,7 +30,7 @@ import {
   wood,
 } from "../paint/surfaces.ts";
 import { view } from "../paint/views.ts";
-import type { Item, Room } from "./room.ts";
+import type { Item, RoomPlan } from "./room.ts";
 import { buildShell, EDGES, onWall, portalOf } from "./shell.ts";
 
 const FLOOR = { minX: -2.75, maxX: 2.75, minZ: -2.25, maxZ: 2.25 };
@@ -48,7 +48,7 @@ const BOOKS = [
 ];
 
 /** A warm living room: oak, sage and terracotta, morning sun from the garden. */
-export function buildLiving(seed: number): Room {
+export function buildLiving(seed: number): RoomPlan {
   const oak = wood("#c99f70", "#a67747");
   const dark = wood("#8a5f3d", "#5f3d26");
   const white = lacquer("#f3eee4");
@@ -61,7 +61,7 @@ export function buildLiving(seed: number): Room {
     black,
     1.62,
     { bottom: 0.21, top: 0.15, height: 0.26, color: "#f3e6cd" },
-    [0, 5, 6.5],
+    [0, 0.6, 1.15],
   );
   const tableLight = tableLamp(
     lacquer("#b8694a", 0.05),
@@ -73,7 +73,7 @@ export function buildLiving(seed: number): Room {
       [0.018, 0.22],
     ],
     { bottom: 0.15, top: 0.11, height: 0.17, color: "#f5e8d0" },
-    [0, 2, 3],
+    [0, 0.25, 0.5],
   );
   const bookcase = shelves([0.9, 1.86, 0.3], oak, 6);
   const items: Item[] = [
@@ -188,7 +188,7 @@ export function buildLiving(seed: number): Room {
       name: "落地灯",
       category: "灯具",
       placement: { x: -1.28, z: -1.88 },
-      patches: floorLight.patches,
+      ...floorLight,
     },
     {
       instance: 7,
@@ -231,7 +231,7 @@ export function buildLiving(seed: number): Room {
       name: "台灯",
       category: "灯具",
       placement: { x: 2.5, y: 0.62, z: 1.6 },
-      patches: tableLight.patches,
+      ...tableLight,
     },
     {
       instance: 11,
@@ -363,24 +363,6 @@ export function buildLiving(seed: number): Room {
     floor: FLOOR,
     items,
     portals: [portalOf(FLOOR, "left", WINDOW)],
-    lamps: [
-      {
-        instance: 6,
-        name: "bulb",
-        position: [-1.28, floorLight.light, -1.88],
-        radius: 0.05,
-        color: [1, 0.72, 0.42],
-        power: [0, 0.6, 1.15],
-      },
-      {
-        instance: 10,
-        name: "bulb",
-        position: [2.5, 0.62 + tableLight.light, 1.6],
-        radius: 0.05,
-        color: [1, 0.7, 0.4],
-        power: [0, 0.25, 0.5],
-      },
-    ],
     lights: [
       {
         ...sunny,

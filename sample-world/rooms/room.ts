@@ -1,5 +1,5 @@
 import type { CoverView } from "../covers/cover-view.ts";
-import { type Patch, type Placement, place, type Vec3 } from "../mesh/patch.ts";
+import { type Patch, type Placement, place, placePoint, type Vec3 } from "../mesh/patch.ts";
 import type { Rgb } from "../paint/paint.ts";
 
 /** Lighting states in the order of the day. The word before "_" is the time of day. */
@@ -23,6 +23,7 @@ export interface Item {
   /** Takes part in the bake, but not in the model: the ceiling that nobody sees from above. */
   bakeOnly?: boolean;
   placement?: Placement;
+  light?: Light;
 }
 
 /** An opening that lets the sky in: a rectangle in the plane of the window. */
@@ -35,15 +36,18 @@ export interface Portal {
   normal: Vec3;
 }
 
-export interface Lamp {
-  /** Furniture instance that holds the lamp, and the light's own name. */
-  instance: number;
-  name: string;
+/** The light of a lamp, as the lamp's builder places it. */
+export interface Light {
   position: Vec3;
   radius: number;
   color: Rgb;
-  /** Power by lighting state; 0 is off. */
+  /** Strength by lighting state; 0 is off. */
   power: readonly [number, number, number];
+}
+
+/** A light where it shines in the room, with the furniture instance that holds it. */
+export interface Lamp extends Light {
+  instance: number;
 }
 
 export interface DayLight {
@@ -75,7 +79,16 @@ export interface Room {
   backdrops: readonly (readonly [string, string])[];
 }
 
-/** Stands an item in the room; its patches are built around the origin. */
+/** A room as it is designed; its lamps come from its items. */
+export type RoomPlan = Omit<Room, "lamps">;
+
+/** Stands an item in the room; its patches and its light are built around the origin. */
 export function stand(item: Item): Item {
-  return item.placement ? { ...item, patches: place(item.patches, item.placement) } : item;
+  const { placement, light } = item;
+  if (!placement) return item;
+  return {
+    ...item,
+    patches: place(item.patches, placement),
+    light: light && { ...light, position: placePoint(light.position, placement) },
+  };
 }

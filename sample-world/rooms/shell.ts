@@ -23,6 +23,8 @@ export interface Opening {
 export interface WallPlan {
   paint: Paint;
   openings?: Opening[];
+  /** Sides of the openings, when they aren't painted like the wall. */
+  reveal?: Paint;
   /** Own number and atlas, where props know the wall by them. */
   instance?: number;
   atlas?: string;
@@ -141,13 +143,14 @@ function inside(floor: Paint, outer: Vec3): Paint {
   };
 }
 
+/** A wall's own colour runs on behind its neighbour, or its cut face would gleam in the corner. */
+const CORNER_OVERLAP = 0.004;
+
 function buildWall(plan: ShellPlan, wall: WallPlan, length: number): Patch[] {
   const { height } = plan;
   const openings = wall.openings ?? [];
   const [left, right] = [-length / 2 - WALL_THICKNESS, length / 2];
-  // The wall's own colour runs on a little behind its neighbour, or the cut face would gleam
-  // through the corner.
-  const corner = -length / 2 - 0.008;
+  const corner = -length / 2 - CORNER_OVERLAP;
   const rim = box({ size: [right - left, height, WALL_THICKNESS], paint: SECTION, detail: 0.3 });
   const [, , end, start, top, bottom] = place(rim, {
     x: (left + right) / 2,
@@ -161,7 +164,7 @@ function buildWall(plan: ShellPlan, wall: WallPlan, length: number): Patch[] {
     start!,
     top!,
     bottom!,
-    ...openings.flatMap((opening) => reveal(opening, height, wall.paint)),
+    ...openings.flatMap((opening) => reveal(opening, height, wall.reveal ?? wall.paint)),
     ...skirting(plan, openings, length),
   ];
 }
@@ -228,7 +231,7 @@ function skirting(plan: ShellPlan, openings: Opening[], length: number): Patch[]
     .filter((o) => o.sill < height)
     .flatMap((o) => [o.at - o.width / 2, o.at + o.width / 2])
     .sort((a, b) => a - b);
-  const stops = [-length / 2, ...cuts, length / 2];
+  const stops = [-length / 2 - CORNER_OVERLAP, ...cuts, length / 2];
   const ends = { left: SECTION, right: SECTION };
   const runs: Patch[] = [];
   for (let i = 0; i + 1 < stops.length; i += 2) {

@@ -22,7 +22,7 @@ import { type Bounds, fitTo } from "../mesh/triangles.ts";
 import { leafTapestry, rugField, shapesPrint } from "../paint/pictures.ts";
 import { cloth, lacquer, plaster, speckled, wood } from "../paint/surfaces.ts";
 import { view } from "../paint/views.ts";
-import type { Item, Room } from "./room.ts";
+import type { Item, RoomPlan } from "./room.ts";
 import { buildShell, EDGES, type Opening, onWall, portalOf, SECTION } from "./shell.ts";
 
 const FLOOR = { minX: -2.1, maxX: 2, minZ: -2, maxZ: 2 };
@@ -54,7 +54,7 @@ const FIXED = {
 const TALL_WINDOW: Opening = { at: 0.0623435, width: 3.2, sill: 0, height: 2.8 };
 
 /** A bright studio: concrete, birch and a mustard sofa, the town behind tall glass. */
-export function buildStudio(seed: number): Room {
+export function buildStudio(seed: number): RoomPlan {
   const birch = wood("#e3c79c", "#cba676", 0.8);
   const white = lacquer("#f5f3ee");
   const steel = lacquer("#2f3338", 0.04);
@@ -75,10 +75,10 @@ export function buildStudio(seed: number): Room {
     steel,
     1.55,
     { bottom: 0.17, top: 0.17, height: 0.22, color: "#f6eedd" },
-    [0, 1, 1],
+    [0, 0.55, 1.1],
   );
-  const desk = deskLamp(lacquer("#d65f3f", 0.04), [0, 1, 1]);
-  const globe = globeLamp(steel, 0.1, "#fff3e0", [0, 1, 1]);
+  const desk = deskLamp(lacquer("#d65f3f", 0.04), [0, 0.14, 0.3]);
+  const globe = globeLamp(steel, 0.1, "#fff3e0", [0, 0.3, 0.7]);
   const items: Item[] = [
     ...buildShell({
       floor: FLOOR,
@@ -202,14 +202,14 @@ export function buildStudio(seed: number): Room {
       name: "落地灯",
       category: "灯具",
       placement: { x: 0.02, z: -1.74 },
-      patches: reading.patches,
+      ...reading,
     },
     {
       instance: 7,
       name: "桌面台灯",
       category: "灯具",
       placement: { x: -0.98, y: 0.74, z: 1.88 },
-      patches: desk.patches,
+      ...desk,
     },
     {
       instance: 8,
@@ -264,8 +264,14 @@ export function buildStudio(seed: number): Room {
           { x: -0.38 },
         ),
         ...place(bookPile(["#efe9dd", "#41638f", "#cf9b3f"], seed + 4, 0.25), { x: 0.02 }),
-        ...place(globe.patches, { x: 0.42 }),
       ],
+    },
+    {
+      instance: 20,
+      name: "球形灯",
+      category: "灯具",
+      placement: { x: -1.9, y: 0.5, z: -0.17 },
+      ...globe,
     },
     {
       instance: 14,
@@ -381,32 +387,6 @@ export function buildStudio(seed: number): Room {
     portals: [
       portalOf(FLOOR, "right", { ...TALL_WINDOW, height: 2.4 }),
       portalOf(FLOOR, "left", SIDE_WINDOW),
-    ],
-    lamps: [
-      {
-        instance: 6,
-        name: "bulb",
-        position: [0.02, reading.light, -1.74],
-        radius: 0.05,
-        color: [1, 0.74, 0.46],
-        power: [0, 0.55, 1.1],
-      },
-      {
-        instance: 7,
-        name: "bulb",
-        position: [-0.98 + desk.reach[0], 0.74 + desk.reach[1], 1.88],
-        radius: 0.03,
-        color: [1, 0.78, 0.52],
-        power: [0, 0.14, 0.3],
-      },
-      {
-        instance: 13,
-        name: "bulb",
-        position: [-1.9, 0.5 + globe.light, 0.25 - 0.42],
-        radius: 0.05,
-        color: [1, 0.72, 0.42],
-        power: [0, 0.3, 0.7],
-      },
     ],
     lights: [
       {
