@@ -55,44 +55,54 @@ export function sillBoard({ at, width, sill }: Opening, paint: Paint): Patch[] {
   });
 }
 
-export interface CurtainPlan {
-  /** Middle and width of the drawn cloth, along the wall. */
-  at: number;
-  width: number;
+export interface CurtainsPlan {
+  /** Height of the rod and middle and length of it, along the wall. */
   top: number;
-  bottom: number;
-  folds: number;
-  paint: Paint;
-  seed?: number;
+  at: number;
+  length: number;
+  rod: Paint;
+  cloth: Paint;
+  /** Drawn panels: their middle and width, how many folds, and what makes them differ. */
+  panels: { at: number; width: number; folds: number; seed: number }[];
 }
 
-/** Hanging cloth: regular pleats above that loosen on their way down. */
-export function curtain({ at, width, top, bottom, folds, paint, seed = 0 }: CurtainPlan): Patch[] {
-  const height = top - bottom;
+/** Curtains down to the floor. Built like a wall: the room is on the +z side. */
+export function curtains({ top, at, length, rod, cloth, panels }: CurtainsPlan): Patch[] {
   return [
-    createPatch({
-      paint,
-      seed,
-      sheet: 0.004,
-      us: folds * 8,
-      vs: 7,
-      at(u, v) {
-        const down = 1 - v;
-        const wave = u * folds * Math.PI * 2;
-        const loose = Math.sin(wave * 0.5 + seed * 2 + down * 1.3) * 0.3 * down;
-        const depth = 0.034 + 0.016 * down;
-        return [
-          at + (u - 0.5) * width * (1 + 0.06 * down) + Math.sin(wave * 2) * 0.006,
-          bottom + v * height,
-          0.1 + (Math.sin(wave + loose * 2) + loose) * depth,
-        ];
-      },
-    }),
+    ...curtainRod(at, length, top, rod),
+    ...panels.map((panel) => hangingCloth(panel, top, cloth)),
   ];
 }
 
+/** Regular pleats above that loosen on their way down. */
+function hangingCloth(
+  { at, width, folds, seed }: CurtainsPlan["panels"][number],
+  top: number,
+  paint: Paint,
+): Patch {
+  const bottom = 0.02;
+  return createPatch({
+    paint,
+    seed,
+    sheet: 0.004,
+    us: folds * 8,
+    vs: 7,
+    at(u, v) {
+      const down = 1 - v;
+      const wave = u * folds * Math.PI * 2;
+      const loose = Math.sin(wave * 0.5 + seed * 2 + down * 1.3) * 0.3 * down;
+      const depth = 0.034 + 0.016 * down;
+      return [
+        at + (u - 0.5) * width * (1 + 0.06 * down) + Math.sin(wave * 2) * 0.006,
+        bottom + v * (top - bottom),
+        0.1 + (Math.sin(wave + loose * 2) + loose) * depth,
+      ];
+    },
+  });
+}
+
 /** A rod with round ends above the window. */
-export function curtainRod(at: number, width: number, y: number, paint: Paint): Patch[] {
+function curtainRod(at: number, width: number, y: number, paint: Paint): Patch[] {
   const rod = tube({
     paint,
     radius: 0.012,

@@ -1,12 +1,11 @@
 import { HOME_PITCH, HOME_YAW } from "../covers/cover-view.ts";
 import { bed } from "../furniture/bed.ts";
 import { basket, bookPile, cup, frame, roundRug, rug, shaped, vessel } from "../furniture/decor.ts";
-import { door } from "../furniture/doors.ts";
 import { deskLamp, globeLamp, tableLamp } from "../furniture/lamps.ts";
 import { palm, stems, trailing } from "../furniture/plants.ts";
 import { chair, pouf } from "../furniture/seating.ts";
 import { chest, legTable } from "../furniture/tables.ts";
-import { curtain, curtainRod, sillBoard, windowFrame } from "../furniture/windows.ts";
+import { curtains } from "../furniture/windows.ts";
 import { place } from "../mesh/patch.ts";
 import type { Paint } from "../paint/paint.ts";
 import { mirrorFace, rugField, shapesPrint, sunPrint } from "../paint/pictures.ts";
@@ -22,6 +21,7 @@ import {
   wood,
 } from "../paint/surfaces.ts";
 import { view } from "../paint/views.ts";
+import { doorItem, windowItems } from "./fittings.ts";
 import type { Item, RoomPlan } from "./room.ts";
 import { buildShell, EDGES, onWall, portalOf } from "./shell.ts";
 
@@ -81,47 +81,23 @@ export function buildBedroom(seed: number): RoomPlan {
         left: { paint: twoTone(), openings: [WINDOW], reveal: white },
       },
     }),
-    {
-      instance: -21,
-      name: "window",
-      category: "窗户",
-      edge: EDGES.left,
-      extras: { opening_kind: "window" },
-      patches: onWall(
-        FLOOR,
-        "left",
-        windowFrame(
-          WINDOW,
-          white,
-          view({
-            kind: "hills",
-            seed: 8,
-            skies: [
-              ["#fbf3e6", "#b5d3e6"],
-              ["#ffc99a", "#b98aa6"],
-              ["#22345a", "#0b1330"],
-            ],
-          }),
-          { columns: 2, rows: 2 },
-        ),
-      ),
-    },
-    {
-      instance: -22,
-      name: "window sill",
-      category: "窗台",
-      edge: EDGES.left,
-      extras: { runtime_surface: "solid_sill" },
-      patches: onWall(FLOOR, "left", sillBoard(WINDOW, white)),
-    },
-    {
-      instance: -23,
-      name: "door",
-      category: "门",
-      edge: EDGES.front,
-      extras: { opening_kind: "door" },
-      patches: onWall(FLOOR, "front", door(-1.5, white, brass)),
-    },
+    ...windowItems(FLOOR, {
+      edge: "left",
+      opening: WINDOW,
+      frame: white,
+      sill: white,
+      view: view({
+        kind: "hills",
+        seed: 8,
+        skies: [
+          ["#fbf3e6", "#b5d3e6"],
+          ["#ffc99a", "#b98aa6"],
+          ["#22345a", "#0b1330"],
+        ],
+      }),
+      bars: { columns: 2, rows: 2 },
+    }),
+    doorItem(FLOOR, "front", -1.5, white, brass),
     {
       instance: 1,
       name: "双人床",
@@ -249,35 +225,21 @@ export function buildBedroom(seed: number): RoomPlan {
       name: "亚麻窗帘",
       category: "窗帘",
       edge: EDGES.left,
-      patches: [
-        ...onWall(FLOOR, "left", curtainRod(-0.15, 2.7, 2.5, brass)),
-        ...onWall(
-          FLOOR,
-          "left",
-          curtain({
-            at: -1.16,
-            width: 0.4,
-            top: 2.5,
-            bottom: 0.02,
-            folds: 5,
-            paint: sheer("#eae5dc", 0.35),
-            seed: 3,
-          }),
-        ),
-        ...onWall(
-          FLOOR,
-          "left",
-          curtain({
-            at: 0.96,
-            width: 0.5,
-            top: 2.5,
-            bottom: 0.02,
-            folds: 6,
-            paint: sheer("#eae5dc", 0.35),
-            seed: 4,
-          }),
-        ),
-      ],
+      patches: onWall(
+        FLOOR,
+        "left",
+        curtains({
+          top: 2.5,
+          at: -0.15,
+          length: 2.7,
+          rod: brass,
+          cloth: sheer("#eae5dc", 0.35),
+          panels: [
+            { at: -1.16, width: 0.4, folds: 5, seed: 3 },
+            { at: 0.96, width: 0.5, folds: 6, seed: 4 },
+          ],
+        }),
+      ),
     },
     {
       instance: 15,

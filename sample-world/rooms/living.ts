@@ -10,12 +10,11 @@ import {
   throwBlanket,
   vessel,
 } from "../furniture/decor.ts";
-import { door } from "../furniture/doors.ts";
 import { floorLamp, tableLamp } from "../furniture/lamps.ts";
 import { fig, snakePlant, stems, trailing } from "../furniture/plants.ts";
 import { pouf, sofa, tubChair } from "../furniture/seating.ts";
 import { chest, roundTable, shelves } from "../furniture/tables.ts";
-import { curtain, curtainRod, sillBoard, windowFrame } from "../furniture/windows.ts";
+import { curtains } from "../furniture/windows.ts";
 import { place } from "../mesh/patch.ts";
 import { branchPrint, rugField, sunPrint } from "../paint/pictures.ts";
 import {
@@ -30,6 +29,7 @@ import {
   wood,
 } from "../paint/surfaces.ts";
 import { view } from "../paint/views.ts";
+import { doorItem, windowItems } from "./fittings.ts";
 import type { Item, RoomPlan } from "./room.ts";
 import { buildShell, EDGES, onWall, portalOf } from "./shell.ts";
 
@@ -96,47 +96,23 @@ export function buildLiving(seed: number): RoomPlan {
         left: { paint: plaster("#eee8dd"), openings: [WINDOW] },
       },
     }),
-    {
-      instance: -21,
-      name: "window",
-      category: "窗户",
-      edge: EDGES.left,
-      extras: { opening_kind: "window" },
-      patches: onWall(
-        FLOOR,
-        "left",
-        windowFrame(
-          WINDOW,
-          white,
-          view({
-            kind: "garden",
-            seed: 3,
-            skies: [
-              ["#f4f6ee", "#bcd9ea"],
-              ["#ffcf9c", "#d99a94"],
-              ["#1b2a47", "#0a1024"],
-            ],
-          }),
-          { columns: 3, rows: 1 },
-        ),
-      ),
-    },
-    {
-      instance: -22,
-      name: "window sill",
-      category: "窗台",
-      edge: EDGES.left,
-      extras: { runtime_surface: "solid_sill" },
-      patches: onWall(FLOOR, "left", sillBoard(WINDOW, oak)),
-    },
-    {
-      instance: -23,
-      name: "door",
-      category: "门",
-      edge: EDGES.front,
-      extras: { opening_kind: "door" },
-      patches: onWall(FLOOR, "front", door(-1.7, white, black)),
-    },
+    ...windowItems(FLOOR, {
+      edge: "left",
+      opening: WINDOW,
+      frame: white,
+      sill: oak,
+      view: view({
+        kind: "garden",
+        seed: 3,
+        skies: [
+          ["#f4f6ee", "#bcd9ea"],
+          ["#ffcf9c", "#d99a94"],
+          ["#1b2a47", "#0a1024"],
+        ],
+      }),
+      bars: { columns: 3, rows: 1 },
+    }),
+    doorItem(FLOOR, "front", -1.7, white, black),
     {
       instance: 1,
       name: "双人沙发",
@@ -270,35 +246,21 @@ export function buildLiving(seed: number): RoomPlan {
       name: "窗帘",
       category: "窗帘",
       edge: EDGES.left,
-      patches: [
-        ...onWall(FLOOR, "left", curtainRod(0.05, 3.1, 2.46, black)),
-        ...onWall(
-          FLOOR,
-          "left",
-          curtain({
-            at: -1.28,
-            width: 0.46,
-            top: 2.46,
-            bottom: 0.02,
-            folds: 5,
-            paint: sheer("#f3eadb", 0.35),
-            seed: 1,
-          }),
-        ),
-        ...onWall(
-          FLOOR,
-          "left",
-          curtain({
-            at: 1.38,
-            width: 0.46,
-            top: 2.46,
-            bottom: 0.02,
-            folds: 5,
-            paint: sheer("#f3eadb", 0.35),
-            seed: 2,
-          }),
-        ),
-      ],
+      patches: onWall(
+        FLOOR,
+        "left",
+        curtains({
+          top: 2.46,
+          at: 0.05,
+          length: 3.1,
+          rod: black,
+          cloth: sheer("#f3eadb", 0.35),
+          panels: [
+            { at: -1.28, width: 0.46, folds: 5, seed: 1 },
+            { at: 1.38, width: 0.46, folds: 5, seed: 2 },
+          ],
+        }),
+      ),
     },
     {
       instance: 14,

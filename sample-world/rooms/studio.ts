@@ -5,7 +5,6 @@ import { fig, snakePlant, trailing } from "../furniture/plants.ts";
 import { chair, sofa } from "../furniture/seating.ts";
 import { chest, legTable, roundTable } from "../furniture/tables.ts";
 import { tallWindow } from "../furniture/tall-window.ts";
-import { sillBoard, windowFrame } from "../furniture/windows.ts";
 import {
   brushes,
   easel,
@@ -22,6 +21,7 @@ import { type Bounds, fitTo } from "../mesh/triangles.ts";
 import { leafTapestry, rugField, shapesPrint } from "../paint/pictures.ts";
 import { cloth, lacquer, plaster, speckled, wood } from "../paint/surfaces.ts";
 import { view } from "../paint/views.ts";
+import { windowItems } from "./fittings.ts";
 import type { Item, RoomPlan } from "./room.ts";
 import { buildShell, EDGES, type Opening, onWall, portalOf, SECTION } from "./shell.ts";
 
@@ -119,26 +119,14 @@ export function buildStudio(seed: number): RoomPlan {
         bounds("header"),
       ),
     },
-    {
-      instance: -21,
-      name: "window",
-      category: "窗户",
-      edge: EDGES.left,
-      extras: { opening_kind: "window" },
-      patches: onWall(
-        FLOOR,
-        "left",
-        windowFrame(SIDE_WINDOW, steel, town, { columns: 2, rows: 1 }),
-      ),
-    },
-    {
-      instance: -22,
-      name: "window sill",
-      category: "窗台",
-      edge: EDGES.left,
-      extras: { runtime_surface: "solid_sill" },
-      patches: onWall(FLOOR, "left", sillBoard(SIDE_WINDOW, birch)),
-    },
+    ...windowItems(FLOOR, {
+      edge: "left",
+      opening: SIDE_WINDOW,
+      frame: steel,
+      sill: birch,
+      view: town,
+      bars: { columns: 2, rows: 1 },
+    }),
     {
       instance: 2,
       atlas: "atlas_05",
