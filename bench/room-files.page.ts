@@ -58,13 +58,6 @@ const bare: RoomReader = {
 };
 
 let stores = 0;
-let latest: OpeningAssetReader | undefined;
-
-/** A reader as a new page makes it, over this storage or the page's own. */
-function open(cacheStorage?: CacheStorage): RoomReader {
-  latest = createOpeningAssetReader({ cacheStorage });
-  return through(latest);
-}
 
 /** The browser's storage under a name of its own, which no visit has filled yet. */
 function emptyStorage(): CacheStorage {
@@ -72,15 +65,31 @@ function emptyStorage(): CacheStorage {
   return { open: () => caches.open(name) } as Partial<CacheStorage> as CacheStorage;
 }
 
+const openPage = {
+  first: () => createOpeningAssetReader({ cacheStorage: emptyStorage() }),
+  again: () => createOpeningAssetReader(),
+};
+/** A page makes its reader when its scripts load, well before it knows its first room. */
+const openPages = { first: openPage.first(), again: openPage.again() };
+let left: OpeningAssetReader | undefined;
+
+async function visitFrom(kind: keyof typeof openPages, result: SceneResult): Promise<void> {
+  left = openPages[kind];
+  await visit(result, through(left));
+  openPages[kind] = openPage[kind]();
+}
+
 const visits = {
   bare: (result: SceneResult) => visit(result, bare),
-  first: (result: SceneResult) => visit(result, open(emptyStorage())),
+  first: (result: SceneResult) => visitFrom("first", result),
   /** Comes after a visit of its own kind that was settled. */
-  again: (result: SceneResult) => visit(result, open()),
+  again: (result: SceneResult) => visitFrom("again", result),
   /** Waits until the last visit's files are on the disk. */
   async settle(): Promise<void> {
-    while (latest?.diagnostics().pendingStores) await new Promise((done) => setTimeout(done, 10));
-    await caches.delete(`visit-${stores}`);
+    const pause = () => new Promise((done) => setTimeout(done, 20));
+    while (left?.diagnostics().pendingStores) await pause();
+    await caches.delete(`visit-${stores - 1}`);
+    await pause();
   },
 };
 

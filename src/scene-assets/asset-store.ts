@@ -1,14 +1,13 @@
+import { abortableDelay } from "../lib/abort.ts";
 import { MIB } from "../lib/bytes.ts";
-import { whenIdle } from "../lib/yielding.ts";
 import { waitFor } from "./scene-loading.ts";
 
 const MAX_CAPACITY = 512 * MIB;
 /** Bound of one stored file, and of all files that wait to be written. */
 const MAX_WRITE_BYTES = 64 * MIB;
 const MAX_PENDING_WRITES = 8;
-const MAX_WRITE_DELAY_MS = 1000;
 /** With more files waiting, none is held back, or further ones would find no place. */
-const MAX_PATIENT_WRITES = 4;
+const MAX_DELAYED_WRITES = 4;
 const SIZE_HEADER = "x-marquil-bytes";
 const USED_HEADER = "x-marquil-used";
 
@@ -43,6 +42,7 @@ export interface PendingWrite {
   size: number;
   mark: number;
   writing: boolean;
+  due: Promise<void>;
   done: Promise<void>;
 }
 
@@ -178,8 +178,11 @@ export function createAssetStore(options: AssetStoreOptions) {
     return done;
   }
 
-  /** Completes when the write has settled, whether or not anything was stored. */
-  function write(url: string, content: AssetContent, mark: number): Promise<void> {
+  /**
+   * Completes when the write has settled, whether or not anything was stored. Handing megabytes to
+   * the disk costs a phone time that a room needs for its first frame, hence the delay.
+   */
+  function write(url: string, content: AssetContent, mark: number, delayMs: number): Promise<void> {
     const size = contentSize(content);
     const limit = Math.min(capacity, MAX_WRITE_BYTES);
     const fits = size > 0 && size <= limit && pendingBytes + size <= limit;
@@ -193,6 +196,7 @@ export function createAssetStore(options: AssetStoreOptions) {
       size,
       mark,
       writing: false,
+      due: abortableDelay(delayMs),
       done: Promise.resolve(),
     };
     pending.add(entry);
@@ -210,8 +214,7 @@ export function createAssetStore(options: AssetStoreOptions) {
 
   async function persist(entry: PendingWrite): Promise<void> {
     await inventory();
-    // Handing megabytes to the disk takes time that a room still needs for its first frame.
-    if (store && pending.size <= MAX_PATIENT_WRITES) await whenIdle(MAX_WRITE_DELAY_MS);
+    if (store && pending.size <= MAX_DELAYED_WRITES) await entry.due;
     const { url, content, size } = entry;
     const stale = () => disposed || markOf(url) !== entry.mark;
     if (!store || !content || size > capacity || stale()) return;

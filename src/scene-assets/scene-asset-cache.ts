@@ -45,6 +45,8 @@ export interface SceneAssetCacheOptions {
   canPersistAsset?: (url: string) => boolean;
   fetchAsset?: (url: string, options: AssetDownloadOptions) => Promise<AssetContent>;
   storageTimeoutMs?: number;
+  /** How long a foreground download waits before it goes to the disk. */
+  writeDelayMs?: number;
   now?: () => number;
 }
 
@@ -99,7 +101,7 @@ export type SceneAssetStats = ReturnType<ReturnType<typeof createAssetStore>["st
  */
 export function createSceneAssetCache(options: SceneAssetCacheOptions = {}): SceneAssetCache {
   const baseURL = options.baseURL ?? globalThis.location?.href ?? "http://localhost/";
-  const fetchAsset = options.fetchAsset ?? fetchSceneAsset;
+  const { fetchAsset = fetchSceneAsset, writeDelayMs = 1000 } = options;
   const store = createAssetStore({
     cacheStorage: options.cacheStorage ?? platformCaches(),
     storageManager: options.storageManager ?? globalThis.navigator?.storage,
@@ -153,7 +155,8 @@ export function createSceneAssetCache(options: SceneAssetCacheOptions = {}): Sce
     });
     check();
     if (!onProgress) publish(complete(contentSize(content)));
-    return { content, stored: store.write(url, content, mark) };
+    const delayMs = priority ? 0 : writeDelayMs;
+    return { content, stored: store.write(url, content, mark, delayMs) };
   }
 
   async function get(givenUrl: string, getOptions: AssetGetOptions = {}): Promise<unknown> {

@@ -32,7 +32,7 @@ function open(body: string, options: OpeningAssetReaderOptions = {}) {
         ? response.arrayBuffer()
         : response.json();
   });
-  const reader = createOpeningAssetReader({ read, ...options });
+  const reader = createOpeningAssetReader({ read, writeDelayMs: 0, ...options });
   readers.push(reader);
   return { reader, read };
 }

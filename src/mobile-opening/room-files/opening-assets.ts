@@ -59,7 +59,7 @@ const cacheableOpeningAsset = (url: string) =>
 export interface OpeningAssetReaderOptions
   extends Pick<
     SceneAssetCacheOptions,
-    "cacheStorage" | "storageManager" | "baseURL" | "storageTimeoutMs" | "now"
+    "cacheStorage" | "storageManager" | "baseURL" | "storageTimeoutMs" | "writeDelayMs" | "now"
   > {
   read?: ReadResource;
   /** Room for compressed files that stay at hand even when the disk is slow; at most 48 MiB. */
@@ -120,6 +120,8 @@ export function createOpeningAssetReader({
     canPersistAsset: cacheableOpeningAsset,
     fetchAsset: (url, options) => download(readDirectly, url, options),
   });
+  // Opens the store ahead of the first room, which would have to wait for it.
+  void store.canPrefetch();
   let disposed = false;
 
   async function read(url: string, options: OpeningReadOptions = {}): Promise<unknown> {
