@@ -1,6 +1,8 @@
 import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { availableParallelism } from "node:os";
 import { dirname, join, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
+import { hireCrew } from "./bake/crew.ts";
 import { buildRows } from "./catalogue/rows.ts";
 import { type MadeRoom, makeRoom } from "./make-room.ts";
 import { ROOM_KEYS, type RoomKey } from "./rooms/index.ts";
@@ -29,11 +31,19 @@ export const DEFAULT_ROWS = 66;
  */
 export async function generateWorld(options: WorldOptions): Promise<WorldIndex> {
   const { outDir, seed = 1, scale = 1, onProgress = () => {} } = options;
-  const { quality = Math.min(1, scale), workers } = options;
+  const { quality = Math.min(1, scale) } = options;
   await mkdir(outDir, { recursive: true });
+  // A small bake would be over before all workers have warmed up.
+  const crew = hireCrew(
+    options.workers ?? Math.ceil(availableParallelism() * Math.min(1, 2 * scale)),
+  );
   const made: MadeRoom[] = [];
-  for (const key of options.only ?? ROOM_KEYS) {
-    made.push(await makeRoom(key, { outDir, seed, scale, quality, workers, onProgress }));
+  try {
+    for (const key of options.only ?? ROOM_KEYS) {
+      made.push(await makeRoom(key, { outDir, seed, scale, quality, crew, onProgress }));
+    }
+  } finally {
+    await crew.dismiss();
   }
   const rows = buildRows(made, options.rows ?? DEFAULT_ROWS);
   const index: WorldIndex = {

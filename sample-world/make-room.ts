@@ -4,6 +4,7 @@ import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { layOutAtlases } from "./bake/atlas-layout.ts";
 import { bakeRoom } from "./bake/bake-room.ts";
+import type { Crew } from "./bake/crew.ts";
 import { resultsDocument } from "./export/documents.ts";
 import { coverFile, revisionRoot, sha256, writeRoomFiles } from "./export/room-files.ts";
 import { buildRoom, type RoomKey } from "./rooms/index.ts";
@@ -22,7 +23,7 @@ export interface RoomOptions {
   /** Atlas size relative to the full bake, and share of its rays. */
   scale: number;
   quality: number;
-  workers?: number;
+  crew: Crew;
   onProgress(message: string): void;
 }
 
@@ -71,7 +72,7 @@ async function digestSources(): Promise<string> {
 }
 
 async function bakeFiles(key: RoomKey, options: RoomOptions): Promise<Omit<MadeRoom, "stamp">> {
-  const { outDir, seed, scale, quality, workers, onProgress } = options;
+  const { outDir, seed, scale, quality, crew, onProgress } = options;
   const room = buildRoom(key, seed);
   const charts = layOutAtlases(room, scale);
   const images = await bakeRoom(room, charts, {
@@ -79,7 +80,7 @@ async function bakeFiles(key: RoomKey, options: RoomOptions): Promise<Omit<MadeR
     seed,
     quality,
     coverSize: Math.round(COVER_SIZE * scale),
-    workers,
+    crew,
     onProgress: inSteps((percent) => onProgress(`${room.title} ${percent} %`)),
   });
   const { files, digests } = await writeRoomFiles(room, charts, images);

@@ -33,6 +33,9 @@ export interface StageOrder {
   pass: number;
 }
 
+/** First a room, then its stages. */
+export type CrewOrder = BakeOrder | StageOrder;
+
 /** A few rows of one light map: enough to be worth fetching, little enough to share out evenly. */
 export interface Piece {
   /** Index of the light map; of the view for a cover. */

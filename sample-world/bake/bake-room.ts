@@ -1,5 +1,3 @@
-import { availableParallelism } from "node:os";
-import { Worker } from "node:worker_threads";
 import type { RoomKey } from "../rooms/index.ts";
 import { type Room, STATES } from "../rooms/room.ts";
 import type { Chart } from "./atlas-layout.ts";
@@ -11,6 +9,7 @@ import {
   type StageOrder,
 } from "./bake-plan.ts";
 import { shared } from "./bvh.ts";
+import type { Crew } from "./crew.ts";
 import { createLightBuffers, measureMean } from "./light-buffers.ts";
 import { buildLightScene, buildViewScene, createLightMaps, type LightMap } from "./light-scene.ts";
 import { padChart } from "./picture.ts";
@@ -31,7 +30,7 @@ export interface BakeOptions {
   quality: number;
   /** Side of a cover in pixels. */
   coverSize: number;
-  workers?: number;
+  crew: Crew;
   /** Share of the room that is done, 0..1. */
   onProgress(share: number): void;
 }
@@ -59,23 +58,19 @@ export async function bakeRoom(
   const chartOf = new Map(charts.map((chart) => [chart.patch, chart]));
   const order = writeOrder(room, charts, maps, options);
   const { buffers, images, covers, next } = order;
-  const crew = hire(order, options.workers ?? availableParallelism());
   const total = STEPS.reduce((sum, step) => sum + step.time, 0);
   let before = 0;
-  try {
-    for (const { stage, pass, time } of STEPS) {
-      const pieces = piecesOf(stage, maps, chartOf, covers).length;
-      next[0] = 0;
-      const report = () =>
-        options.onProgress((before + time * Math.min(1, Atomics.load(next, 0) / pieces)) / total);
-      const clock = setInterval(report, 500);
-      await crew.run({ stage, pass }).finally(() => clearInterval(clock));
-      before += time;
-      if (stage === "smooth") measureMean(buffers, finishedLight(buffers), floorMaps(room, maps));
-      if (stage === "paint") padCharts(charts, images);
-    }
-  } finally {
-    await crew.dismiss();
+  await options.crew.run(order);
+  for (const { stage, pass, time } of STEPS) {
+    const pieces = piecesOf(stage, maps, chartOf, covers).length;
+    next[0] = 0;
+    const report = () =>
+      options.onProgress((before + time * Math.min(1, Atomics.load(next, 0) / pieces)) / total);
+    const clock = setInterval(report, 500);
+    await options.crew.run({ stage, pass }).finally(() => clearInterval(clock));
+    before += time;
+    if (stage === "smooth") measureMean(buffers, finishedLight(buffers), floorMaps(room, maps));
+    if (stage === "paint") padCharts(charts, images);
   }
   return { atlases: images, covers };
 }
@@ -113,32 +108,4 @@ function padCharts(charts: readonly Chart[], images: Uint8Array[][]) {
   for (const chart of charts) {
     for (const atlases of images) padChart(chart, atlases[chart.atlas]!);
   }
-}
-
-function hire(order: BakeOrder, count: number) {
-  const script = new URL("./start-worker.mjs", import.meta.url);
-  const workers = Array.from(
-    { length: Math.max(1, count) },
-    () => new Worker(script, { workerData: order }),
-  );
-  for (const worker of workers) worker.setMaxListeners(50);
-  return {
-    run: (stage: StageOrder) => Promise.all(workers.map((worker) => finish(worker, stage))),
-    dismiss: () => Promise.all(workers.map((worker) => worker.terminate())),
-  };
-}
-
-function finish(worker: Worker, stage: StageOrder): Promise<void> {
-  return new Promise((resolve, reject) => {
-    const settle = (act: () => void) => {
-      worker.off("message", done);
-      worker.off("error", failed);
-      act();
-    };
-    const done = () => settle(resolve);
-    const failed = (error: Error) => settle(() => reject(error));
-    worker.on("message", done);
-    worker.on("error", failed);
-    worker.postMessage(stage);
-  });
 }
