@@ -37,6 +37,9 @@ export default defineConfig({
           environment: "node",
           include: ["tests/**/*.test.ts"],
           globalSetup: "tests/harness/global-setup.ts",
+          // Films and rooms run in real time: they come last, and few at once.
+          sequence: { groupOrder: 1 },
+          maxWorkers: 3,
           testTimeout: 60_000,
           hookTimeout: 60_000,
         },
