@@ -6,7 +6,7 @@ const MAX_CAPACITY = 512 * MIB;
 /** Bound of one stored file, and of all files that wait to be written. */
 const MAX_WRITE_BYTES = 64 * MIB;
 const MAX_PENDING_WRITES = 8;
-/** With more files waiting, none is held back, or further ones would find no place. */
+/** As soon as more files wait, none is held back any longer, or further ones would find no place. */
 const MAX_DELAYED_WRITES = 4;
 const SIZE_HEADER = "x-marquil-bytes";
 const USED_HEADER = "x-marquil-used";
@@ -71,6 +71,7 @@ export function createAssetStore(options: AssetStoreOptions) {
   let opened: Promise<Cache | null> | undefined;
   let inventoried: Promise<void> | undefined;
   let queue: Promise<void> = Promise.resolve();
+  let delays = new AbortController();
 
   const timed = <T>(operation: () => Promise<T>) =>
     waitFor(operation, { timeoutMs: storageTimeoutMs, label: "Local scene storage" });
@@ -178,6 +179,12 @@ export function createAssetStore(options: AssetStoreOptions) {
     return done;
   }
 
+  /** Sends all files that are held back to the disk now. */
+  function endDelays(): void {
+    delays.abort();
+    delays = new AbortController();
+  }
+
   /**
    * Completes when the write has settled, whether or not anything was stored. Handing megabytes to
    * the disk costs a phone time that a room needs for its first frame, hence the delay.
@@ -196,12 +203,13 @@ export function createAssetStore(options: AssetStoreOptions) {
       size,
       mark,
       writing: false,
-      due: abortableDelay(delayMs),
+      due: abortableDelay(delayMs, delays.signal).catch(() => {}),
       done: Promise.resolve(),
     };
     pending.add(entry);
     pendingBytes += size;
     latestWrite.set(url, entry);
+    if (pending.size > MAX_DELAYED_WRITES) endDelays();
     entry.done = enqueue(() => persist(entry)).then(() => release(entry));
     return entry.done;
   }
@@ -214,7 +222,7 @@ export function createAssetStore(options: AssetStoreOptions) {
 
   async function persist(entry: PendingWrite): Promise<void> {
     await inventory();
-    if (store && pending.size <= MAX_DELAYED_WRITES) await entry.due;
+    if (store) await entry.due;
     const { url, content, size } = entry;
     const stale = () => disposed || markOf(url) !== entry.mark;
     if (!store || !content || size > capacity || stale()) return;
@@ -244,12 +252,14 @@ export function createAssetStore(options: AssetStoreOptions) {
       await store.delete(url).catch(() => {});
       forget(url);
     });
+    endDelays();
     await timed(() => gone).catch(() => {});
   }
 
   async function drain(): Promise<void> {
     await inventory();
     for (let last: Promise<void> | undefined; last !== queue; ) {
+      endDelays();
       last = queue;
       await last;
     }

@@ -18,7 +18,6 @@ function open(options: SceneAssetCacheOptions = {}, size = 10) {
     baseURL: base,
     storageManager: quiet,
     canPersistAsset: () => true,
-    writeDelayMs: 0,
     fetchAsset,
     ...options,
   });
@@ -165,6 +164,18 @@ test("background reads wait for the disk, foreground ones don't", async () => {
   land();
   await low;
   expect(cache.isCached("a")).toBe(true);
+});
+
+test("a download is held back from the disk until others need its place", async () => {
+  const { cache } = open({ writeDelayMs: 60_000 });
+  await cache.get("1");
+  await cache.canPrefetch();
+  expect(cache.getStats()).toMatchObject({ pendingStores: 1, entryCount: 0 });
+  for (const url of "2345") await cache.get(url);
+  await vi.waitFor(() => expect(cache.getStats().entryCount).toBe(5));
+  await cache.get("6");
+  await cache.invalidate("1");
+  expect(["1", "6"].map(cache.isCached)).toEqual([false, true]);
 });
 
 test("at most eight files wait for the disk", async () => {
