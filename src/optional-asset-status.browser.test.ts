@@ -96,11 +96,16 @@ test("a retry that brought the file tells those who wait for it", async () => {
   stop.abort();
 });
 
-test("a retry that fails before any transfer is shown as failed", async () => {
+test("a retry that ends before any transfer is shown as failed, or as cancelled by its visitor", async () => {
   tell("failed");
-  reader.retryDownload.mockRejectedValueOnce(new Error("no policy"));
+  const unread = new Error("no policy");
+  reader.retryDownload.mockRejectedValueOnce(unread).mockRejectedValueOnce(unread);
   button("重试").click();
   await vi.waitFor(() => expect(captions()).toEqual(["加载失败，请重试"]));
+  button("重试").click();
+  button("取消").click();
+  await new Promise((next) => setTimeout(next));
+  expect(captions()).toEqual(["操作已取消"]);
 });
 
 test("the card follows the language and the page's visibility, once a window", () => {

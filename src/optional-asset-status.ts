@@ -70,7 +70,9 @@ export function installOptionalAssetStatus({
   function cancel(path: string): void {
     const job = jobs.get(path);
     // Marked first, because the reader reports the cancellation while it is called.
-    if (job) jobs.set(path, { ...job, phase: "cancelled", userCancelled: true });
+    if (job) {
+      jobs.set(path, { ...job, phase: "cancelled", userCancelled: true, retry: undefined });
+    }
     reader.cancel(path);
     render();
   }
@@ -226,7 +228,7 @@ function showProgress({ element, caption, count, meter, fill }: Section, job: Jo
   element.dataset.phase = job.phase;
   const text = ui(CAPTIONS[job.phase] ?? "加载失败，请重试");
   setText(caption, text);
-  meter.setAttribute("aria-label", text);
+  setAttribute(meter, "aria-label", text);
   const total = positive(job.total);
   const loaded = positive(job.loaded);
   const measured = total ? Math.min(loaded, total) : loaded;
@@ -238,7 +240,7 @@ function showProgress({ element, caption, count, meter, fill }: Section, job: Jo
     ? `${megabytes(measured)} / ${megabytes(total)} MB`
     : `${megabytes(measured)} MB`;
   setText(count, amount);
-  meter.setAttribute("aria-valuetext", amount);
+  setAttribute(meter, "aria-valuetext", amount);
 }
 
 const positive = (value: number | undefined) => (Number.isFinite(value) && value! > 0 ? value! : 0);
@@ -249,5 +251,5 @@ function setText(element: Element, text: string): void {
 
 function setAttribute(element: Element, name: string, value: string | null): void {
   if (value === null) element.removeAttribute(name);
-  else element.setAttribute(name, value);
+  else if (element.getAttribute(name) !== value) element.setAttribute(name, value);
 }
