@@ -25,11 +25,11 @@ const row = {
   thumbnail_url: `${root}cover.webp`,
   profile: { nickname: " 官方 ", avatar_url: "http://a.example/a.png" },
 };
-const document = (...scenes: object[]) => ({ schema_version: 1, count: scenes.length, scenes });
+const document = (...scenes: unknown[]) => ({ schema_version: 1, count: scenes.length, scenes });
 
 test("a published, ready row becomes a room; others are passed over unread", () => {
   const draft = { publication_status: "draft", share_id: 5 };
-  expect(normalizeCatalog(document(draft, row))).toEqual([
+  expect(normalizeCatalog(document(draft, null, row))).toEqual([
     {
       id: task,
       externalId: "original:9001",

@@ -75,8 +75,8 @@ export function normalizeCatalog(
   const seen = new Set<string>();
   const rooms: CatalogRoom[] = [];
   for (const row of scenes) {
-    if (!isRecord(row)) throw shareError("场景目录记录异常");
-    if (row.publication_status !== "published" || row.generation_status !== "ready") continue;
+    const published = isRecord(row) && row.publication_status === "published";
+    if (!published || row.generation_status !== "ready") continue;
     const ids = [`external:${row.external_id}`, `share:${row.share_id}`];
     if (!isCatalogRow(row) || ids.some((id) => seen.has(id))) {
       throw shareError("场景目录记录异常");
