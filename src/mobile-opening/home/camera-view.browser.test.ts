@@ -1,7 +1,7 @@
 import { Box3, BoxGeometry, Group, Mesh, PerspectiveCamera, Vector3 } from "three";
 import { expect, test, vi } from "vitest";
 import { createCameraView } from "./camera-view.ts";
-import { cameraBasis } from "./room-framing.ts";
+import { cameraBasis, measureStage } from "./room-framing.ts";
 import { createTestHome } from "./test-home.ts";
 import "../opening.css";
 import "./stage.css";
@@ -40,11 +40,10 @@ const press = (target: Element, key: string) =>
 test("the whole room stands between header and controls, as near as it can", () => {
   const { home, ops, view } = showRoom();
   const { viewport, homeTop, timePanel } = home.elements;
+  const { middle } = measureStage(home.elements);
   const { direction, right, up } = cameraBasis(view);
   const distance = ops.fittedDistance() * view.zoom;
   const focal = viewport.clientHeight / 2 / Math.tan((18 * Math.PI) / 180);
-  const middle =
-    (homeTop.getBoundingClientRect().bottom + timePanel.getBoundingClientRect().top) / 2;
   const corners = [-1, 1].flatMap((x) =>
     [-1, 1].flatMap((y) => [-1, 1].map((z) => new Vector3(2.5 * x, 1.3 * y, 2 * z))),
   );

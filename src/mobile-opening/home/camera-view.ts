@@ -24,7 +24,7 @@ import {
 } from "./guards.ts";
 import type { Home } from "./home.ts";
 import type { CameraViewOperations } from "./operations.ts";
-import { cameraBasis, measureOverviewZoom } from "./room-framing.ts";
+import { cameraBasis, measureOverviewZoom, measureStage } from "./room-framing.ts";
 import { DEFAULT_OPENING_ZOOM, INITIAL_PITCH, INITIAL_YAW, type ViewState } from "./state.ts";
 
 const MAX_ZOOM = 2.2;
@@ -36,8 +36,6 @@ const PLANET_ZOOM = 2;
 const PLANET_SECONDS = 0.52;
 /** One press of an arrow key, radians. */
 const KEY_TURN = 0.09;
-/** Air around the room's outline, CSS pixels. */
-const FRAME_MARGIN = 12;
 
 const near = (a: number, b: number) => Math.abs(a - b) <= 0.0001;
 
@@ -131,20 +129,8 @@ export function createCameraView(home: Home): CameraViewOperations {
 
   function measureOverview(frame: { yaw: number; pitch: number }): number {
     const { root, cutaway } = state.attached;
-    const screen = viewport.getBoundingClientRect();
-    const header = elements.homeTop.getBoundingClientRect();
-    const panel = elements.timePanel.getBoundingClientRect();
-    // The page is drawn so that the room's centre stands halfway between header and time panel.
-    const middle = (header.bottom + panel.top) / 2;
-    // Beside a narrow caption the room may rise to the top.
-    const isWide = elements.caption.offsetWidth < screen.width / 2;
-    const area = {
-      above: middle - (isWide ? header.top : header.bottom) - FRAME_MARGIN,
-      below: panel.top - middle - FRAME_MARGIN,
-      beside: screen.width / 2 - FRAME_MARGIN,
-    };
-    if (!root || Math.min(area.above, area.below, area.beside) < FRAME_MARGIN)
-      return DEFAULT_OPENING_ZOOM;
+    const { area } = measureStage(elements);
+    if (!root || Math.min(area.above, area.below, area.beside) <= 0) return DEFAULT_OPENING_ZOOM;
     const zoom = measureOverviewZoom({
       root,
       cutaway,
@@ -152,7 +138,7 @@ export function createCameraView(home: Home): CameraViewOperations {
       basis: cameraBasis(frame),
       fittedDistance: fittedDistance(),
       fov: fov(),
-      height: screen.height,
+      height: viewport.clientHeight,
       area,
     });
     viewport.dataset.overviewFrame = JSON.stringify({ zoom, ...area });

@@ -16,6 +16,7 @@ import { type AmbientRenderLoop, createAmbientRenderLoop } from "./ambient-rende
 import { canvasShown, pageVisible, panelActive, plazaActive } from "./guards.ts";
 import type { Home, Stage } from "./home.ts";
 import type { DrawOperations } from "./operations.ts";
+import { measureStage } from "./room-framing.ts";
 import { createStage } from "./stage.ts";
 
 /** Frames a second: the room, and the room while nobody touches it in the ambient mode. */
@@ -212,16 +213,13 @@ export function createDraw(home: Home): DrawOperations {
     viewport.dataset.drawingBuffer = JSON.stringify(peers.drawingBuffer.diagnostics);
   }
 
-  /** Puts what the camera looks at into the middle of the area between caption and time panel. */
+  /** Puts what the camera looks at into the middle of the stage. */
   function centreRoom(camera: PerspectiveCamera, width: number, height: number) {
     if (peers.screensaver.active) {
       camera.clearViewOffset();
     } else {
-      const surface = viewport.getBoundingClientRect();
-      const top = elements.homeTop.getBoundingClientRect().bottom;
-      const bottom = elements.timePanel.getBoundingClientRect().top;
-      const centre = (((top + bottom) / 2 - surface.top) * height) / surface.height;
-      camera.setViewOffset(width, height, 0, height / 2 - centre, width, height);
+      const { middle } = measureStage(elements);
+      camera.setViewOffset(width, height, 0, height / 2 - middle, width, height);
     }
     camera.updateProjectionMatrix();
   }

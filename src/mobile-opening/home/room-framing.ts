@@ -1,6 +1,7 @@
 import { Box3, type Object3D, Vector3 } from "three";
 import { clamp } from "../../lib/numbers.ts";
 import { cutawayNodeVisibleAt, type RoomCutaway } from "../scene/static-room.ts";
+import type { PageElements } from "./page-elements.ts";
 
 export interface CameraBasis {
   /** From the point looked at to the camera. */
@@ -26,6 +27,36 @@ export interface OpenArea {
   below: number;
   /** To either side. */
   beside: number;
+}
+
+/** How far down in a room's first view its centre is seen. */
+const ROOM_CENTRE = 0.46;
+/** Air around the room's outline, CSS pixels. */
+const MARGIN = 12;
+const SIDE_MARGIN = 4;
+
+/**
+ * Where the room is shown: between caption and time panel. Where that is less high than wide, it also
+ * rises beside a narrow caption. `middle` is the height of the room's centre, from the page's top.
+ */
+export function measureStage({ viewport, homeTop, caption, timePanel }: PageElements): {
+  middle: number;
+  area: OpenArea;
+} {
+  const width = viewport.offsetWidth;
+  const bottom = timePanel.offsetTop;
+  const lowest = homeTop.offsetTop + homeTop.offsetHeight;
+  const highest = caption.offsetWidth < width / 2 ? homeTop.offsetTop : lowest;
+  const top = clamp(bottom - width, highest, lowest);
+  const middle = top + (bottom - top) * ROOM_CENTRE;
+  return {
+    middle,
+    area: {
+      above: middle - top - MARGIN,
+      below: bottom - middle - MARGIN,
+      beside: width / 2 - SIDE_MARGIN,
+    },
+  };
 }
 
 export interface FramingInput {

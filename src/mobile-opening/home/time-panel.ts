@@ -138,6 +138,7 @@ export function createTimePanel(home: Home): TimePanelOperations {
     phone.dataset.time = mode;
     phone.dataset.duskContrast = position >= 1.35 ? "light" : "dark";
     phone.style.backgroundColor = backdrop;
+    phone.style.setProperty("--backdrop", backdrop);
     phone.style.setProperty("--opening-dusk", String(1 - Math.abs(position - 1)));
     phone.style.setProperty("--opening-dusk-ink", duskInk(position));
     document.documentElement.dataset.sceneBackground = backdrop;
