@@ -102,3 +102,10 @@ export function onPageEvent<K extends PageEventName>(
   target.addEventListener(name, hear, { signal: options.signal });
   return () => target.removeEventListener(name, hear);
 }
+
+/** Runs when the visitor leaves the page for good, not when the browser keeps it for the way back. */
+export function onPageLeft(release: () => void): void {
+  window.addEventListener("pagehide", ({ persisted }) => {
+    if (!persisted) release();
+  });
+}

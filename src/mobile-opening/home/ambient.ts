@@ -1,4 +1,4 @@
-import { onPageEvent } from "../../lib/page-events.ts";
+import { onPageEvent, onPageLeft } from "../../lib/page-events.ts";
 import { deviceStorage } from "../../lib/storage.ts";
 import { weatherEndpointFor } from "../ambience/weather.ts";
 import { ambientActive, pageVisible, panelActive, plazaActive } from "./guards.ts";
@@ -14,13 +14,6 @@ export function createAmbient(home: Home): AmbientOperations {
   const { elements, make, peers, ops, state } = home;
   const { phone, timeBoard: board, ambientRail: rail, timeNow } = elements;
 
-  /** Runs when the page is left for good, not when it is kept for the way back. */
-  function onFinalPageHide(release: () => void) {
-    window.addEventListener("pagehide", ({ persisted }) => {
-      if (!persisted) release();
-    });
-  }
-
   function startWeather() {
     const endpoint = weatherEndpointFor(location.hostname, globalThis.MARQUIL_WEATHER_ENDPOINT);
     const weather = make.createWeatherPanel(board, {
@@ -28,7 +21,7 @@ export function createAmbient(home: Home): AmbientOperations {
       onChange: updateSound,
     });
     peers.weather = weather;
-    onFinalPageHide(weather.dispose);
+    onPageLeft(weather.dispose);
   }
 
   function updateSound() {

@@ -8,7 +8,7 @@ import { currentRoomReady, plazaActive, roamHeld } from "./guards.ts";
 import type { Home } from "./home.ts";
 import { createIcon } from "./icons.ts";
 import type { AuthorSpaceOperations, RoomLoad } from "./operations.ts";
-import type { ListState, PageState } from "./state.ts";
+import type { ListState } from "./state.ts";
 
 /** Everything to come back to when the visitor leaves an author's rooms. */
 function captureDiscovery(home: Home) {
@@ -32,7 +32,6 @@ type DiscoverySnapshot = ReturnType<typeof captureDiscovery>;
 export function createAuthorSpaces(home: Home): AuthorSpaceOperations {
   const { elements, peers, ops, state } = home;
   const { phone, homeNav, next, nextDesktop, prevDesktop, plazaFeedback, viewport } = elements;
-  const page: PageState = state.page;
   const back = document.createElement("button");
 
   function startAuthorSpaces() {
@@ -104,7 +103,7 @@ export function createAuthorSpaces(home: Home): AuthorSpaceOperations {
     // The room that comes next is the author's; the plaza's own way back would load another one.
     if (plazaActive(home)) peers.plaza.close();
     peers.plaza.preview(0, state.list.current?.id);
-    page.productRoomView = undefined;
+    ops.forgetProductView();
     ops.setRoomList({
       rooms,
       filtered: rooms,
@@ -137,9 +136,10 @@ export function createAuthorSpaces(home: Home): AuthorSpaceOperations {
     peers.roam.discard();
     ops.resetGestures();
     const room = restoreList(saved);
-    page.productRoomView = undefined;
+    ops.forgetProductView();
     if (!room) {
       ops.clearRoom();
+      ops.renderCaption();
       ops.status("暂无公开空间", "empty");
       return true;
     }
@@ -150,7 +150,7 @@ export function createAuthorSpaces(home: Home): AuthorSpaceOperations {
       isCurrent() && root !== undefined && root === state.attached.root && currentRoomReady(home);
     const isBack = stands() && (await state.lighting.preparation) && stands();
     if (isBack && (await restoreView(saved)) && stands()) {
-      page.productRoomView = undefined;
+      ops.forgetProductView();
       ops.draw();
       return true;
     }

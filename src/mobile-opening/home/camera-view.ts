@@ -73,18 +73,14 @@ export function createCameraView(home: Home): CameraViewOperations {
 
   /** The nearer the camera, the further it may leave the room's centre; from zoom 1 on not at all. */
   function panOptions({ yaw, pitch, zoom }: OrbitView) {
-    const { radius, roomBounds, target } = view;
+    const { radius, roomBounds } = view;
     const { camera } = home.stage;
     if (!camera || !roomBounds || !radius)
       return { panLimitX: 0, panLimitY: 0, panUnitsPerPixel: 0 };
     const { right, up } = cameraBasis({ yaw, pitch });
     const half = roomBounds.getSize(new Vector3()).multiplyScalar(0.5);
-    const offset = roomBounds.getCenter(new Vector3()).sub(target);
     const extent = (axis: Vector3) =>
-      Math.abs(offset.dot(axis)) +
-      half.x * Math.abs(axis.x) +
-      half.y * Math.abs(axis.y) +
-      half.z * Math.abs(axis.z);
+      half.x * Math.abs(axis.x) + half.y * Math.abs(axis.y) + half.z * Math.abs(axis.z);
     const halfHeight = fittedDistance() * zoom * Math.tan(fov() / 2);
     const freedom = Math.max(0, 1 - zoom) ** 0.6 / radius;
     return {

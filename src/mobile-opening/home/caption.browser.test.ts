@@ -18,11 +18,14 @@ function describe(fields: object) {
   return { home, ops, show, room: show(fields) };
 }
 
-test("the neighbour's page repeats the caption for its own room, without the visitor's distance", () => {
+test("the neighbour's page repeats the caption for its own room, without the visitor's distance", async () => {
   const location = { city: "杭州", district: "西湖区", country_code: "CN", source: "live_user" };
   const { home, ops, room } = describe({ community: { location, description: "晨光" } });
-  const locate = () => home.elements.caption.querySelector<HTMLElement>(".room-distance-settings")!;
+  const locate = () =>
+    home.elements.caption.querySelector<HTMLButtonElement>(".room-distance-settings")!;
   expect(locate().hidden).toBe(false);
+  home.elements.phone.dataset.workLocationStatus = "locating";
+  await expect.poll(() => locate().disabled).toBe(true);
   const neighbor = document.createElement("div");
   ops.renderFeedNeighbor(neighbor, { ...room, title: "<b>卧室</b>" } as never, 16);
   const caption = neighbor.querySelector<HTMLElement>(".room-caption")!;
@@ -34,7 +37,7 @@ test("the neighbour's page repeats the caption for its own room, without the vis
 });
 
 test("the author's chip shows the latest author, whatever portrait arrives last", async () => {
-  const { home, show } = describe({ profile: null });
+  const { home, ops, show } = describe({ profile: null });
   const avatar = home.elements.authorProfile.querySelector(".author-avatar")!;
   expect(avatar.textContent).toBe("T");
   show({ profile: { nickname: "山茶", avatarUrl: PORTRAIT("red") } });
@@ -42,5 +45,8 @@ test("the author's chip shows the latest author, whatever portrait arrives last"
   show({ profile: { nickname: "阿柚", avatarUrl: PORTRAIT("blue") } });
   await expect.poll(() => avatar.querySelector("img")?.src).toContain("blue");
   await new Promise((done) => setTimeout(done, 50));
-  expect(avatar.querySelector("img")?.src).toContain("blue");
+  const portrait = avatar.querySelector("img");
+  expect(portrait?.src).toContain("blue");
+  ops.showProfile();
+  expect(avatar.querySelector("img")).toBe(portrait);
 });

@@ -1,5 +1,5 @@
 import { transportUrl } from "../../distribution/deployment-config.ts";
-import { sendPageEvent } from "../../lib/page-events.ts";
+import { onPageLeft, sendPageEvent } from "../../lib/page-events.ts";
 import {
   bindAttribute,
   bindText,
@@ -42,9 +42,12 @@ export function createCaption(home: Home): CaptionOperations {
     caption.append(summary);
     prepareCover(cover);
     viewport.prepend(cover);
-    caption
-      .querySelector(".room-distance-settings")
-      ?.addEventListener("click", requestHomeLocation);
+    const locate = caption.querySelector<HTMLButtonElement>(".room-distance-settings")!;
+    locate.addEventListener("click", requestHomeLocation);
+    const showStatus = () => updateWorkLocationAction(locate, phone.dataset.workLocationStatus);
+    const statusChanges = new MutationObserver(showStatus);
+    statusChanges.observe(phone, { attributeFilter: ["data-work-location-status"] });
+    showStatus();
   }
 
   function startLocationFeed() {
@@ -54,9 +57,7 @@ export function createCaption(home: Home): CaptionOperations {
       },
     });
     peers.locationFeed = feed;
-    window.addEventListener("pagehide", ({ persisted }) => {
-      if (!persisted) feed.dispose();
-    });
+    onPageLeft(feed.dispose);
   }
 
   /** Asks the account shell where the visitor is; without one the wish is kept for later. */
@@ -71,6 +72,7 @@ export function createCaption(home: Home): CaptionOperations {
 
   function renderCaption() {
     const room = currentRoom();
+    caption.hidden = !room;
     if (!room) return;
     fillCaption(caption, room, peers.locationFeed.read(room) ?? room.community?.location, true);
     showCover(cover, room);
@@ -95,12 +97,8 @@ export function createCaption(home: Home): CaptionOperations {
     const known = place();
     const isPlaced = Boolean(known.label || known.distance);
     setUiAttribute(placeText, "title", isPlaced ? "地点" : room.community ? "社区预览地点" : "");
-    const locate = target.querySelector<HTMLButtonElement>(".room-distance-settings");
-    if (locate) {
-      const mayMeasure = isLive && known.label && !known.distance && canMeasureDistance(location);
-      locate.hidden = !mayMeasure;
-      updateWorkLocationAction(locate, phone.dataset.workLocationStatus);
-    }
+    const mayMeasure = isLive && known.label && !known.distance && canMeasureDistance(location);
+    target.querySelector<HTMLElement>(".room-distance-settings")!.hidden = !mayMeasure;
 
     const author = target.querySelector<HTMLElement>(".room-author-label")!;
     author.textContent = room.profile?.nickname ?? "";
@@ -186,8 +184,10 @@ export function createCaption(home: Home): CaptionOperations {
     for (const titled of [label, chip]) bindAttribute(titled, "title", name);
     bindAttribute(avatar, "aria-label", name);
     bindAttribute(chip, "aria-label", () => ui("查看{p0}的个人页", { p0: name() }));
+    const address = profile?.avatarUrl;
+    if (address && avatar.querySelector("img")?.getAttribute("src") === address) return;
     avatar.textContent = [...(profile?.nickname ?? "")][0] ?? monogram;
-    if (!profile?.avatarUrl) return;
+    if (!address) return;
     const portrait = new Image();
     portrait.alt = "";
     portrait.decoding = "async";
@@ -195,7 +195,7 @@ export function createCaption(home: Home): CaptionOperations {
     portrait.addEventListener("load", () => {
       if (number === chipNumber) avatar.replaceChildren(portrait);
     });
-    portrait.src = profile.avatarUrl;
+    portrait.src = address;
   }
 
   function startFavorite() {

@@ -131,7 +131,7 @@ export function createCatalogReading(
     if (!peers.authorSpace.isDiscoveryEpoch(result.authorScopeEpoch ?? 0)) return;
     peers.feed.cancel();
     const { openingElement } = state.list;
-    const rooms = ops.orderForViewer(keepShownRoom(result.rooms));
+    const rooms = keepShownRoom(ops.orderForViewer(result.rooms));
     ops.setRoomList({ rooms, filtered: rooms });
     peers.plaza.setRooms(rooms);
     if (openingElement.length) peers.plaza.setFilter(openingElement);
@@ -143,9 +143,9 @@ export function createCatalogReading(
   }
 
   /** The shown room's own record takes its place in the new list, completed by the listed one. */
-  function keepShownRoom(rooms: readonly RoomEntry[]): RoomEntry[] {
+  function keepShownRoom(rooms: RoomEntry[]): RoomEntry[] {
     const shown = state.list.current;
-    if (!shown || shown.offlinePreview) return [...rooms];
+    if (!shown || shown.offlinePreview) return rooms;
     return rooms.map((room) => {
       if (room.id !== shown.id || room.publicationId !== shown.publicationId) return room;
       const { source } = shown;
@@ -156,6 +156,7 @@ export function createCatalogReading(
   function showEmptyCatalog() {
     ops.setRoomList({ current: undefined, index: 0 });
     ops.clearRoom();
+    renderRoomTexts();
     ops.setRetryAction(loadOpeningCatalog);
     ops.status("暂无公开空间", "empty", true);
   }

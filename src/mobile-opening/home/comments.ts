@@ -122,11 +122,9 @@ export function createComments(home: Home): CommentOperations {
     dialog.dataset.theme = ops.theme() ?? "day";
     placeSheet();
     dialog.showModal();
-    if (current.publicationId)
-      ops.observe("comments_view", {
-        view_id: make.socialId(),
-        publication_id: current.publicationId,
-      });
+    const view_id = make.socialId();
+    if (view_id && current.publicationId)
+      ops.observe("comments_view", { view_id, publication_id: current.publicationId });
     sheet.scroll.scrollTop = 0;
     setUiText(sheet.feedback, "");
     onInput();

@@ -1,5 +1,6 @@
 import { type PerspectiveCamera, Vector3 } from "three";
 import { config } from "../../distribution/deployment-config.ts";
+import { onPageLeft } from "../../lib/page-events.ts";
 import { reachableStorage } from "../../lib/storage.ts";
 import { ui } from "../../localization/ui-text.ts";
 import { roomMusicTracks } from "../ambience/room-music.ts";
@@ -41,8 +42,7 @@ export function createFurnitureHooks(home: Home): FurnitureOperations {
       });
       peers.furniture = make.createRoomInteractions(createHooks(renderer.domElement, camera));
     }
-    window.addEventListener("pagehide", ({ persisted }) => {
-      if (persisted) return;
+    onPageLeft(() => {
       bridge.dispose();
       peers.furniture.dispose();
     });

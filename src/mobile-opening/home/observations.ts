@@ -121,20 +121,22 @@ export function createObservations(home: Home): ObservationOperations {
       exposure.refresh();
       socialForeground();
     };
-    const observer = watchCovers(update);
+    const stopWatching = watchCovers(update);
     document.addEventListener("visibilitychange", update);
     window.addEventListener("pageshow", () => exposure.refresh());
     window.addEventListener("pagehide", ({ persisted }) => {
       exposure.reset();
       if (persisted) return;
       exposure.dispose();
-      observer.disconnect();
+      stopWatching();
     });
   }
 
   /** Everything that can come between the visitor and the room. */
-  function watchCovers(update: () => void): MutationObserver {
+  function watchCovers(update: () => void): () => void {
     const observer = new MutationObserver(update);
+    const layers = new MutationObserver(update);
+    layers.observe(phone, { childList: true });
     observer.observe(viewport, {
       attributeFilter: ["data-load-state", "data-entry-load-status"],
     });
@@ -142,7 +144,10 @@ export function createObservations(home: Home): ObservationOperations {
     const mineView = document.querySelector("#mineView");
     for (const cover of [dialog, commentsDialog, mineView])
       if (cover) observer.observe(cover, { attributeFilter: ["open", "hidden"] });
-    return observer;
+    return () => {
+      observer.disconnect();
+      layers.disconnect();
+    };
   }
 
   function startReadyObservation() {

@@ -8,6 +8,7 @@
  */
 import type { Box3, Object3D, Vector3 } from "three";
 import type { RoomEntry } from "../feed/plaza-rooms.ts";
+import type { PublicRoomCast } from "../feed/room-cast.ts";
 import type { ReadySceneRecord, SceneResult } from "../feed/scene-records.ts";
 import type { PresenceStartupPrefetch } from "../presence/presence-startup-prefetch.ts";
 import type { RoomPresence } from "../presence/room-presence-group.ts";
@@ -201,6 +202,8 @@ export interface RoomRecordOperations {
    * room's own record holds a malformed cast.
    */
   readCast(load: RoomLoad, scene: ReadySceneRecord): Promise<boolean>;
+  /** Replaces the room's residents and pets. */
+  adoptCast(room: RoomEntry, cast: PublicRoomCast): void;
   refreshRoomRecord(load: RoomLoad, scene: ReadySceneRecord): void;
   /** Joins a shared room to the public feed; true when joined, never rejects. */
   connectSharedRoomFeed(room: RoomEntry, token: number, signal: AbortSignal): Promise<boolean>;
@@ -322,6 +325,8 @@ export interface PanelOperations {
   syncInert(): void;
   /** Puts back the view and time that a panel left for the room just attached. */
   restoreProductView(load: RoomLoad, lighting: Promise<boolean>): void;
+  /** Drops what a panel left, for those who put a view of their own back. */
+  forgetProductView(): void;
 }
 
 /** `roam.ts` */

@@ -2,11 +2,13 @@ import { beforeEach, expect, test } from "vitest";
 import { sendPageEvent } from "../../lib/page-events.ts";
 import { createComments } from "./comments.ts";
 import { createPanels } from "./panels.ts";
+import { createRoam } from "./roam.ts";
 import { createTestHome } from "./test-home.ts";
 
-let { home, ops } = createTestHome(createPanels, createComments);
+const open = () => createTestHome(createPanels, createComments, createRoam);
+let { home, ops } = open();
 beforeEach(() => {
-  ({ home, ops } = createTestHome(createPanels, createComments));
+  ({ home, ops } = open());
   Object.assign(home.state.list, { current: { id: "a", title: "", source: { kind: "catalog" } } });
   ops.startComments();
 });
@@ -22,9 +24,13 @@ test("the page stays inert as long as anybody holds it", async () => {
   expect(phone.inert).toBe(true);
   ops.setProductPanelActive(false);
   expect(phone.inert).toBe(false);
-  Object.assign(home.peers, { roam: { active: true } });
-  ops.syncInert();
+  ops.startRoam();
+  home.peers.roam.open({ action: "roam", roomId: "a" });
   expect(phone.inert).toBe(true);
+  // However long the room takes to come back, the rest of the page can be used.
+  ops.loadRoom.mockReturnValue(new Promise(() => {}));
+  ops.resumeOpeningRoom();
+  expect(phone.inert).toBe(false);
 });
 
 test("a panel takes the room's memory unless it wants the room behind it", () => {

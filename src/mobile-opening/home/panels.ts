@@ -117,11 +117,10 @@ export function createPanels(home: Home): PanelOperations {
 
   function followTime() {
     const clock = peers.clock.state();
-    if (!state.lighting.ready) ops.prepareLighting();
-    else {
-      if (clock.mode === "live") ops.requestLighting(clock.position, true);
-      ops.warmLighting();
-    }
+    if (!state.lighting.ready)
+      return void ops.prepareLighting().then((isLit) => isLit && ops.warmLighting());
+    if (clock.mode === "live") ops.requestLighting(clock.position, true);
+    ops.warmLighting();
   }
 
   function loadAnything() {
@@ -159,5 +158,14 @@ export function createPanels(home: Home): PanelOperations {
     if (page.productRoomView === saved) page.productRoomView = undefined;
   }
 
-  return { bindProductShell, setProductPanelActive, releaseScene, syncInert, restoreProductView };
+  return {
+    bindProductShell,
+    setProductPanelActive,
+    releaseScene,
+    syncInert,
+    restoreProductView,
+    forgetProductView() {
+      page.productRoomView = undefined;
+    },
+  };
 }

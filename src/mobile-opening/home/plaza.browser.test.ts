@@ -66,7 +66,13 @@ test("an entry counts once the room is there, and a broken one stops its load", 
 test("without anybody who knows places, the dice ask for one", async () => {
   const { hooks } = startPlaza();
   await expect(hooks.onDiceRoll({})).rejects.toMatchObject({ code: "location-required" });
-  vi.stubGlobal("MARQUIL_LOCATION_DISCOVERY_BRIDGE", { dice: async () => ({ drawId: "1" }) });
+  const bridge = {
+    drawId: "1",
+    async dice() {
+      return { drawId: this.drawId };
+    },
+  };
+  vi.stubGlobal("MARQUIL_LOCATION_DISCOVERY_BRIDGE", bridge);
   expect(await hooks.onDiceRoll({})).toEqual({ drawId: "1" });
   vi.unstubAllGlobals();
 });

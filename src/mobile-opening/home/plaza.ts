@@ -49,16 +49,16 @@ export function createPlaza(home: Home): PlazaOperations {
       rankRooms: ops.orderForViewer,
       onDice: () => peers.soundscape.discovery(),
       onDiceRoll: async (request) => {
-        const dice = discovery()?.dice;
-        if (!dice) throw locationRequired("附近发现暂时不可用，请重试");
-        const answer = await dice(request);
+        const bridge = discovery();
+        if (!bridge?.dice) throw locationRequired("附近发现暂时不可用，请重试");
+        const answer = await bridge.dice(request);
         const isRead = typeof (answer as Partial<DiceDraw> | null)?.drawId === "string";
         return isRead ? (answer as DiceDraw) : readDiceResponse(answer);
       },
       onNearby: async (request) => {
-        const nearby = discovery()?.nearby;
-        if (!nearby) throw locationRequired("请先授权位置，或选择城市后再试");
-        const answer = await nearby(request);
+        const bridge = discovery();
+        if (!bridge?.nearby) throw locationRequired("请先授权位置，或选择城市后再试");
+        const answer = await bridge.nearby(request);
         const isRead = Array.isArray((answer as Partial<NearbyPeople> | null)?.items);
         return isRead ? (answer as NearbyPeople) : readNearbyResponse(answer);
       },
@@ -86,8 +86,8 @@ export function createPlaza(home: Home): PlazaOperations {
 
   function onOpened() {
     queueMicrotask(() => peers.exposure.refresh());
-    origin = ops.captureRoomView();
     ops.resetGestures();
+    origin = ops.captureRoomView();
     ops.pauseMusic();
     peers.soundscape.pause();
     peers.soundscape.warmDiscovery();

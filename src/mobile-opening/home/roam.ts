@@ -21,6 +21,13 @@ interface RoamSnapshot extends RetainedRoomView {
   scopeEpoch: number;
 }
 
+interface RoomResidents {
+  cast: PublicRoomCast;
+  /** Read just now, to replace what the room's record holds. */
+  isFresh?: true;
+  castUnavailable?: true;
+}
+
 const ROAMABLE = ["catalog", "plaza", "ruskel_tool"];
 const MAX_TITLE = 200;
 
@@ -74,9 +81,11 @@ export function createRoam(home: Home): RoamOperations {
       return ops.toast("这个分享空间暂不支持人物漫游，请从样板间目录进入");
 
     let scene: Record<string, unknown>;
+    let residents: RoomResidents;
     try {
       const identity = openingRoamIdentity(location.href, room, state.list.entry);
-      scene = { ...describeScene(room), ...identity, ...(await readCast(room)) };
+      scene = { ...describeScene(room), ...identity };
+      residents = await readResidents(room);
     } catch (error) {
       return ops.toast((error as Error).message, error);
     }
@@ -89,12 +98,15 @@ export function createRoam(home: Home): RoamOperations {
       !panelActive(home) &&
       pageVisible();
     if (!isWanted) return;
+    const { cast, isFresh, castUnavailable } = residents;
+    if (isFresh) ops.adoptCast(room, cast);
+    if (castUnavailable) viewport.dataset.roomCastError = "unavailable";
     const action: RoamAction = {
       action: "roam",
       theme: ops.theme() ?? "night",
       roomId: room.id,
       atmosphere: ops.sliderTime(),
-      scene,
+      scene: { ...scene, ...cast, castUnavailable },
     };
     if (!peers.roam.reopen(action, matches) && state.attached.root) peers.roam.open(action);
   }
@@ -117,41 +129,30 @@ export function createRoam(home: Home): RoamOperations {
   }
 
   /** A published room's residents are read afresh: they may have changed since it was loaded. */
-  async function readCast(room: RoomEntry) {
+  async function readResidents(room: RoomEntry): Promise<RoomResidents> {
     const { kind, publicCastId } = room.source;
     const isPackaged = kind === "catalog" && publicCastId === room.id;
     if (!room.publicationId && kind !== "ruskel_tool" && !isPackaged)
-      return readRoomCast(room, room.id);
+      return { cast: readRoomCast(room, room.id) };
     roomCapture.disabled = true;
     try {
-      const cast = await loadPlazaCast(room);
-      adoptCast(room, cast);
-      return cast;
+      return { cast: await loadPlazaCast(room), isFresh: true };
     } catch (error) {
       // A packaged room can be walked without anybody in it.
       if (!isPackaged) throw error;
-      adoptCast(room, {});
-      viewport.dataset.roomCastError = "unavailable";
-      return { castUnavailable: true };
+      return { cast: {}, isFresh: true, castUnavailable: true };
     } finally {
       roomCapture.disabled = false;
     }
   }
 
-  function adoptCast(room: RoomEntry, cast: PublicRoomCast) {
-    if (state.list.current !== room) return;
-    delete room.companions;
-    delete room.resident;
-    Object.assign(room, cast);
-    viewport.dataset.roomCast = JSON.stringify(cast);
-    delete viewport.dataset.roomCastError;
-  }
-
   // Coming back
 
   async function resumeOpeningRoom(): Promise<boolean> {
-    const back = await peers.roam.resume();
-    if (!back) return false;
+    const returning = peers.roam.resume();
+    // The page answers again at once: a slow return can be retried or left.
+    ops.syncInert();
+    if (!(await returning)) return false;
     ops.resumeMusic();
     ops.queueRoomPrefetch(state.load.requestId, state.list.current);
     return true;
@@ -159,7 +160,7 @@ export function createRoam(home: Home): RoamOperations {
 
   async function restoreRoom(saved: RoamSnapshot, isCurrent: () => boolean): Promise<boolean> {
     if (!inScope(saved)) return false;
-    const back = await loadSavedView(saved, isCurrent).finally(ops.syncInert);
+    const back = await loadSavedView(saved, isCurrent);
     if (back && !panelActive(home) && pageVisible()) ops.resumeMusic();
     return back;
   }

@@ -194,8 +194,8 @@ export function createRoomList(home: Home): RoomListOperations {
     next.disabled = true;
     const joined = await ops.connectSharedRoomFeed(room, requestId, active.signal);
     if (list.current !== room) return;
-    if (!joined) ops.toast("暂时无法读取更多空间，请重试");
-    else if (canChangeRoom(home)) peers.feed.step(direction);
+    if (joined && canChangeRoom(home)) peers.feed.step(direction);
+    else ops.toast("暂时无法读取更多空间，请重试");
   }
 
   return {

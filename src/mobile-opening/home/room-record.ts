@@ -69,15 +69,18 @@ export function createRoomRecord(home: Home): RoomRecordOperations {
 
   function applyCast(load: RoomLoad, cast: PublicRoomCast): boolean {
     if (!load.isCurrent()) return false;
-    const { room } = load;
+    adoptCast(load.room, cast);
+    ops.syncPresence();
+    load.residentGate.castReady();
+    return true;
+  }
+
+  function adoptCast(room: RoomEntry, cast: PublicRoomCast) {
     delete room.companions;
     delete room.resident;
     Object.assign(room, cast);
     dataset.roomCast = JSON.stringify(cast);
     delete dataset.roomCastError;
-    ops.syncPresence();
-    load.residentGate.castReady();
-    return true;
   }
 
   function acceptFurnitureOwner(load: RoomLoad, share: SpaceShare, result: SceneResult) {
@@ -206,7 +209,7 @@ export function createRoomRecord(home: Home): RoomRecordOperations {
     refreshPresentation();
   }
 
-  return { readCast, refreshRoomRecord, connectSharedRoomFeed };
+  return { readCast, adoptCast, refreshRoomRecord, connectSharedRoomFeed };
 }
 
 function shareImage(result: SceneResult): string | undefined {

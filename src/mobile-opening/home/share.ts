@@ -40,7 +40,7 @@ export function createShare(home: Home): ShareOperations {
 
   async function shareAndReport(room: RoomEntry, url: string) {
     const operation_id = make.socialId();
-    ops.observe("operation_begin", { operation_id });
+    if (operation_id) ops.observe("operation_begin", { operation_id });
     const result = await shareOpening({
       url,
       title: room.title,
@@ -48,6 +48,7 @@ export function createShare(home: Home): ShareOperations {
       manualCopy: manualShareLink,
       isActive: () => shareStillWanted(home, room.id),
     });
+    if (!operation_id) return;
     const { shared, copied, pending, cancelled } = result;
     const missed = pending ? "unknown" : cancelled ? "canceled" : "failed";
     ops.observe("space_share_result", {

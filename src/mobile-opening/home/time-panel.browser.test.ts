@@ -28,6 +28,7 @@ test.each([
 
 test("the theme is told once for each change, and small labels stay legible", () => {
   const themes: string[] = [];
+  ops.renderTimeUI(0);
   addEventListener("marquil:opening-theme", (event) => themes.push((event as CustomEvent).detail));
   const { phone } = home.elements;
   const inks = [0.9, 1.2, 1.4].map((position) => {
@@ -40,7 +41,7 @@ test("the theme is told once for each change, and small labels stay legible", ()
     ["#ffffff", "light"],
   ]);
   for (const position of [1.6, 1.8, 2]) ops.renderTimeUI(position);
-  expect(themes.slice(-2)).toEqual(["evening", "night"]);
+  expect(themes).toEqual(["evening", "night"]);
   expect(document.documentElement.dataset.theme).toBe("night");
 });
 
