@@ -1,5 +1,6 @@
 import type { Page } from "playwright";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { data, watchGpu } from "./harness/room-page.ts";
 import {
   keepScreenshot,
   openSite,
@@ -25,9 +26,6 @@ async function openRoom(options?: VisitOptions): Promise<Page> {
   return page;
 }
 
-const data = (page: Page, name: string) =>
-  page.locator("#viewport").evaluate((element, key) => (element as HTMLElement).dataset[key], name);
-
 /** Waits until `#viewport` says so, as in `[data-lighting="night_open_on"]`. */
 const says = (page: Page, selector: string) => page.locator(`#viewport${selector}`).waitFor();
 
@@ -49,32 +47,6 @@ async function brightness(page: Page): Promise<number> {
     const [red, green, blue] = context.getImageData(0, 0, 1, 1).data;
     return (red! + green! + blue!) / 3;
   }, Array.from(picture));
-}
-
-/** Counts WebGL calls from now on; positive when more was made than freed. */
-async function watchGpu(page: Page) {
-  await page.evaluate(() => {
-    const counts = { draws: 0, textures: 0, buffers: 0, framebuffers: 0 };
-    Object.assign(window, { gpuCounts: counts });
-    const gl = WebGL2RenderingContext.prototype as unknown as Record<string, () => unknown>;
-    const count = (method: string, key: keyof typeof counts, by: number) => {
-      const original = gl[method]!;
-      gl[method] = function (this: unknown, ...args: []) {
-        counts[key] += by;
-        return original.apply(this, args);
-      };
-    };
-    for (const kind of ["Texture", "Buffer", "Framebuffer"]) {
-      const key = `${kind.toLowerCase()}s` as keyof typeof counts;
-      count(`create${kind}`, key, 1);
-      count(`delete${kind}`, key, -1);
-    }
-    for (const draw of ["drawElements", "drawArrays"]) count(draw, "draws", 1);
-  });
-  return () =>
-    page.evaluate(() => ({ ...(window as unknown as { gpuCounts: object }).gpuCounts })) as Promise<
-      Record<"draws" | "textures" | "buffers" | "framebuffers", number>
-    >;
 }
 
 /** Headless pages are never hidden by themselves. */
@@ -235,44 +207,3 @@ test("an incomplete light shows the room all the same, and its retry completes i
   await says(page, '[data-lighting-ready="true"][data-load-state="ready"]');
   await retry.waitFor({ state: "hidden" });
 });
-
-test("twenty swipes leave no texture, buffer or listener behind", async () => {
-  const page = await openRoom();
-  const devtools = await page.context().newCDPSession(page);
-  const swipe = async () => {
-    const before = await data(page, "roomId");
-    const touch = (type: string, y?: number) =>
-      devtools.send("Input.dispatchTouchEvent", {
-        type: type as "touchStart",
-        touchPoints: y === undefined ? [] : [{ x: 250, y }],
-      });
-    // Between the clock and the music button.
-    await touch("touchStart", 650);
-    for (let y = 630; y >= 450; y -= 20) await touch("touchMove", y);
-    await touch("touchEnd");
-    await expect.poll(() => data(page, "roomId")).not.toBe(before);
-    await waitForRoom(page, "ready");
-  };
-  const listeners = async () => {
-    await devtools.send("HeapProfiler.collectGarbage");
-    const { metrics } = await devtools.send("Performance.getMetrics");
-    return metrics.find(({ name }) => name === "JSEventListeners")!.value;
-  };
-  await devtools.send("Performance.enable");
-  // Every model of the sample world once, so that what is kept for good is there.
-  const models = new Set<string | undefined>();
-  const start = await data(page, "model");
-  for (let i = 0; i < 6; i++) {
-    await swipe();
-    models.add(await data(page, "model"));
-  }
-  while ((await data(page, "model")) !== start) await swipe();
-  const counts = await watchGpu(page);
-  const heard = await listeners();
-  for (let i = 0; i < 20; i++) await swipe();
-  while ((await data(page, "model")) !== start) await swipe();
-  await page.waitForTimeout(1000);
-  expect(await counts()).toMatchObject({ textures: 0, buffers: 0, framebuffers: 0 });
-  // What each swipe left would add up to twenty at least; a few come and go by themselves.
-  expect(await listeners()).toBeLessThan(heard + 10);
-}, 120_000);

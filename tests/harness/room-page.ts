@@ -1,0 +1,31 @@
+import type { Page } from "playwright";
+
+/** What `#viewport` says of itself, as in `data(page, "roomId")`. */
+export const data = (page: Page, name: string) =>
+  page.locator("#viewport").evaluate((element, key) => (element as HTMLElement).dataset[key], name);
+
+/** Counts WebGL calls from now on; positive when more was made than freed. */
+export async function watchGpu(page: Page) {
+  await page.evaluate(() => {
+    const counts = { draws: 0, textures: 0, buffers: 0, framebuffers: 0 };
+    Object.assign(window, { gpuCounts: counts });
+    const gl = WebGL2RenderingContext.prototype as unknown as Record<string, () => unknown>;
+    const count = (method: string, key: keyof typeof counts, by: number) => {
+      const original = gl[method]!;
+      gl[method] = function (this: unknown, ...args: []) {
+        counts[key] += by;
+        return original.apply(this, args);
+      };
+    };
+    for (const kind of ["Texture", "Buffer", "Framebuffer"]) {
+      const key = `${kind.toLowerCase()}s` as keyof typeof counts;
+      count(`create${kind}`, key, 1);
+      count(`delete${kind}`, key, -1);
+    }
+    for (const draw of ["drawElements", "drawArrays"]) count(draw, "draws", 1);
+  });
+  return () =>
+    page.evaluate(() => ({ ...(window as unknown as { gpuCounts: object }).gpuCounts })) as Promise<
+      Record<"draws" | "textures" | "buffers" | "framebuffers", number>
+    >;
+}
