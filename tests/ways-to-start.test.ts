@@ -3,6 +3,7 @@ import { join } from "node:path";
 import type { Page } from "playwright";
 import { afterAll, beforeAll, expect, inject, test } from "vitest";
 import type { WorldIndex } from "../sample-world/world-format.ts";
+import { officialRooms } from "../src/mobile-opening/feed/official-rooms.ts";
 import { openSite, type TestSite, waitForRoom } from "./harness/site.ts";
 
 let site: TestSite;
@@ -41,6 +42,13 @@ test.concurrent("a room link plays the film and leads to its room, without a que
   await waitForRoom(page, "ready");
   expect(await page.locator("#roomTitle").textContent()).toBe(room.title);
   expect([await exit(page), await signIn(page).count()]).toEqual(["animated", 0]);
+});
+
+test.concurrent("a link without a source leads to a room of the page's own catalogue", async () => {
+  const { id, source } = officialRooms[1]!;
+  const page = await site.visit(`/app/?id=${id}`);
+  await waitForRoom(page, "ready");
+  expect(await page.locator("#roomTitle").textContent()).toBe(source);
 });
 
 test.concurrent("an invalid link says so behind the film", async () => {

@@ -1,4 +1,25 @@
+import { officialRooms } from "../../src/mobile-opening/feed/official-rooms.ts";
 import type { WorldIndex } from "../world-format.ts";
+
+/** The page's own catalogue: the official rooms, which links without a source name by their id. */
+export function sceneCatalog({ rows, results }: WorldIndex): Response {
+  const scenes = officialRooms.flatMap(({ id, sourceKey, source }) => {
+    const row = rows.find(({ public_share_id }) => public_share_id === id);
+    if (!row) return [];
+    const { model_url, states } = results[row.publication_id]!;
+    return {
+      publication_status: "published",
+      generation_status: "ready",
+      external_id: sourceKey,
+      share_id: id,
+      category: sourceKey.split(":")[0],
+      name: source,
+      states,
+      results_url: new URL("results.json", model_url).href,
+    };
+  });
+  return Response.json({ schema_version: 1, count: scenes.length, scenes });
+}
 
 /**
  * The start-up photographs: covers of the sample rooms. The page takes pictures over https only,

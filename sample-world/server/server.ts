@@ -10,7 +10,7 @@ import { onRequest } from "../../src/web-app/opening-api-relay.ts";
 import type { WorldIndex } from "../world-format.ts";
 import { type Backend, createBackend } from "./backend.ts";
 import { selfSignedCertificate } from "./certificate.ts";
-import { packageReleases, startupArt, weather } from "./content.ts";
+import { packageReleases, sceneCatalog, startupArt, weather } from "./content.ts";
 import { faultyAnswer, preflight, readRequest, send } from "./exchange.ts";
 import { createFaults, type FaultSwitches } from "./faults.ts";
 import { fileResponse, findFile } from "./files.ts";
@@ -130,7 +130,7 @@ function byHost(
     "globalRegionalApi",
     "globalProductionApi",
   );
-  const pages = siteFiles([siteDir, join(worldDir, "site")], origins);
+  const pages = siteFiles([siteDir, join(worldDir, "site")], origins, world);
   return (request) => (hosts.get(new URL(request.url).host) ?? pages)(request);
 }
 
@@ -144,13 +144,18 @@ function storeFiles(worldDir: string, origins: DeploymentOrigins): Handler {
   };
 }
 
-function siteFiles(folders: readonly string[], origins: DeploymentOrigins): Handler {
+function siteFiles(
+  folders: readonly string[],
+  origins: DeploymentOrigins,
+  world: WorldIndex,
+): Handler {
   const weatherEndpoint = JSON.stringify(`${origins.contentService}/weather`);
   return async (request) => {
     const { pathname } = new URL(request.url);
     if (pathname === "/")
       return new Response(null, { status: 302, headers: { location: "/app/" } });
     if (pathname.includes("/opening-api/")) return onRequest({ request });
+    if (pathname === "/mobile-opening/scene-catalog.json") return sceneCatalog(world);
     const file = await findFile(folders, pathname);
     if (!file) return new Response("Not found", { status: 404 });
     if (!pathname.endsWith("/runtime-config.js")) {
