@@ -31,6 +31,8 @@ export const mineViewShown = () => {
   const view = document.querySelector<HTMLElement>("#mineView");
   return view !== null && !view.hidden;
 };
+/** The page was opened to look at characters, without the rooms' own residents. */
+export const avatarStudied = () => new URLSearchParams(location.search).get("study") === "avatar";
 /** The launch film or the sign-in still covers the page. */
 export const startupShown = () => document.querySelector(".dravenly-startup") !== null;
 

@@ -1,12 +1,18 @@
 import { onPageEvent } from "../../lib/page-events.ts";
 import type { AvatarStudy } from "../studies/avatar-study.ts";
-import { furnitureBusy, pageIdle, panelActive, roaming, roamPending } from "./guards.ts";
+import {
+  avatarStudied,
+  furnitureBusy,
+  pageIdle,
+  panelActive,
+  roaming,
+  roamPending,
+} from "./guards.ts";
 import type { Home } from "./home.ts";
 import type { PresenceHostOperations } from "./operations.ts";
 
 type PresenceModule = Awaited<ReturnType<Home["make"]["importPresence"]>>;
 
-const studied = () => new URLSearchParams(location.search).get("study") === "avatar";
 const isLoopback = () => ["127.0.0.1", "[::1]", "localhost"].includes(location.hostname);
 
 /** Brings the resident's host into the page, whose code comes after the first room's. */
@@ -21,7 +27,7 @@ export function createPresenceHost(home: Home): PresenceHostOperations {
   let study: AvatarStudy | undefined;
 
   function startPresence() {
-    if (!stage.renderer || studied()) return;
+    if (!stage.renderer || avatarStudied()) return;
     const listeners = new AbortController();
     const { signal } = listeners;
     window.addEventListener(
@@ -112,7 +118,7 @@ export function createPresenceHost(home: Home): PresenceHostOperations {
   /** A research view, which only exists on the developer's own machine. */
   async function startAvatarStudy() {
     const { scene, renderer, camera } = stage;
-    if (!scene || !renderer || !camera || !studied() || !isLoopback()) return;
+    if (!scene || !renderer || !camera || !avatarStudied() || !isLoopback()) return;
     try {
       const { createAvatarStudy } = await import("../studies/avatar-study.ts");
       study = createAvatarStudy({
