@@ -14,12 +14,14 @@ export function joinChunks(chunks: readonly Uint8Array[], length: number): Uint8
 
 /**
  * Reads a stream to its end without copying. `onChunk` hears the length so far and may throw to end
- * the read; a stream that isn't read to its end is cancelled.
+ * the read; a stream that isn't read to its end is cancelled. `step` runs each read, which it may
+ * give a deadline.
  */
 export async function readChunks(
   stream: ReadableStream<Uint8Array<ArrayBuffer>>,
   onChunk: (length: number) => void,
   signal?: AbortSignal,
+  step: <T>(read: () => Promise<T>) => Promise<T> = (read) => read(),
 ): Promise<{ chunks: Uint8Array<ArrayBuffer>[]; length: number }> {
   const reader = stream.getReader();
   const cancel = () => void reader.cancel(signal?.reason).catch(() => {});
@@ -29,7 +31,7 @@ export async function readChunks(
   let complete = false;
   try {
     for (;;) {
-      const { done, value } = await reader.read();
+      const { done, value } = await step(() => reader.read());
       if (signal?.aborted) throw signal.reason;
       complete = done;
       if (done) return { chunks, length };

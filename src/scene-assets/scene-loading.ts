@@ -1,5 +1,5 @@
 import { abortError, isAbortError } from "../lib/abort.ts";
-import { joinChunks } from "../lib/bytes.ts";
+import { joinChunks, readChunks } from "../lib/bytes.ts";
 
 const CANCELLED = "Loading cancelled";
 
@@ -114,54 +114,20 @@ async function download(
   });
   if (!response.ok) throw new Error(`Asset unavailable: ${response.status}`);
   const total = Number(response.headers.get("content-length")) || 0;
-  let loaded = 0;
   const step = <T>(operation: () => Promise<T>) =>
     waitFor(operation, { ...idle, label: "Download" });
+  const report = (loaded: number) => onProgress?.({ url, loaded, total });
+  const readStream = async (body: NonNullable<typeof response.body>) => {
+    const { chunks, length } = await readChunks(body, report, signal, step);
+    return joinChunks(chunks, length);
+  };
   const bytes = response.body
-    ? await readChunks(response.body, step, (length) => {
-        loaded += length;
-        onProgress?.({ url, loaded, total });
-      })
+    ? await readStream(response.body)
     : new Uint8Array(await step(() => response.arrayBuffer()));
   onProgress?.({ url, loaded: bytes.length, total, complete: true });
   if (kind === "json") return JSON.parse(new TextDecoder().decode(bytes));
   if (kind !== "blob") return bytes.buffer;
   return new Blob([bytes], { type: response.headers.get("content-type") || "image/webp" });
-}
-
-/** Keeps the chunks and copies them once, instead of growing a buffer for each. */
-async function readChunks(
-  body: ReadableStream<Uint8Array<ArrayBuffer>>,
-  step: <T>(operation: () => Promise<T>) => Promise<T>,
-  onChunk: (length: number) => void,
-): Promise<Uint8Array<ArrayBuffer>> {
-  const reader = body.getReader();
-  const chunks: Uint8Array[] = [];
-  let length = 0;
-  try {
-    for (;;) {
-      const { done, value } = await step(() => reader.read());
-      if (done) break;
-      chunks.push(value);
-      length += value.length;
-      onChunk(value.length);
-    }
-  } catch (error) {
-    reader.cancel(error).catch(() => {});
-    throw error;
-  } finally {
-    releaseReader(reader);
-  }
-  return joinChunks(chunks, length);
-}
-
-/** Older web views refuse to release a reader whose last read is still pending. */
-function releaseReader(reader: ReadableStreamDefaultReader): void {
-  try {
-    reader.releaseLock();
-  } catch {
-    // The cancelled stream takes the lock with it.
-  }
 }
 
 export interface DecodeAtlasOptions {
