@@ -13,6 +13,9 @@ export interface BoxTree {
   used: number;
 }
 
+/** Six numbers an item: the lowest corner of its box, then the highest. */
+export type ItemBoxes = Float64Array | Float32Array;
+
 export const LEAF_ITEMS = 24;
 
 /** Room for the nodes of a tree: a node is only split into halves of at least twelve items. */
@@ -22,7 +25,7 @@ export const nodeCapacity = (items: number) => Math.max(3, Math.ceil(items / 6) 
 function enclose(
   { order, bounds }: BoxTree,
   node: number,
-  boxes: Float64Array,
+  boxes: ItemBoxes,
   from: number,
   to: number,
 ): void {
@@ -69,15 +72,12 @@ interface PendingNode {
 
 /**
  * Builds a tree in short steps. A node with more than `LEAF_ITEMS` is sorted by the centres on its
- * longest axis and cut in the middle; nodes are numbered depth first. `boxes` holds the lowest and
- * the highest corner of every item, `centres` its middle.
+ * longest axis and cut in the middle; nodes are numbered depth first. `centres` holds x of every
+ * item's middle, then y, then z.
  */
-export function* buildBoxTree(
-  boxes: Float64Array,
-  centres: Float32Array,
-): Generator<void, BoxTree> {
+export function* buildBoxTree(boxes: ItemBoxes, centres: Float32Array): Generator<void, BoxTree> {
   const items = centres.length / 3;
-  const { order, list, sort, divide } = createItemOrder(centres);
+  const { order, list, sort, choose, distribute, settle } = createItemOrder(centres);
   yield* inSteps(0, items, list);
   const bounds = new Float64Array(nodeCapacity(items) * 6);
   const links = new Int32Array(nodeCapacity(items) * 4).fill(-1);
@@ -87,24 +87,33 @@ export function* buildBoxTree(
   if (items) pending.push({ start: 0, end: items, axes: [], link: -1 });
   for (let run = pending.pop(); run; run = pending.pop()) {
     const { start, end, axes, link } = run;
+    const isLong = end - start > STEP_ITEMS;
     const node = tree.used++;
     const at = node * 6;
     if (link >= 0) links[link] = node;
-    bounds
-      .fill(Number.POSITIVE_INFINITY, at, at + 3)
-      .fill(Number.NEGATIVE_INFINITY, at + 3, at + 6);
-    yield* inSteps(start, end, (from, to) => enclose(tree, node, boxes, from, to));
+    for (let side = 0; side < 3; side += 1) {
+      bounds[at + side] = Number.POSITIVE_INFINITY;
+      bounds[at + side + 3] = Number.NEGATIVE_INFINITY;
+    }
+    if (isLong) yield* inSteps(start, end, (from, to) => enclose(tree, node, boxes, from, to));
+    else enclose(tree, node, boxes, start, end);
     if (end - start <= LEAF_ITEMS) {
-      if (axes.length) sort(start, end, axes);
       links[node * 4 + 2] = start;
       links[node * 4 + 3] = end;
     } else {
-      const axis = longestAxis(bounds, at);
-      const sorted = sortedBy(axis, axes);
-      const middle = (start + end) >>> 1;
-      yield* divide(start, end, sorted, middle, bounds[at + axis], bounds[at + axis + 3]);
-      pending.push({ start: middle, end, axes: sorted, link: node * 4 + 1 });
-      pending.push({ start, end: middle, axes: sorted, link: node * 4 });
+      const sorted = sortedBy(longestAxis(bounds, at), axes);
+      const split = (start + end) >>> 1;
+      const division = { start, end, split, axes: sorted, rank: 0, isStuck: false };
+      // Leaves follow next; they take their order from here.
+      if (end - start <= 2 * LEAF_ITEMS) sort(start, end, sorted);
+      else
+        while (choose(division)) {
+          if (isLong) yield* inSteps(division.start, division.end, distribute);
+          else distribute(division.start, division.end);
+          settle(division);
+        }
+      pending.push({ start: split, end, axes: sorted, link: node * 4 + 1 });
+      pending.push({ start, end: split, axes: sorted, link: node * 4 });
     }
     sinceRest += end - start;
     if (sinceRest > STEP_ITEMS) {

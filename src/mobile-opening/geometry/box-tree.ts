@@ -1,8 +1,8 @@
 import type { Box3, Ray } from "three";
 import type { BoxTree } from "./box-tree-build.ts";
 
-/** Makes up for what rounding may shorten a ray's way through a box. */
-const ROUNDING = 1 + 2 ** -50;
+/** Widens boxes for rays, in metres: hits are computed, so they may leave their boxes by rounding. */
+const SLACK = 1e-9;
 
 /**
  * Visits the leaves whose boxes touch the region, until a visit answers true; tells whether one did.
@@ -24,18 +24,15 @@ export function visitRegion(
       bounds[at + 2] > max.z ||
       bounds[at + 5] < min.z;
     if (misses) continue;
-    const [left, right, first, end] = [0, 1, 2, 3].map((link) => links[node * 4 + link]);
-    if (left >= 0) pending.push(left, right);
-    else if (visit(first, end)) return true;
+    const left = links[node * 4];
+    if (left >= 0) pending.push(left, links[node * 4 + 1]);
+    else if (visit(links[node * 4 + 2], links[node * 4 + 3])) return true;
   }
   return false;
 }
 
-/**
- * Tells where a ray enters a node's box, 0 if it starts inside, or NaN if it passes by. `slack`
- * widens every box, in metres.
- */
-function createBoxEntry({ bounds }: BoxTree, { origin, direction }: Ray, slack: number) {
+/** What the test of a ray against boxes works out of the ray alone, for each axis. */
+function createBoxRay({ origin, direction }: Ray) {
   const perX = 1 / direction.x;
   const perY = 1 / direction.y;
   const perZ = 1 / direction.z;
@@ -43,32 +40,29 @@ function createBoxEntry({ bounds }: BoxTree, { origin, direction }: Ray, slack: 
   const nearX = perX < 0 ? 3 : 0;
   const nearY = perY < 0 ? 4 : 1;
   const nearZ = perZ < 0 ? 5 : 2;
-  const farX = 3 - nearX;
-  const farY = 5 - nearY;
-  const farZ = 7 - nearZ;
-  const slackX = perX < 0 ? -slack : slack;
-  const slackY = perY < 0 ? -slack : slack;
-  const slackZ = perZ < 0 ? -slack : slack;
-  const { x, y, z } = origin;
-  return (node: number): number => {
-    const at = node * 6;
-    let near = 0;
-    let far = Number.POSITIVE_INFINITY;
-    // Along a side the distances are NaN, which no comparison lets in.
-    const inX = (bounds[at + nearX] - slackX - x) * perX;
-    if (inX > near) near = inX;
-    const inY = (bounds[at + nearY] - slackY - y) * perY;
-    if (inY > near) near = inY;
-    const inZ = (bounds[at + nearZ] - slackZ - z) * perZ;
-    if (inZ > near) near = inZ;
-    const outX = (bounds[at + farX] + slackX - x) * perX;
-    if (outX < far) far = outX;
-    const outY = (bounds[at + farY] + slackY - y) * perY;
-    if (outY < far) far = outY;
-    const outZ = (bounds[at + farZ] + slackZ - z) * perZ;
-    if (outZ < far) far = outZ;
-    return near <= far * ROUNDING ? near : Number.NaN;
-  };
+  const inX = origin.x + (perX < 0 ? -SLACK : SLACK);
+  const inY = origin.y + (perY < 0 ? -SLACK : SLACK);
+  const inZ = origin.z + (perZ < 0 ? -SLACK : SLACK);
+  const outX = 2 * origin.x - inX;
+  const outY = 2 * origin.y - inY;
+  const outZ = 2 * origin.z - inZ;
+  return { perX, perY, perZ, nearX, nearY, nearZ, inX, inY, inZ, outX, outY, outZ };
+}
+
+/** Where a ray enters the box at this place, 0 if it starts inside, or infinity if it passes by. */
+function entryOf(ray: ReturnType<typeof createBoxRay>, bounds: Float64Array, at: number): number {
+  const { perX, perY, perZ, nearX, nearY, nearZ, inX, inY, inZ, outX, outY, outZ } = ray;
+  const fromX = (bounds[at + nearX] - inX) * perX;
+  const fromY = (bounds[at + nearY] - inY) * perY;
+  const fromZ = (bounds[at + nearZ] - inZ) * perZ;
+  const toX = (bounds[at + 3 - nearX] - outX) * perX;
+  const toY = (bounds[at + 5 - nearY] - outY) * perY;
+  const toZ = (bounds[at + 7 - nearZ] - outZ) * perZ;
+  let from = 0;
+  if (fromX > from) from = fromX;
+  if (fromY > from) from = fromY;
+  if (fromZ > from) from = fromZ;
+  return from <= toX && from <= toY && from <= toZ ? from : Number.POSITIVE_INFINITY;
 }
 
 /**
@@ -76,47 +70,46 @@ function createBoxEntry({ bounds }: BoxTree, { origin, direction }: Ray, slack: 
  * how far the ray still has to be followed.
  */
 export function visitRay(
-  tree: BoxTree,
+  { bounds, links, used }: BoxTree,
   ray: Ray,
   limit: number,
-  slack: number,
   visit: (first: number, end: number) => number,
 ): void {
-  const { links, used } = tree;
-  const entryOf = createBoxEntry(tree, ray, slack);
-  let reach = limit;
+  const boxRay = createBoxRay(ray);
   const nodes: number[] = [];
   const entries: number[] = [];
-  let node = 0;
-  let entry = used ? entryOf(0) : Number.NaN;
-  for (;;) {
-    if (entry <= reach) {
-      const left = links[node * 4];
-      if (left >= 0) {
-        const right = links[node * 4 + 1];
-        const toLeft = entryOf(left);
-        const toRight = entryOf(right);
-        if (toLeft > toRight) {
-          if (toLeft <= reach) {
-            nodes.push(left);
-            entries.push(toLeft);
-          }
-          node = right;
-          entry = toRight;
-        } else {
-          if (toRight <= reach) {
-            nodes.push(right);
-            entries.push(toRight);
-          }
-          node = left;
-          entry = toLeft;
+  let reach = Math.min(limit, Number.MAX_VALUE);
+  let node = used ? 0 : -1;
+  while (node >= 0) {
+    const left = links[node * 4];
+    const right = links[node * 4 + 1];
+    if (left >= 0) {
+      const toLeft = entryOf(boxRay, bounds, left * 6);
+      const toRight = entryOf(boxRay, bounds, right * 6);
+      if (toLeft <= toRight) {
+        if (toRight <= reach) {
+          nodes.push(right);
+          entries.push(toRight);
         }
-        continue;
+        if (toLeft <= reach) {
+          node = left;
+          continue;
+        }
+      } else {
+        if (toLeft <= reach) {
+          nodes.push(left);
+          entries.push(toLeft);
+        }
+        if (toRight <= reach) {
+          node = right;
+          continue;
+        }
       }
+    } else {
       reach = visit(links[node * 4 + 2], links[node * 4 + 3]);
     }
-    if (!nodes.length) return;
-    node = nodes.pop()!;
-    entry = entries.pop()!;
+    do {
+      node = nodes.pop() ?? -1;
+    } while (node >= 0 && entries.pop()! > reach);
   }
 }

@@ -1,8 +1,8 @@
-import { inSteps } from "./steps.ts";
-
-const BUCKETS = 64;
 /** Runs up to this length are sorted by insertion. */
-const SHORT_RUN = 16;
+const SHORT_RUN = 24;
+/** How many items of a run are asked where its middle lies, and how far off they may be. */
+const SHORT_POLL = { count: 7, spread: 1 };
+const LONG_POLL = { count: 31, spread: 4 };
 
 /**
  * The axes that a run of items was sorted by, the latest first, each once. Every sort is stable,
@@ -13,125 +13,146 @@ export type SortAxes = readonly number[];
 export const sortedBy = (axis: number, before: SortAxes): SortAxes =>
   axis === before[0] ? before : [axis, ...before.filter((other) => other !== axis)];
 
-function bucketOf(centre: number, low: number, bucketsPerMetre: number): number {
-  const bucket = (centre - low) * bucketsPerMetre;
-  return bucket < 0 ? 0 : bucket >= BUCKETS ? BUCKETS - 1 : bucket | 0;
+/** Divides a run of items in two; see `createItemOrder`. */
+export interface ItemDivision {
+  /** The part of the run that isn't divided yet. */
+  start: number;
+  end: number;
+  readonly split: number;
+  readonly axes: SortAxes;
+  /** Which of the axes tells the items apart at the moment. */
+  rank: number;
+  /** Whether the last round told nothing apart, so that the next one must. */
+  isStuck: boolean;
 }
 
 /**
  * Item numbers in an order that is only as far settled as a tree needs it. Sorting every node
- * of the tree would take most of the build's time; which half an item falls in can be told in one
- * pass, and only leaves need the order itself. `centres` holds x, y and z of every item.
+ * of the tree would take most of the build's time; which half an item falls in can be told in little
+ * more than one pass, and only leaves need the order itself. `centres` holds x of every item, then y,
+ * then z.
+ *
+ * To divide a run so that all items before `split` are those that a stable sort by `axes[0]` would
+ * put there: `while (choose(division)) { distribute(division.start, division.end); settle(division); }`
  */
 export function createItemOrder(centres: Float32Array) {
-  const order = new Uint32Array(centres.length / 3);
-  const scratch = new Uint32Array(order.length);
-  const counts = new Uint32Array(BUCKETS);
+  const items = centres.length / 3;
+  const order = new Uint32Array(items);
+  const within = new Uint32Array(items);
+  const above = new Uint32Array(items);
+  const samples = new Float32Array(LONG_POLL.count);
 
-  /** State of the pass under way: centres between `low` and `high` on `axis` fill the buckets. */
-  let axis = 0;
+  /** What a round goes by: the centres of one axis, below `low`, above `high` or within. */
+  let offset = 0;
   let low = 0;
   let high = 0;
-  let bucketsPerMetre = 0;
-  let middle = 0;
-  /** Where the next item below, in and above the middle bucket goes. */
-  let below = 0;
-  let within = 0;
-  let above = 0;
+  /** How many items it has put where. */
+  let belowCount = 0;
+  let withinCount = 0;
+  let aboveCount = 0;
 
   /** Comes first: lists the items by their numbers. */
   function list(from: number, to: number) {
     for (let item = from; item < to; item += 1) order[item] = item;
   }
 
-  function measure(from: number, to: number) {
-    for (let at = from; at < to; at += 1) {
-      const centre = centres[order[at] * 3 + axis];
-      if (centre < low) low = centre;
-      if (centre > high) high = centre;
-    }
-  }
-
-  function count(from: number, to: number) {
-    const [offset, lowest, scale] = [axis, low, bucketsPerMetre];
-    for (let at = from; at < to; at += 1) {
-      counts[bucketOf(centres[order[at] * 3 + offset], lowest, scale)] += 1;
-    }
-  }
-
-  function distribute(from: number, to: number) {
-    const [offset, lowest, scale, kept] = [axis, low, bucketsPerMetre, middle];
-    let [left, same, right] = [below, within, above];
-    for (let at = from; at < to; at += 1) {
-      const item = order[at];
-      const bucket = bucketOf(centres[item * 3 + offset], lowest, scale);
-      if (bucket < kept) order[left++] = item;
-      else if (bucket > kept) scratch[right++] = item;
-      else scratch[same++] = item;
-    }
-    [below, within, above] = [left, same, right];
-  }
-
   function isBefore(a: number, b: number, axes: SortAxes): boolean {
     for (let rank = 0; rank < axes.length; rank += 1) {
-      const difference = centres[a * 3 + axes[rank]] - centres[b * 3 + axes[rank]];
+      const difference = centres[axes[rank] * items + a] - centres[axes[rank] * items + b];
       if (difference !== 0) return difference < 0;
     }
     return a < b;
   }
 
   function sort(start: number, end: number, axes: SortAxes) {
+    const base = axes[0] * items;
     for (let from = start + 1; from < end; from += 1) {
       const item = order[from];
+      const centre = centres[base + item];
       let at = from;
-      for (; at > start && isBefore(item, order[at - 1], axes); at -= 1) {
-        order[at] = order[at - 1];
+      for (; at > start; at -= 1) {
+        const other = order[at - 1];
+        const difference = centre - centres[base + other];
+        if (difference > 0 || (difference === 0 && !isBefore(item, other, axes))) break;
+        order[at] = other;
       }
       order[at] = item;
     }
   }
 
-  /**
-   * Puts those items before `split` that a stable sort by `axes[0]` would put there, in any
-   * order. `bottom` and `top` are roughly the run's extent on that axis.
-   */
-  function* divide(
-    first: number,
-    last: number,
-    axes: SortAxes,
-    split: number,
-    bottom: number,
-    top: number,
-  ): Generator<void, void> {
-    let [start, end] = [first, last];
-    let rank = 0;
-    low = bottom;
-    high = top;
-    while (split > start && split < end) {
-      if (end - start <= SHORT_RUN) return sort(start, end, axes);
-      axis = axes[rank];
-      if (low > high) yield* inSteps(start, end, measure);
-      if (high > low && high - low < Number.MAX_VALUE) {
-        bucketsPerMetre = (BUCKETS - 1) / (high - low);
-        counts.fill(0);
-        yield* inSteps(start, end, count);
-        below = start;
-        within = start;
-        for (middle = 0; within + counts[middle] <= split; middle += 1) within += counts[middle];
-        above = within + counts[middle];
-        const next = { start: within, end: above };
-        if (next.end - next.start < end - start) {
-          yield* inSteps(start, end, distribute);
-          order.set(scratch.subarray(next.start, end), next.start);
-        }
-        ({ start, end } = next);
-      } else if (++rank === axes.length) {
-        return;
-      }
-      low = Number.POSITIVE_INFINITY;
-      high = Number.NEGATIVE_INFINITY;
+  /** Takes centres from all over a run and sorts them. */
+  function takeSamples(start: number, end: number, count: number) {
+    const stride = (end - start) / count;
+    for (let sample = 0; sample < count; sample += 1) {
+      const centre = centres[offset + order[(start + (sample + 0.5) * stride) | 0]];
+      let at = sample;
+      for (; at > 0 && samples[at - 1] > centre; at -= 1) samples[at] = samples[at - 1];
+      samples[at] = centre;
     }
   }
 
-  return { order, list, sort, divide };
+  /** Chooses bounds that the split probably lies between; false when the run is divided. */
+  function choose(division: ItemDivision): boolean {
+    const { start, end, split, axes, rank, isStuck } = division;
+    if (split <= start || split >= end || rank === axes.length) return false;
+    if (end - start <= SHORT_RUN) {
+      sort(start, end, axes);
+      return false;
+    }
+    offset = axes[rank] * items;
+    const { count, spread } = end - start > 1000 ? LONG_POLL : SHORT_POLL;
+    takeSamples(start, end, count);
+    const wanted = Math.floor(((split - start) / (end - start)) * count);
+    low = samples[isStuck ? wanted : Math.max(0, wanted - spread)];
+    high = samples[isStuck ? wanted : Math.min(count - 1, wanted + spread)];
+    belowCount = start;
+    withinCount = 0;
+    aboveCount = 0;
+    return true;
+  }
+
+  function distribute(from: number, to: number) {
+    const base = offset;
+    const lowest = low;
+    const highest = high;
+    let toBelow = belowCount;
+    let toWithin = withinCount;
+    let toAbove = aboveCount;
+    for (let at = from; at < to; at += 1) {
+      const item = order[at];
+      const centre = centres[base + item];
+      const isBelow = Number(centre < lowest);
+      const isAbove = Number(centre > highest);
+      // Writing to all three and counting one is quicker than a branch that nobody can foresee.
+      order[toBelow] = item;
+      within[toWithin] = item;
+      above[toAbove] = item;
+      toBelow += isBelow;
+      toAbove += isAbove;
+      toWithin += 1 - isBelow - isAbove;
+    }
+    belowCount = toBelow;
+    withinCount = toWithin;
+    aboveCount = toAbove;
+  }
+
+  /** Puts the three parts after one another and goes on with the one that holds the split. */
+  function settle(division: ItemDivision) {
+    const { start, end, split } = division;
+    const middle = belowCount;
+    const last = middle + withinCount;
+    for (let at = 0; at < withinCount; at += 1) order[middle + at] = within[at];
+    for (let at = 0; at < aboveCount; at += 1) order[last + at] = above[at];
+    if (withinCount === end - start) {
+      // Told by one value, they must all be equal; then the sort before decides.
+      if (division.isStuck) division.rank += 1;
+      division.isStuck = !division.isStuck;
+      return;
+    }
+    division.isStuck = false;
+    if (split >= middle) division.start = split > last ? last : middle;
+    if (split <= last) division.end = split < middle ? middle : last;
+  }
+
+  return { order, list, sort, choose, distribute, settle };
 }

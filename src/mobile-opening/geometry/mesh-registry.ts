@@ -10,7 +10,7 @@ import {
 } from "three";
 import { markStaticDisplayError } from "../../shell-display-locale.ts";
 import { visitRegion } from "./box-tree.ts";
-import { type BoxTree, buildBoxTree } from "./box-tree-build.ts";
+import { type BoxTree, buildBoxTree, LEAF_ITEMS } from "./box-tree-build.ts";
 import { finish } from "./steps.ts";
 import { createTransformWatch, type Place } from "./transform-watch.ts";
 
@@ -85,6 +85,9 @@ function worldBounds(mesh: Mesh, matrix: Matrix4): Box3 {
   const { boundingBox } = mesh.geometry;
   return boundingBox ? bounds.union(boundingBox.clone().applyMatrix4(matrix)) : bounds;
 }
+
+const touches = ({ bounds, shape }: MeshEntry, region: Box3) =>
+  shape.triangles > 0 && bounds.intersectsBox(region);
 
 /** The meshes under some objects, each once, in scene order. */
 function collectMeshes(objects: readonly GeometryObject[]): Map<Mesh, GeometryObject> {
@@ -175,16 +178,15 @@ export function createMeshRegistry(
   /** The meshes with triangles whose boxes touch a region, in their order. Far ones cost nothing. */
   function nearby(region: Box3): MeshEntry[] {
     refreshAll();
+    if (entries.length <= LEAF_ITEMS) return entries.filter((entry) => touches(entry, region));
     if (finder?.revision !== revision) {
       finder = { revision, tree: treeOfBoxes(entries.map(({ bounds }) => bounds)) };
     }
     const { tree } = finder;
     const found: number[] = [];
     visitRegion(tree, region, (first, end) => {
-      for (let place = first; place < end; place += 1) {
-        const number = tree.order[place];
-        const { bounds, shape } = entries[number];
-        if (shape.triangles && bounds.intersectsBox(region)) found.push(number);
+      for (const number of tree.order.subarray(first, end)) {
+        if (touches(entries[number], region)) found.push(number);
       }
       return false;
     });
@@ -212,6 +214,7 @@ export function createMeshRegistry(
 function treeOfBoxes(boxes: readonly Box3[]): BoxTree {
   const corners = boxes.flatMap(({ min, max }) => [...min, ...max]);
   // An empty box has no centre; it is never found, wherever it is put.
-  const centres = boxes.flatMap((box) => box.getCenter(new Vector3()).toArray());
+  const middles = boxes.map((box) => box.getCenter(new Vector3()));
+  const centres = (["x", "y", "z"] as const).flatMap((axis) => middles.map((at) => at[axis]));
   return finish(buildBoxTree(new Float64Array(corners), new Float32Array(centres)));
 }

@@ -82,10 +82,7 @@ function pickedDistance(
     isFound = true;
   }
 
-  // Hits are computed in the mesh's own frame, so they may leave their world boxes by rounding.
-  const extent = [...data.bounds.subarray(0, 6), ...ray.origin].map(Math.abs);
-  const slack = 2 ** -46 * Math.max(1, ...extent);
-  visitRay(data, ray, limit, slack, (first, end) => {
+  visitRay(data, ray, limit, (first, end) => {
     for (const face of data.order.subarray(first, end)) {
       for (const range of ranges) {
         if (face * 3 >= range.start && face * 3 < range.end) test(face, range);

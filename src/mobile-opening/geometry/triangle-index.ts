@@ -120,14 +120,12 @@ export class MeshTriangleIndex {
     visit: (distance: number, triangle: Triangle, face: number) => boolean,
   ): boolean {
     const { order } = this.data;
-    const triangles = this.#triangles;
-    const triangleRay = createTriangleRay(ray);
+    const line = createTriangleRay(ray);
     const triangle = new Triangle();
     return visitRegion(this.data, region, (first, end) => {
-      for (let place = first; place < end; place += 1) {
-        const distance = triangles.meet(order[place], triangleRay);
-        if (distance < 0) continue;
-        if (visit(distance, triangles.read(order[place], triangle), order[place])) return true;
+      const next = (from: number) => this.#triangles.meet(line, order, from, end, Infinity);
+      for (let place = next(first); place < end; place = next(place + 1)) {
+        if (visit(line.distance, this.triangle(order[place], triangle), order[place])) return true;
       }
       return false;
     });
@@ -136,20 +134,16 @@ export class MeshTriangleIndex {
   /** How far the nearest triangle lies along a ray of unit direction, both faces counted. */
   rayDistance(ray: Ray, limit: number): number | null {
     const { order } = this.data;
-    const triangles = this.#triangles;
-    const triangleRay = createTriangleRay(ray);
+    const line = createTriangleRay(ray);
     let nearest = limit;
-    let isFound = false;
-    visitRay(this.data, ray, limit, 0, (first, end) => {
+    visitRay(this.data, ray, limit, (first, end) => {
       for (let place = first; place < end; place += 1) {
-        const distance = triangles.meet(order[place], triangleRay);
-        if (distance < 0 || distance > nearest) continue;
-        nearest = distance;
-        isFound = true;
+        place = this.#triangles.meet(line, order, place, end, nearest);
+        if (place < end) nearest = line.distance;
       }
       return nearest;
     });
-    return isFound ? nearest : null;
+    return line.distance < 0 ? null : nearest;
   }
 
   #reservePlanes(): PlaneCache | undefined {

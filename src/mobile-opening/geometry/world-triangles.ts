@@ -29,20 +29,53 @@ export class WorldTriangles {
     this.#second = matrix.determinant() < 0 ? 2 : 1;
   }
 
-  /** Where a ray meets a triangle; see `TriangleRay`. */
-  meet(face: number, ray: TriangleRay): number {
+  /**
+   * The next place in a run of triangles whose triangle the ray meets within `limit`, or the run's
+   * end; `ray.distance` tells where. This is the renderer's own two-sided test, written out because
+   * most of the time of a query goes by here.
+   */
+  meet(ray: TriangleRay, run: Uint32Array, start: number, end: number, limit: number): number {
+    const { x, y, z, originX, originY, originZ, shearX, shearY, scale } = ray;
     const faces = this.#faces;
-    const first = face * 3;
-    const second = first + this.#second;
-    const third = first + 3 - this.#second;
-    const a = faces ? faces[first] : first;
-    const b = faces ? faces[second] : second;
-    const c = faces ? faces[third] : third;
-    if (this.#vertices) return ray(this.#vertices, a * 3, b * 3, c * 3);
-    this.#compute(a, 0);
-    this.#compute(b, 3);
-    this.#compute(c, 6);
-    return ray(this.#computed, 0, 3, 6);
+    const vertices = this.#vertices;
+    const points = vertices ?? this.#computed;
+    const toSecond = this.#second;
+    const toThird = 3 - toSecond;
+    for (let place = start; place < end; place += 1) {
+      const first = run[place] * 3;
+      let a = 3 * (faces ? faces[first] : first);
+      let b = 3 * (faces ? faces[first + toSecond] : first + toSecond);
+      let c = 3 * (faces ? faces[first + toThird] : first + toThird);
+      if (!vertices) {
+        this.#compute(a / 3, 0);
+        this.#compute(b / 3, 3);
+        this.#compute(c / 3, 6);
+        a = 0;
+        b = 3;
+        c = 6;
+      }
+      const az = points[a + z] - originZ;
+      const bz = points[b + z] - originZ;
+      const cz = points[c + z] - originZ;
+      const ax = points[a + x] - originX - shearX * az;
+      const bx = points[b + x] - originX - shearX * bz;
+      const cx = points[c + x] - originX - shearX * cz;
+      // Most triangles lie wholly on one side of the ray.
+      if (ax > 0 ? bx > 0 && cx > 0 : ax < 0 && bx < 0 && cx < 0) continue;
+      const ay = points[a + y] - originY - shearY * az;
+      const by = points[b + y] - originY - shearY * bz;
+      const cy = points[c + y] - originY - shearY * cz;
+      const u = cx * by - cy * bx;
+      const v = ax * cy - ay * cx;
+      const w = bx * ay - by * ax;
+      if ((u < 0 || v < 0 || w < 0) && (u > 0 || v > 0 || w > 0)) continue;
+      const sum = u + v + w;
+      const distance = (scale * (u * az + v * bz + w * cz)) / sum;
+      if (sum === 0 || !(distance >= 0 && distance <= limit)) continue;
+      ray.distance = distance;
+      return place;
+    }
+    return end;
   }
 
   read(face: number, out: Triangle): Triangle {
@@ -55,11 +88,12 @@ export class WorldTriangles {
 
   #readCorner(entry: number, out: Vector3): void {
     const vertex = this.#faces ? this.#faces[entry] : entry;
-    if (this.#vertices) out.fromArray(this.#vertices as number[], vertex * 3);
-    else
-      out
-        .fromBufferAttribute(this.mesh.geometry.attributes.position, vertex)
-        .applyMatrix4(this.matrix);
+    if (this.#vertices) {
+      out.fromArray(this.#vertices as number[], vertex * 3);
+    } else {
+      out.fromBufferAttribute(this.mesh.geometry.attributes.position, vertex);
+      out.applyMatrix4(this.matrix);
+    }
   }
 
   #compute(vertex: number, at: number): void {

@@ -1,0 +1,74 @@
+import {
+  BufferAttribute,
+  BufferGeometry,
+  DoubleSide,
+  Matrix4,
+  Mesh,
+  MeshBasicMaterial,
+  type Object3D,
+  Raycaster,
+  TorusKnotGeometry,
+  Vector3,
+} from "three";
+import { acceleratedRaycast, MeshBVH } from "three-mesh-bvh";
+import { between, createRandom } from "../sample-world/random.ts";
+import { createGeometryQueries } from "../src/mobile-opening/geometry/geometry-queries.ts";
+import { openSampleRoom } from "../src/mobile-opening/geometry/testing/sample-room.ts";
+import { MeshTriangleIndex } from "../src/mobile-opening/geometry/triangle-index.ts";
+import type { Measurement } from "./compare.ts";
+
+/** A million triangles that lie in every direction. */
+const { attributes, index } = new TorusKnotGeometry(2, 0.6, 2500, 200);
+const bigMesh = () => {
+  const geometry = new BufferGeometry().setAttribute("position", attributes.position);
+  // The reference sorts the faces in place; each build gets its own.
+  return new Mesh(geometry.setIndex(new BufferAttribute(index!.array.slice(), 1)));
+};
+
+const random = createRandom(1);
+const point = (size: number) =>
+  new Vector3(between(random, -size, size), between(random, 0, 2), between(random, -size, size));
+const ways = Array.from({ length: 500 }, () => [point(2.2), point(2.2)] as const);
+
+/** The same ways through the same meshes, each side with its own tree over them. */
+function firstHit(name: string, root: Object3D): Measurement {
+  root.updateMatrixWorld(true);
+  const meshes: Mesh[] = [];
+  root.traverse((node) => {
+    if (node instanceof Mesh) meshes.push(node);
+  });
+  const queries = createGeometryQueries([{ kind: "furniture", nodes: [root], standable: false }]);
+  const accelerated = meshes.map((mesh) => {
+    const copy = new Mesh(mesh.geometry.clone(), new MeshBasicMaterial({ side: DoubleSide }));
+    copy.matrixWorld.copy(mesh.matrixWorld);
+    copy.raycast = acceleratedRaycast;
+    Object.assign(copy.geometry, { boundsTree: new MeshBVH(copy.geometry) });
+    return copy;
+  });
+  const raycaster = Object.assign(new Raycaster(), { firstHitOnly: true });
+  const direction = new Vector3();
+  const ask = (answer: (from: Vector3, to: Vector3) => number | null | undefined) =>
+    ways.map(([from, to]) => answer(from, to) ?? 0);
+  const ours = () => queries.batch(() => ask(queries.rayDistance));
+  const reference = () =>
+    ask((from, to) => {
+      raycaster.far = from.distanceTo(to);
+      raycaster.set(from, direction.subVectors(to, from).normalize());
+      return raycaster.intersectObjects(accelerated, false)[0]?.distance;
+    });
+  const [found, expected] = [ours(), reference()];
+  if (found.some((distance, at) => Math.abs(distance - expected[at]) > 1e-4)) {
+    throw new Error(`${name}: the two sides disagree`);
+  }
+  return { name, ours, reference };
+}
+
+export default [
+  {
+    name: "geometry-index-build, a million triangles",
+    ours: () => MeshTriangleIndex.build(bigMesh(), new Matrix4(), false),
+    reference: () => new MeshBVH(bigMesh().geometry),
+  },
+  firstHit("geometry-first-hit, a million triangles", bigMesh()),
+  firstHit("geometry-first-hit, a room", openSampleRoom("living").root),
+] satisfies Measurement[];
