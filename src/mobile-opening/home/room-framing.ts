@@ -36,8 +36,9 @@ const MARGIN = 12;
 const SIDE_MARGIN = 4;
 
 /**
- * Where the room is shown: between caption and time panel. Where that is less high than wide, it also
- * rises beside a narrow caption. `middle` is the height of the room's centre, from the page's top.
+ * Where the room is shown: between caption and time panel. Where that is less high than wide, the
+ * room also rises beside the caption, as far as its walls, which fall away to the left, stay clear of
+ * it. `middle` is the height of the room's centre, from the page's top.
  */
 export function measureStage({ viewport, homeTop, caption, timePanel }: PageElements): {
   middle: number;
@@ -46,7 +47,8 @@ export function measureStage({ viewport, homeTop, caption, timePanel }: PageElem
   const width = viewport.offsetWidth;
   const bottom = timePanel.offsetTop;
   const lowest = homeTop.offsetTop + homeTop.offsetHeight;
-  const highest = caption.offsetWidth < width / 2 ? homeTop.offsetTop : lowest;
+  const beside = Math.max(0, width / 2 - homeTop.offsetLeft - caption.offsetWidth);
+  const highest = Math.max(homeTop.offsetTop, lowest - beside / 2);
   const top = clamp(bottom - width, highest, lowest);
   const middle = top + (bottom - top) * ROOM_CENTRE;
   return {
