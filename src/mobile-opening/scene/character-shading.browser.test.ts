@@ -4,8 +4,10 @@ import {
   HemisphereLight,
   type Material,
   Mesh,
+  MeshBasicMaterial,
   MeshPhysicalMaterial,
   MeshStandardMaterial,
+  PlaneGeometry,
   SphereGeometry,
 } from "three";
 import { afterEach, beforeEach, describe, expect, test } from "vitest";
@@ -106,6 +108,10 @@ describe("illustration style", () => {
     const uniforms = lightLikeCharacter(mesh.material as Material);
     const handle = attachMigratedCharacterStyle(mesh);
     expect(attachMigratedCharacterStyle(mesh)).toBe(handle);
+    // The next room comes after the character, and must not paint over its outline.
+    const wall = new Mesh(new PlaneGeometry(2, 2), new MeshBasicMaterial());
+    wall.position.z = -1;
+    probe.scene.add(wall);
     probe.draw();
     expect(difference(probe.centre(), blue)).toBeLessThan(40);
     expect(outlined()).toBeGreaterThan(20);
@@ -115,10 +121,10 @@ describe("illustration style", () => {
 
     // The hull stands beside the character, and follows it out of the scene.
     expect(mesh.children).toHaveLength(0);
-    expect(probe.scene.children).toHaveLength(2);
+    expect(probe.scene.children).toHaveLength(3);
     mesh.removeFromParent();
     probe.draw();
-    expect(probe.scene.children).toHaveLength(0);
+    expect(probe.scene.children).toEqual([wall]);
     handle.dispose();
   });
 

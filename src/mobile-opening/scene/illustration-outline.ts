@@ -1,6 +1,5 @@
 import {
   BackSide,
-  type Camera,
   InstancedMesh,
   type Material,
   Mesh,
@@ -76,7 +75,8 @@ function createHull(source: Mesh, material: Material | Material[]): Mesh {
   hull.userData.scCharacterOutline = true;
   hull.matrixAutoUpdate = false;
   hull.frustumCulled = source.frustumCulled;
-  hull.renderOrder = source.renderOrder;
+  // After the room behind it, which would paint over a hull that writes no depth.
+  hull.renderOrder = source.renderOrder + 0.5;
   hull.visible = outlineWidth() > 0;
   hull.raycast = () => {};
   followSource(source, hull);
@@ -166,13 +166,13 @@ export function registerStyledRenderer(renderer: WebGLRenderer, material: Materi
   }
   const materials = new Set([material]);
   const previous = renderer.render;
-  const installed = (scene: Object3D, camera: Camera) => {
+  const installed: WebGLRenderer["render"] = (scene, ...rest) => {
     for (const outline of outlines) {
       if ([...outline.materials.keys()].some((each) => materials.has(each))) {
         placeHull(scene, outline);
       }
     }
-    previous.call(renderer, scene, camera);
+    previous.call(renderer, scene, ...rest);
   };
   renderer.render = installed;
   drawHooks.set(renderer, { materials, previous, installed });

@@ -69,6 +69,7 @@ vec3 scToy( vec3 albedo, float ndl, float rim, float k, float f, float a ) {
 }
 `;
 
+/** Rounding may take `view` on `normal` above 1, and powers of a negative rim are undefined. */
 const SHADE = `
 vec3 scShade( vec3 albedo, vec3 normal, vec3 view, vec3 light ) {
   float k = clamp( sc_keyLightPower / 2.15, 0.0, 2.5 );
@@ -79,7 +80,7 @@ vec3 scShade( vec3 albedo, vec3 normal, vec3 view, vec3 light ) {
   float yaw = radians( sc_lightYaw );
   light.xz = vec2( cos( yaw ) * light.x + sin( yaw ) * light.z, cos( yaw ) * light.z - sin( yaw ) * light.x );
   float ndl = max( dot( normalize( normal ), normalize( light ) ), 0.0 );
-  float rim = 1.0 - max( dot( normalize( normal ), normalize( view ) ), 0.0 );
+  float rim = 1.0 - clamp( dot( normalize( normal ), normalize( view ) ), 0.0, 1.0 );
   vec3 c;
   if ( sc_styleMode > 1.5 ) c = scToy( albedo, ndl, rim, k, f, a );
   else if ( sc_styleMode > 0.5 ) c = scPainterly( albedo, ndl, rim, k, f, a );

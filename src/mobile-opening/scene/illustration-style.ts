@@ -83,7 +83,8 @@ function bindMaterial(material: Material): MaterialBinding | undefined {
 
   /** Never overwrites what somebody installed later. */
   function release() {
-    if (!bindings.delete(material)) return;
+    if (bindings.get(material) !== binding) return;
+    bindings.delete(material);
     forgetStyledMaterial(material);
     if (material.onBeforeCompile === hook) material.onBeforeCompile = previousHook;
     if (material.customProgramCacheKey === readKey) material.customProgramCacheKey = previousKey;
