@@ -62,10 +62,14 @@ export const namespaces: Namespace[] = [
     name: "house-create",
     sourceRevision: "e77c8e97eb2bb51448cfc5dc0608185a546f2b248150791586e3de804e86d3ca",
   },
-  { name: "wall-studio" },
   {
     name: "image-media",
     sourceRevision: "1a8b5417b741e73f8e66dd489aae8b29f98e95fd34fa04560b6ff8fd96b8dab7",
+  },
+  { name: "wall-studio" },
+  {
+    name: "publication-profile",
+    sourceRevision: "dc692e4fb4c64b70b531fd814421461c1937c6c70342b9272d27753564775c76",
   },
   {
     name: "diy-inspiration-conversation",
@@ -74,10 +78,6 @@ export const namespaces: Namespace[] = [
   {
     name: "plaza-roam-community",
     sourceRevision: "d43d8926e62aa77998050594687e952c2d85aaf0fe3d60a43fce4956f4c9209c",
-  },
-  {
-    name: "publication-profile",
-    sourceRevision: "dc692e4fb4c64b70b531fd814421461c1937c6c70342b9272d27753564775c76",
   },
   { name: "opening-current" },
   { name: "messaging-social-ui" },

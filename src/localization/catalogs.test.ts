@@ -53,8 +53,8 @@ test("a translation ends with an ellipsis exactly when its source does", () => {
 test("a text that several screens share has the message of the one that it was written for", () => {
   const owners = {
     重试: "web.common.retry",
-    宽: "wall_studio.width_short",
-    更换: "diy_conversation.change",
+    宽: "image_media.width",
+    更换: "publication_profile.change",
     更换图片: "house_create.change_image",
     地点: "plaza_roam.location_253ac66f",
   };
