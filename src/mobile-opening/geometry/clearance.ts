@@ -18,9 +18,6 @@ export interface SupportContact {
   clearance: number;
 }
 
-/** The standing body, above its feet: an upright capsule between 0.04 m and 1.72 m. */
-const BODY = { bottom: 0.27, top: 1.49, radius: 0.23 };
-const TORSO = 0.8;
 const HORIZONTAL = [
   new Vector3(1, 0, 0),
   new Vector3(-1, 0, 0),
@@ -30,7 +27,28 @@ const HORIZONTAL = [
 const MAX_CROSSINGS = 256;
 
 /** The renderer's test of a capsule against one triangle, which needs no tree of its own. */
-const octree = new Octree();
+export const octree = new Octree();
+
+/** A standing body above its feet, and what could stand in its way. */
+export function standingBody(x: number, z: number, feetY: number) {
+  const at = (height: number) => new Vector3(x, feetY + height, z);
+  return {
+    capsule: new Capsule(at(0.27), at(1.49), 0.23),
+    torso: at(0.8),
+    // Starts above the feet, so that level ground isn't even looked at.
+    region: new Box3(
+      new Vector3(x - 0.24, feetY + 0.045, z - 0.24),
+      new Vector3(x + 0.24, feetY + 1.73, z + 0.24),
+    ),
+  };
+}
+
+/** Tells whether a triangle is deeper in a body than its sides, or its feet on the ground, allow. */
+export const bodyBlocker = (body: Capsule, maxSideContactDepth: number) => (triangle: Triangle) => {
+  const contact = octree.triangleCapsuleIntersect(body, triangle);
+  if (!contact || contact.depth <= maxSideContactDepth) return false;
+  return contact.normal.y < 0.55 || contact.depth > 0.04;
+};
 
 interface Crossing {
   distance: number;
@@ -67,10 +85,12 @@ function supportBand(contact: SupportContact | null | undefined, lowest: number)
 
 /** Tells where bodies fit. What can't be decided counts as not clear. */
 export function createClearance(registry: MeshRegistry, indices: IndexStore) {
-  const region = new Box3();
-
   /** Whether some triangle in the region stands in a capsule's way. */
-  function isBlocked(capsule: Capsule, blocks: (triangle: Triangle, entry: MeshEntry) => boolean) {
+  function isBlocked(
+    region: Box3,
+    capsule: Capsule,
+    blocks: (triangle: Triangle, entry: MeshEntry) => boolean,
+  ) {
     return registry
       .nearby(region)
       .some((entry) =>
@@ -117,20 +137,9 @@ export function createClearance(registry: MeshRegistry, indices: IndexStore) {
     bodyClear(x: number, z: number, feetY: number, maxSideContactDepth = 0.01): boolean {
       const isValid = maxSideContactDepth >= 0.01 && maxSideContactDepth <= 0.04;
       if (!isValid || ![x, z, feetY].every(Number.isFinite)) return false;
-      const { bottom, top, radius } = BODY;
-      const [start, end] = [bottom, top].map((height) => new Vector3(x, feetY + height, z));
-      const capsule = new Capsule(start, end, radius);
-      // Starts above the feet, so that level ground isn't even looked at.
-      region.min.set(x - 0.24, feetY + 0.045, z - 0.24);
-      region.max.set(x + 0.24, feetY + 1.73, z + 0.24);
-      const blocks = (triangle: Triangle) => {
-        const contact = octree.triangleCapsuleIntersect(capsule, triangle);
-        if (!contact || contact.depth <= maxSideContactDepth) return false;
-        return contact.normal.y < 0.55 || contact.depth > 0.04;
-      };
-      return registry.batch(
-        () => !isBlocked(capsule, blocks) && !isEnclosed(new Vector3(x, feetY + TORSO, z)),
-      );
+      const { capsule, torso, region } = standingBody(x, z, feetY);
+      const blocks = bodyBlocker(capsule, maxSideContactDepth);
+      return registry.batch(() => !isBlocked(region, capsule, blocks) && !isEnclosed(torso));
     },
 
     /**
@@ -153,7 +162,7 @@ export function createClearance(registry: MeshRegistry, indices: IndexStore) {
       if (!isValid) return false;
       const capsule = new Capsule(start, end, radius);
       const band = supportBand(supportContact, Math.min(start.y, end.y));
-      region.setFromPoints([start, end]).expandByScalar(radius);
+      const region = new Box3().setFromPoints([start, end]).expandByScalar(radius);
       const isExcused = (triangle: Triangle, id?: string) => {
         const heights = [triangle.a.y, triangle.b.y, triangle.c.y];
         if (band && band.objectId === id && heights.every((y) => y >= band.min && y <= band.max)) {
@@ -171,11 +180,8 @@ export function createClearance(registry: MeshRegistry, indices: IndexStore) {
         if (exact && radius - exact.distance <= maxContactDepth) return false;
         return !isExcused(triangle, object.id);
       };
-      return registry.batch(
-        () =>
-          !isBlocked(capsule, blocks) &&
-          !isEnclosed(new Vector3().addVectors(start, end).multiplyScalar(0.5)),
-      );
+      const middle = capsule.getCenter(new Vector3());
+      return registry.batch(() => !isBlocked(region, capsule, blocks) && !isEnclosed(middle));
     },
   };
 }

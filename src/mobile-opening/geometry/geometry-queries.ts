@@ -2,7 +2,7 @@ import { createClearance } from "./clearance.ts";
 import { createGeometryPreparation } from "./geometry-preparation.ts";
 import { createIndexStore, type IndexStoreOptions } from "./index-store.ts";
 import { describeMeshes } from "./mesh-descriptors.ts";
-import { createMeshRegistry, type GeometryObject } from "./mesh-registry.ts";
+import { createMeshRegistry, createVerticalRange, type GeometryObject } from "./mesh-registry.ts";
 import { createRayQueries } from "./ray-queries.ts";
 import { createSurfaceScans } from "./surface-scans.ts";
 
@@ -23,22 +23,6 @@ export function createGeometryQueries(
   const indices = createIndexStore(options);
   const registry = createMeshRegistry(objects, ({ mesh }) => indices.drop(mesh));
   const descriptors = describeMeshes(registry);
-  let range = { revision: -1, heights: { min: 0, max: 0 } };
-
-  /** The lowest and the highest point of the room; the same record as long as nothing changes. */
-  function verticalRange(): Readonly<{ min: number; max: number }> {
-    const revision = registry.getRevision();
-    if (range.revision !== revision) {
-      const heights = { min: Number.POSITIVE_INFINITY, max: Number.NEGATIVE_INFINITY };
-      for (const { bounds } of registry.entries) {
-        heights.min = Math.min(heights.min, bounds.min.y);
-        heights.max = Math.max(heights.max, bounds.max.y);
-      }
-      range = { revision, heights };
-    }
-    return range.heights;
-  }
-
   return {
     ...createGeometryPreparation(registry, indices),
     ...createSurfaceScans(registry, indices),
@@ -48,7 +32,7 @@ export function createGeometryQueries(
     batch: registry.batch,
     /** Grows with every mesh that moved or changed. Pin it before long work. */
     getRevision: registry.getRevision,
-    verticalRange,
+    verticalRange: createVerticalRange(registry),
     get triangles() {
       return registry.triangles;
     },

@@ -67,12 +67,12 @@ function shapeOf({ geometry }: Mesh): MeshShape {
   };
 }
 
-const isSameShape = (a: MeshShape, b: MeshShape) =>
-  a.geometry === b.geometry &&
-  a.position === b.position &&
-  a.faces === b.faces &&
-  a.positionVersion === b.positionVersion &&
-  a.faceVersion === b.faceVersion;
+const hasShape = ({ geometry }: Mesh, shape: MeshShape) =>
+  geometry === shape.geometry &&
+  geometry.attributes.position === shape.position &&
+  geometry.index === shape.faces &&
+  attributeVersion(shape.position) === shape.positionVersion &&
+  attributeVersion(shape.faces) === shape.faceVersion;
 
 function tooManyTriangles(): Error {
   const text = "空间真实碰撞几何超出安全预算";
@@ -134,24 +134,27 @@ export function createMeshRegistry(
 
   const byKey = new Map(entries.map((entry) => [entry.mesh.uuid, entry]));
 
-  /** Brings one mesh up to date, once in a batch. Fails, and goes on failing, beyond the budget. */
+  /** Takes a change of a mesh over. Fails, and goes on failing, beyond the budget. */
+  function update(entry: MeshEntry): void {
+    const { mesh, place, shape: before } = entry;
+    const shape = shapeOf(mesh);
+    const total = triangles - before.triangles + shape.triangles;
+    if (total > MAX_SUPPORT_TRIANGLES) throw tooManyTriangles();
+    if (!hasShape(mesh, before)) mesh.geometry.computeBoundingBox();
+    triangles = total;
+    entry.shape = shape;
+    entry.bounds = worldBounds(mesh, place.world);
+    entry.changedAt = now;
+    revision += 1;
+    onChange(entry);
+  }
+
+  /** Brings one mesh up to date, once in a batch. */
   function refresh(entry: MeshEntry): void {
     if (entry.seenAt === now) return;
-    const { mesh, place } = entry;
-    look(place, now);
-    const shape = shapeOf(mesh);
-    const isReshaped = !isSameShape(shape, entry.shape);
-    if (isReshaped || place.movedAt > entry.changedAt) {
-      const total = triangles - entry.shape.triangles + shape.triangles;
-      if (total > MAX_SUPPORT_TRIANGLES) throw tooManyTriangles();
-      triangles = total;
-      if (isReshaped) mesh.geometry.computeBoundingBox();
-      entry.shape = shape;
-      entry.bounds = worldBounds(mesh, place.world);
-      entry.changedAt = now;
-      revision += 1;
-      onChange(entry);
-    }
+    look(entry.place, now);
+    const hasMoved = entry.place.movedAt > entry.changedAt;
+    if (hasMoved || !hasShape(entry.mesh, entry.shape)) update(entry);
     entry.seenAt = now;
   }
 
@@ -217,4 +220,20 @@ function treeOfBoxes(boxes: readonly Box3[]): BoxTree {
   const middles = boxes.map((box) => box.getCenter(new Vector3()));
   const centres = (["x", "y", "z"] as const).flatMap((axis) => middles.map((at) => at[axis]));
   return finish(buildBoxTree(new Float64Array(corners), new Float32Array(centres)));
+}
+
+/** The lowest and the highest point of the room; the same record as long as nothing changes. */
+export function createVerticalRange({ entries, getRevision }: MeshRegistry) {
+  let revision = -1;
+  let range: Readonly<{ min: number; max: number }> = { min: 0, max: 0 };
+  return () => {
+    if (getRevision() !== revision) {
+      revision = getRevision();
+      range = {
+        min: Math.min(...entries.map(({ bounds }) => bounds.min.y)),
+        max: Math.max(...entries.map(({ bounds }) => bounds.max.y)),
+      };
+    }
+    return range;
+  };
 }

@@ -7,6 +7,11 @@ export {
   architectureMeshes,
   findArchitectureFloor,
 } from "./architecture-floor.ts";
+export {
+  type BedGeometryQueries,
+  createBedGeometryQueries,
+  type PointCollision,
+} from "./bed-geometry.ts";
 export type { SupportContact } from "./clearance.ts";
 export { type FurniturePose, furniturePose } from "./furniture-pose.ts";
 export {

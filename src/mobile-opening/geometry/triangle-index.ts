@@ -87,6 +87,10 @@ export class MeshTriangleIndex {
     return this.#triangles.read(face, out);
   }
 
+  surfaceNormal(face: number, out: Vector3): Vector3 {
+    return this.triangle(face, new Triangle()).getNormal(out);
+  }
+
   /**
    * Visits the triangles of all leaves that touch the region, until a visit answers true; tells
    * whether one did. Triangles that are plainly out of the capsule's reach are left out. The visited
@@ -131,19 +135,22 @@ export class MeshTriangleIndex {
     });
   }
 
-  /** How far the nearest triangle lies along a ray of unit direction, both faces counted. */
-  rayDistance(ray: Ray, limit: number): number | null {
+  /** The nearest triangle along a ray of unit direction, both faces counted, or null. */
+  nearest(ray: Ray, limit: number): { distance: number; face: number } | null {
     const { order } = this.data;
     const line = createTriangleRay(ray);
-    let nearest = limit;
+    let distance = limit;
+    let face = -1;
     visitRay(this.data, ray, limit, (first, end) => {
       for (let place = first; place < end; place += 1) {
-        place = this.#triangles.meet(line, order, place, end, nearest);
-        if (place < end) nearest = line.distance;
+        place = this.#triangles.meet(line, order, place, end, distance);
+        if (place === end) break;
+        distance = line.distance;
+        face = order[place];
       }
-      return nearest;
+      return distance;
     });
-    return line.distance < 0 ? null : nearest;
+    return face < 0 ? null : { distance, face };
   }
 
   #reservePlanes(): PlaneCache | undefined {

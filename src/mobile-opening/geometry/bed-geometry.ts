@@ -1,0 +1,171 @@
+import { Box3, Ray, type Triangle, Vector3 } from "three";
+import { Capsule } from "three/addons/math/Capsule.js";
+import { bodyBlocker, octree, standingBody } from "./clearance.ts";
+import { createIndexStore } from "./index-store.ts";
+import { describeMeshes } from "./mesh-descriptors.ts";
+import {
+  createMeshRegistry,
+  createVerticalRange,
+  type GeometryObject,
+  type MeshEntry,
+} from "./mesh-registry.ts";
+import { createRayQueries } from "./ray-queries.ts";
+import { createSurfaceScans } from "./surface-scans.ts";
+import type { MeshTriangleIndex } from "./triangle-index.ts";
+
+/** The solid that a point lies in. */
+export interface PointCollision {
+  id?: string;
+  meshKey: string;
+  point: [x: number, y: number, z: number];
+}
+
+export type BedGeometryQueries = ReturnType<typeof createBedGeometryQueries>;
+
+const [ALONG_X, AGAINST_X] = [new Vector3(1, 0, 0), new Vector3(-1, 0, 0)];
+const [ALONG_Z, AGAINST_Z] = [new Vector3(0, 0, 1), new Vector3(0, 0, -1)];
+const UP = new Vector3(0, 1, 0);
+
+const CELL = 0.04;
+const MAX_CELLS = 8192;
+
+/**
+ * Tells points apart that lie above or below all of a mesh at their spot; so an open mesh doesn't
+ * take what it merely surrounds for its inside. Null for a mesh too wide for a grid.
+ */
+function createEnvelope(index: MeshTriangleIndex, { min, max }: Box3) {
+  const columns = Math.ceil((max.x - min.x) / CELL) + 1;
+  const rows = Math.ceil((max.z - min.z) / CELL) + 1;
+  if (!(columns * rows <= MAX_CELLS)) return null;
+  const low = new Float32Array(columns * rows).fill(Number.POSITIVE_INFINITY);
+  const high = new Float32Array(columns * rows).fill(Number.NEGATIVE_INFINITY);
+  const columnOf = (x: number) => Math.floor((x - min.x) / CELL);
+  const rowOf = (z: number) => Math.floor((z - min.z) / CELL);
+  index.query(new Box3(min, max), ({ a, b, c }) => {
+    const box = new Box3().setFromPoints([a, b, c]);
+    for (let row = Math.max(0, rowOf(box.min.z)); row <= rowOf(box.max.z); row += 1) {
+      for (
+        let column = Math.max(0, columnOf(box.min.x));
+        column <= columnOf(box.max.x);
+        column += 1
+      ) {
+        const cell = row * columns + column;
+        low[cell] = Math.min(low[cell], box.min.y - 1e-5);
+        high[cell] = Math.max(high[cell], box.max.y + 1e-5);
+      }
+    }
+    return false;
+  });
+  return ({ x, y, z }: Vector3) => {
+    const cell = rowOf(z) * columns + columnOf(x);
+    return !(y >= low[cell] && y <= high[cell]);
+  };
+}
+
+/**
+ * Geometry queries as recorded bed actions were tested with. They share the triangles and the ways to
+ * them with `createGeometryQueries`, but judge on purpose by older rules: a point is inside a mesh if
+ * the first surface around it is seen from within.
+ */
+export function createBedGeometryQueries(
+  objects: readonly GeometryObject[],
+  options: { maxCachedVertexBytes?: number } = {},
+) {
+  const indices = createIndexStore({ ...options, maxCachedCapsulePlaneBytes: 0 });
+  const registry = createMeshRegistry(objects, ({ mesh }) => indices.drop(mesh));
+  const envelopes = new WeakMap<MeshTriangleIndex, ReturnType<typeof createEnvelope>>();
+  const descriptors = describeMeshes(registry);
+  const { down, surfaceDown } = createSurfaceScans(registry, indices);
+  const { rayDistance } = createRayQueries(registry, indices);
+  const normal = new Vector3();
+  let pointCollision: PointCollision | null = null;
+
+  /** How far a point lies inside a mesh in some direction; 0 if the mesh faces it from outside. */
+  function depthTowards(entry: MeshEntry, point: Vector3, direction: Vector3): number {
+    const index = indices.indexOf(entry);
+    const hit = index.nearest(new Ray(point, direction), Number.POSITIVE_INFINITY);
+    if (!hit) return 0;
+    const facing = index.surfaceNormal(hit.face, normal).dot(direction);
+    return facing > 0.01 ? hit.distance : 0;
+  }
+
+  const isEnclosed = (point: Vector3, directions: readonly Vector3[]) =>
+    registry
+      .nearby(new Box3(point, point))
+      .some((entry) => directions.some((direction) => depthTowards(entry, point, direction) > 0));
+
+  function isBlocked(region: Box3, blocks: (triangle: Triangle) => boolean): boolean {
+    return registry
+      .nearby(region)
+      .some((entry) => indices.indexOf(entry).query(region, (triangle) => blocks(triangle)));
+  }
+
+  function isOutside(entry: MeshEntry, point: Vector3): boolean {
+    const index = indices.indexOf(entry);
+    let envelope = envelopes.get(index);
+    if (envelope === undefined) {
+      envelope = createEnvelope(index, entry.bounds);
+      envelopes.set(index, envelope);
+    }
+    return envelope?.(point) === true;
+  }
+
+  return {
+    /** Whether a point lies in no solid by more than `margin`; see `pointCollision`. */
+    pointClear(point: Vector3, margin = 0.002): boolean {
+      return registry.batch(() => {
+        const solid = registry
+          .nearby(new Box3(point, point))
+          .filter((entry) => !isOutside(entry, point))
+          .find((entry) =>
+            [UP, ALONG_X, ALONG_Z].some(
+              (direction) => depthTowards(entry, point, direction) > margin,
+            ),
+          );
+        pointCollision = solid
+          ? { id: solid.object.id, meshKey: solid.mesh.uuid, point: point.toArray() }
+          : null;
+        return !solid;
+      });
+    },
+    get pointCollision() {
+      return pointCollision;
+    },
+    down,
+    surfaceDown,
+    meshDescriptors: () => descriptors,
+    /** Whether a standing body fits. */
+    bodyClear(x: number, z: number, feetY: number): boolean {
+      const { capsule, torso, region } = standingBody(x, z, feetY);
+      const blocks = bodyBlocker(capsule, 0.01);
+      const around = [ALONG_X, AGAINST_X, ALONG_Z, AGAINST_Z];
+      return registry.batch(() => !isBlocked(region, blocks) && !isEnclosed(torso, around));
+    },
+    /** Whether nothing reaches deeper than 12 mm into a capsule. */
+    capsuleClear(start: Vector3, end: Vector3, radius: number): boolean {
+      const capsule = new Capsule(start, end, radius);
+      const region = new Box3().setFromPoints([start, end]).expandByScalar(radius);
+      const blocks = (triangle: Triangle) => {
+        const contact = octree.triangleCapsuleIntersect(capsule, triangle);
+        return Boolean(contact && contact.depth > 0.012);
+      };
+      const middle = capsule.getCenter(new Vector3());
+      return registry.batch(
+        () => !isBlocked(region, blocks) && !isEnclosed(middle, [ALONG_X, AGAINST_X]),
+      );
+    },
+    rayDistance,
+    batch: registry.batch,
+    getRevision: registry.getRevision,
+    verticalRange: createVerticalRange(registry),
+    get triangles() {
+      return registry.triangles;
+    },
+    get indexedMeshes() {
+      return indices.size;
+    },
+    get cachedVertexBytes() {
+      return indices.cachedVertexBytes;
+    },
+  };
+}
