@@ -12,13 +12,13 @@ import type { BakedRoomManifest, TextureBindings } from "../room-files/room-mani
 import type { OrbitView } from "../scene/gestures.ts";
 import type { LightingBlend, LightingCache, LightingSample } from "../scene/lighting.ts";
 import type { LightingPresenter } from "../scene/lighting-presenter.ts";
+import { DEFAULT_OPENING_ZOOM, INITIAL_PITCH } from "../scene/scene-gestures.ts";
 import type { RoomCutaway, StaticRoom } from "../scene/static-room.ts";
 
-/** Camera angles before any room has its own first view; radians. */
+export { DEFAULT_OPENING_ZOOM, INITIAL_PITCH };
+
+/** Azimuth of the camera before any room has its own first view; radians. */
 export const INITIAL_YAW = 0.72;
-export const INITIAL_PITCH = Math.atan(0.78);
-/** Camera distance over the room's fitted distance, before a room's overview was measured. */
-export const DEFAULT_OPENING_ZOOM = 0.78;
 
 /** The rooms and the one that is shown. Written by `room-list`. */
 export interface ListState {
