@@ -114,14 +114,12 @@ export function createBedGeometryQueries(
     /** Whether a point lies in no solid by more than `margin`; see `pointCollision`. */
     pointClear(point: Vector3, margin = 0.002): boolean {
       return registry.batch(() => {
-        const solid = registry
-          .nearby(new Box3(point, point))
-          .filter((entry) => !isOutside(entry, point))
-          .find((entry) =>
-            [UP, ALONG_X, ALONG_Z].some(
-              (direction) => depthTowards(entry, point, direction) > margin,
-            ),
-          );
+        const solid = registry.nearby(new Box3(point, point)).find((entry) => {
+          if (isOutside(entry, point)) return false;
+          const depths = [UP, ALONG_X, ALONG_Z].map((way) => depthTowards(entry, point, way));
+          const inside = depths.filter((depth) => depth > 0);
+          return inside.length > 0 && Math.min(...inside) > margin;
+        });
         pointCollision = solid
           ? { id: solid.object.id, meshKey: solid.mesh.uuid, point: point.toArray() }
           : null;

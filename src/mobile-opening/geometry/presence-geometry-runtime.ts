@@ -28,7 +28,7 @@ export type {
 } from "./geometry-preparation.ts";
 export type { GeometryQueries } from "./geometry-queries.ts";
 export type { MeshDescriptor } from "./mesh-descriptors.ts";
-export type { GeometryObject } from "./mesh-registry.ts";
+export { attributeVersion, type GeometryObject } from "./mesh-registry.ts";
 export {
   findFurnitureSeats,
   furnitureSeatSteps,
@@ -40,6 +40,7 @@ export {
 } from "./seat-search.ts";
 export type { SeatFrontContact } from "./segment-contact.ts";
 export { runQueriesInSlices, type SliceOptions } from "./sliced-queries.ts";
+export { finish } from "./steps.ts";
 export { chooseSupportedSpawn, supportedSpawnSteps } from "./supported-spawn.ts";
 export type {
   BoundaryCrossing,
