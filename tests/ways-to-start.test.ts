@@ -32,6 +32,23 @@ test.concurrent("a tab that has seen the film is asked again at the photograph",
   await waitForRoom(page, "ready");
 });
 
+test.concurrent("the first room's files come while the visitor still decides", async () => {
+  const page = await site.visit("/app/", { withStartup: true });
+  await signIn(page).waitFor();
+  const asked = (pattern: string) =>
+    page.waitForFunction((pattern) => {
+      const names = performance.getEntriesByType("resource").map(({ name }) => name);
+      return names.join(" ").match(pattern)?.[1];
+    }, pattern);
+  await asked("(scene.glb)");
+  const publication = await (await asked("space-plaza/([0-9a-f-]{36})")).jsonValue();
+  await page.keyboard.press("Escape");
+  await waitForRoom(page, "ready");
+  const shown = await page.locator("#viewport").getAttribute("data-room-id");
+  const room = site.world.rows.find(({ publication_id }) => publication_id === publication);
+  expect(shown).toBe(room?.public_share_id);
+});
+
 test.concurrent("a room link plays the film and leads to its room, without a question", async () => {
   const world: WorldIndex = JSON.parse(
     readFileSync(join(inject("worldDir"), "index.json"), "utf8"),

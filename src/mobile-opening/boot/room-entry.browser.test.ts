@@ -34,7 +34,6 @@ test("the home waits for the start-up overlay, which may leave, hide or never co
   leaving.send("tolvane:startup-cover-ready");
   expect(await leaving.loads()).toBe(0);
   leaving.element("section").dataset.leaving = "ready";
-  leaving.send("marquil:startup-finished");
   expect(await leaving.loads()).toBe(1);
 
   const yielding = await start(overlay);

@@ -39,7 +39,7 @@ export function startOpeningRoom(
     if (started) return;
     started = true;
     window.clearTimeout(deadline);
-    overlayHidden.disconnect();
+    overlayGone.disconnect();
     for (const name of OPENING_EVENTS) window.removeEventListener(name, inspect);
     void importHome(load, window);
   };
@@ -55,10 +55,13 @@ export function startOpeningRoom(
   };
 
   const deadline = window.setTimeout(onDeadline, DEADLINE_MS);
-  const overlayHidden = new window.MutationObserver((changes) => {
+  const overlayGone = new window.MutationObserver((changes) => {
     if (changes.some(({ target }) => (target as Element).matches(".dravenly-startup"))) inspect();
   });
-  overlayHidden.observe(document.body, { subtree: true, attributeFilter: ["hidden"] });
+  overlayGone.observe(document.body, {
+    subtree: true,
+    attributeFilter: ["hidden", "data-leaving"],
+  });
   for (const name of OPENING_EVENTS) window.addEventListener(name, inspect);
   inspect();
 }

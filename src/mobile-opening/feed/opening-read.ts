@@ -88,6 +88,14 @@ export function holdOpeningRead(scope: OpeningReadScope, request: OpeningRequest
   });
 }
 
+/** A copy of the held answer, which stays for its taker; null when nothing is held. */
+export async function copyOpeningRead(
+  scope: OpeningReadScope = globalThis,
+): Promise<Response | null> {
+  const response = await scope[HELD_READ]?.promise;
+  return response?.clone() ?? null;
+}
+
 async function send(scope: OpeningReadScope, held: HeldOpeningRead): Promise<Response> {
   const response = await held.fetch.call(scope, held.url, {
     method: held.method,

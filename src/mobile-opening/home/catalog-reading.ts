@@ -10,6 +10,7 @@ import { loadOpeningPlazaCatalog, type OpeningCatalogResult } from "../feed/plaz
 import type { PlazaRoom, RoomEntry } from "../feed/plaza-rooms.ts";
 import { mergePlazaSceneMetadata } from "../feed/plaza-scenes.ts";
 import { chooseOpeningRoom } from "../feed/room-recommendations.ts";
+import { roomAhead } from "./first-room.ts";
 import { authorSpaceBlocks, panelActive } from "./guards.ts";
 import type { Home } from "./home.ts";
 import type { RoomListOperations } from "./operations.ts";
@@ -180,7 +181,10 @@ export function createCatalogReading(
     if (state.list.filtered.length === 0) peers.plaza.setFilter("all");
     const { filtered, current } = state.list;
     const requestedId = new URLSearchParams(location.search).get("room");
-    const chosen = chooseOpeningRoom(filtered, { requestedId, currentId: current?.id });
+    const chosen = chooseOpeningRoom(filtered, {
+      requestedId,
+      currentId: current?.id ?? roomAhead(),
+    });
     const index = Math.max(0, filtered.indexOf(chosen!));
     ops.setRoomList({ index });
     if (!offline) return void ops.showRoom();

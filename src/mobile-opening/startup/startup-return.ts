@@ -135,6 +135,7 @@ export function createStartupReturn(
         "data-sphere-loaded",
         "data-sphere-draw-calls",
         "data-mode",
+        "aria-busy",
       ],
     });
     onPageEvent("tolvane:startup-planet-ready", checkPlanet, { signal: disposal.signal });
@@ -144,7 +145,7 @@ export function createStartupReturn(
   }
 
   function checkPlanet() {
-    if (planetDrawn(document)) reveal();
+    if (planetDrawn(document) || roomInstead(document)) reveal();
   }
 
   function reveal() {
@@ -192,3 +193,8 @@ function planetDrawn(document: Document): boolean {
   );
   return Number(plaza?.dataset.sphereLoaded) > 0 && Number(plaza?.dataset.sphereDrawCalls) > 0;
 }
+
+/** Whether the page has no planet to wait for, and its first room is there or tells what it lacks. */
+const roomInstead = (document: Document) =>
+  !document.querySelector(".hex-plaza") &&
+  document.querySelector('#viewport[aria-busy="false"]') !== null;
