@@ -1,7 +1,10 @@
 import {
+  Box3,
+  BoxGeometry,
   BufferAttribute,
   BufferGeometry,
   DoubleSide,
+  Group,
   Matrix4,
   Mesh,
   MeshBasicMaterial,
@@ -13,6 +16,7 @@ import {
 import { acceleratedRaycast, MeshBVH } from "three-mesh-bvh";
 import { between, createRandom } from "../sample-world/random.ts";
 import { createGeometryQueries } from "../src/mobile-opening/geometry/geometry-queries.ts";
+import { createSurfaceSupport } from "../src/mobile-opening/geometry/presence-geometry-runtime.ts";
 import { openSampleRoom } from "../src/mobile-opening/geometry/testing/sample-room.ts";
 import { MeshTriangleIndex } from "../src/mobile-opening/geometry/triangle-index.ts";
 import type { Measurement } from "./compare.ts";
@@ -63,6 +67,33 @@ function firstHit(name: string, root: Object3D): Measurement {
   return { name, ours, reference };
 }
 
+/** Asks for the floor all over a small room that has many meshes far away. */
+function floorSamples(farMeshes: number): () => unknown {
+  const shape = new BoxGeometry();
+  const box = (size: number, x: number, y: number, z: number) => {
+    const mesh = new Mesh(shape);
+    mesh.scale.setScalar(size);
+    mesh.position.set(x, y, z);
+    return mesh;
+  };
+  const floor = box(5, 0, -2.5, 0);
+  const near = Array.from({ length: 10 }, (_, at) =>
+    box(0.5, Math.sin(at) * 2, 0.25, Math.cos(at) * 2),
+  );
+  const far = Array.from({ length: farMeshes }, (_, at) => box(1, 20 + (at % 50), 1, 20 + at / 50));
+  const root = new Group().add(floor, ...near, ...far);
+  const support = createSurfaceSupport(
+    [
+      { id: "floor", kind: "architecture", nodes: [floor], standable: true },
+      { id: "objects", kind: "furniture", nodes: [root], standable: false },
+    ],
+    new Box3().setFromObject(root),
+  );
+  const places = ways.map(([{ x, z }]) => [x, z] as const);
+  return () =>
+    support.seatGeometry.batch(() => places.map(([x, z]) => support.findStepSupport(x, z, 0)));
+}
+
 export default [
   {
     name: "geometry-index-build, a million triangles",
@@ -71,4 +102,9 @@ export default [
   },
   firstHit("geometry-first-hit, a million triangles", bigMesh()),
   firstHit("geometry-first-hit, a room", openSampleRoom("living").root),
+  ...[500, 2000].map((meshes) => ({
+    name: `geometry-far-meshes, ${meshes} over 50`,
+    ours: floorSamples(meshes),
+    reference: floorSamples(50),
+  })),
 ] satisfies Measurement[];

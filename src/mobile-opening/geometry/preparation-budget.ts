@@ -24,7 +24,8 @@ export interface PreparationBudget {
 /** Pages that nobody sees draw no frames; work that waits for one goes on after this while. */
 const LONGEST_REST_MS = 250;
 
-const timer = () => new Promise<void>((resolve) => setTimeout(resolve));
+/** Lets everything else that waits have its turn. */
+export const yieldToTimers = () => new Promise<void>((resolve) => setTimeout(resolve));
 
 /** Waits for the caller's yield, but not forever: other preparations queue behind this one. */
 async function restUntil(yielded: unknown): Promise<void> {
@@ -32,12 +33,15 @@ async function restUntil(yielded: unknown): Promise<void> {
   const longest = new Promise<void>((resolve) => {
     stop = setTimeout(resolve, LONGEST_REST_MS);
   });
-  await Promise.race([yielded, longest]);
-  clearTimeout(stop);
+  try {
+    await Promise.race([yielded, longest]);
+  } finally {
+    clearTimeout(stop);
+  }
 }
 
 export function preparationBudget(options: BudgetOptions = {}): PreparationBudget {
-  const { signal, current, yieldControl = timer } = options;
+  const { signal, current, yieldControl = yieldToTimers } = options;
   const sliceMs = clamp(finiteOr(options.budgetMs, 2), 0.25, 8);
   let sliceEnd = performance.now() + sliceMs;
   function check() {

@@ -1,5 +1,6 @@
 import { clamp } from "../../lib/numbers.ts";
 import type { GeometryQueries } from "./geometry-queries.ts";
+import { yieldToTimers } from "./preparation-budget.ts";
 
 export interface SliceOptions {
   signal?: AbortSignal | null;
@@ -13,8 +14,6 @@ export interface SliceOptions {
 /** Even with a clock that stands still, a slice ends. */
 const MAX_STEPS = 64;
 
-const timer = () => new Promise<void>((resolve) => setTimeout(resolve));
-
 /**
  * Runs geometry queries that come as steps in short slices. Each slice is a batch, so it sees one
  * state of the room. `check` runs before each and throws when the work must end.
@@ -23,8 +22,9 @@ export async function runQueriesInSlices<Result>(
   steps: Generator<unknown, Result>,
   geometry: GeometryQueries,
   check: () => void,
-  { signal, yieldControl = timer, now = () => performance.now(), ...options }: SliceOptions = {},
+  options: SliceOptions = {},
 ): Promise<Result> {
+  const { signal, yieldControl = yieldToTimers, now = () => performance.now() } = options;
   const budgetMs = clamp(Number(options.budgetMs) || 2, 0.05, 2);
   const runSlice = () => {
     check();
