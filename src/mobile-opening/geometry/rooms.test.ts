@@ -9,8 +9,10 @@ import {
   findFurnitureSeats,
   furniturePose,
   prepareFurnitureSeats,
+  runQueriesInSlices,
   type SeatSearchOptions,
   semanticBoundsMatch,
+  supportedSpawnSteps,
 } from "./presence-geometry-runtime.ts";
 import { openSampleRoom } from "./testing/sample-room.ts";
 
@@ -153,6 +155,21 @@ describe("an awkward room", () => {
       y: expect.closeTo(0),
       kind: "architecture",
     });
+  });
+
+  test("is searched in slices as at once, until nobody waits any more", async () => {
+    const { support } = enter(new Group().add(ground(), solid([-1, 0, -1], [1, 2, 1], 5)));
+    const search = [[[-3, -3] as const, [3, 3] as const], () => true, support] as const;
+    const stop = new AbortController();
+    const run = (yieldControl?: () => void) =>
+      runQueriesInSlices(
+        supportedSpawnSteps(...search),
+        support.seatGeometry,
+        () => stop.signal.throwIfAborted(),
+        { budgetMs: 0.05, yieldControl },
+      );
+    expect(await run()).toEqual(chooseSupportedSpawn(...search));
+    await expect(run(() => stop.abort(new Error("left")))).rejects.toThrow("left");
   });
 
   test.each([
