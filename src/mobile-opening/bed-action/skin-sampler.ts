@@ -48,16 +48,16 @@ const JOINTS = [0, 1, 2, 3] as const;
 
 /** Boxes of the vertices that follow each joint, as the mesh was bound, and what they hold for. */
 interface JointBoxes {
-  source: string;
+  source: readonly unknown[];
   /** Null if some vertex's weights don't add up, so that no box would hold. */
   boxes: Map<number, Box3> | null;
 }
 
 /** Differs whenever other joint boxes are due. */
-function skinSource({ geometry, bindMatrix }: SkinnedMesh): string {
+function skinSource({ geometry, bindMatrix }: SkinnedMesh): readonly unknown[] {
   const { position, skinIndex, skinWeight } = geometry.attributes;
-  const versions = [position, skinIndex, skinWeight].map(attributeVersion);
-  return [geometry.uuid, ...versions, ...bindMatrix.elements].join();
+  const attributes = [position, skinIndex, skinWeight];
+  return [...attributes, ...attributes.map(attributeVersion), ...bindMatrix.elements];
 }
 
 /** Bones move vertices between their places alone; morphs and replaced skinning need not. */
@@ -134,8 +134,8 @@ export function createBedSkinSampler(character: BedActor) {
     const { skinIndex, skinWeight } = geometry.attributes;
     if (!isPlainlySkinned(mesh) || !skinIndex || !skinWeight) return null;
     const source = skinSource(mesh);
-    if (joints.get(mesh)?.source !== source)
-      joints.set(mesh, { source, boxes: measureJoints(mesh) });
+    const isKnown = joints.get(mesh)?.source.every((part, at) => part === source[at]);
+    if (!isKnown) joints.set(mesh, { source, boxes: measureJoints(mesh) });
     const boxes = joints.get(mesh)?.boxes;
     if (!boxes) return null;
     const toWorld = new Matrix4().multiplyMatrices(matrixWorld, bindMatrixInverse);

@@ -131,7 +131,7 @@ interface Furniture {
 function standingFurniture(model: Object3D): Furniture[] {
   const found: Furniture[] = [];
   model.traverse((root) => {
-    const id = Number(ownSourceInstance(root));
+    const id = Number(ownSourceInstance(root) ?? Number.NaN);
     if (!root.userData.interactionRoot || !Number.isInteger(id) || id < 0) return;
     const box = new Box3().setFromObject(root);
     if (!box.isEmpty() && box.max.y - box.min.y > 0.15) found.push({ root, id, box });

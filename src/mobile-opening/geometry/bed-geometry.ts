@@ -2,7 +2,7 @@ import { Box3, Ray, type Triangle, Vector3 } from "three";
 import { Capsule } from "three/addons/math/Capsule.js";
 import { bodyBlocker, octree, standingBody } from "./clearance.ts";
 import { createIndexStore } from "./index-store.ts";
-import { describeMeshes } from "./mesh-descriptors.ts";
+import { describeMeshes, ownBounds } from "./mesh-descriptors.ts";
 import {
   createMeshRegistry,
   createVerticalRange,
@@ -33,7 +33,8 @@ const MAX_CELLS = 8192;
  * Tells points apart that lie above or below all of a mesh at their spot; so an open mesh doesn't
  * take what it merely surrounds for its inside. Null for a mesh too wide for a grid.
  */
-function createEnvelope(index: MeshTriangleIndex, { min, max }: Box3) {
+function createEnvelope(index: MeshTriangleIndex, bounds: Box3) {
+  const { min, max } = bounds;
   const columns = Math.ceil((max.x - min.x) / CELL) + 1;
   const rows = Math.ceil((max.z - min.z) / CELL) + 1;
   if (!(columns * rows <= MAX_CELLS)) return null;
@@ -41,7 +42,7 @@ function createEnvelope(index: MeshTriangleIndex, { min, max }: Box3) {
   const high = new Float32Array(columns * rows).fill(Number.NEGATIVE_INFINITY);
   const columnOf = (x: number) => Math.floor((x - min.x) / CELL);
   const rowOf = (z: number) => Math.floor((z - min.z) / CELL);
-  index.query(new Box3(min, max), ({ a, b, c }) => {
+  index.query(bounds, ({ a, b, c }) => {
     const box = new Box3().setFromPoints([a, b, c]);
     for (let row = Math.max(0, rowOf(box.min.z)); row <= rowOf(box.max.z); row += 1) {
       for (
@@ -56,9 +57,9 @@ function createEnvelope(index: MeshTriangleIndex, { min, max }: Box3) {
     }
     return false;
   });
-  return ({ x, y, z }: Vector3) => {
-    const cell = rowOf(z) * columns + columnOf(x);
-    return !(y >= low[cell] && y <= high[cell]);
+  return (point: Vector3) => {
+    const cell = rowOf(point.z) * columns + columnOf(point.x);
+    return !bounds.containsPoint(point) || point.y < low[cell] || point.y > high[cell];
   };
 }
 
@@ -104,7 +105,7 @@ export function createBedGeometryQueries(
     const index = indices.indexOf(entry);
     let envelope = envelopes.get(index);
     if (envelope === undefined) {
-      envelope = createEnvelope(index, entry.bounds);
+      envelope = createEnvelope(index, ownBounds(entry));
       envelopes.set(index, envelope);
     }
     return envelope?.(point) === true;
@@ -149,7 +150,7 @@ export function createBedGeometryQueries(
       };
       const middle = capsule.getCenter(new Vector3());
       return registry.batch(
-        () => !isBlocked(region, blocks) && !isEnclosed(middle, [ALONG_X, AGAINST_X]),
+        () => !isBlocked(region, blocks) && !isEnclosed(middle, [ALONG_X, ALONG_Z]),
       );
     },
     rayDistance,

@@ -104,8 +104,8 @@ export function* buildBoxTree(boxes: ItemBoxes, centres: Float32Array): Generato
       const sorted = sortedBy(longestAxis(bounds, at), axes);
       const split = (start + end) >>> 1;
       const division = { start, end, split, axes: sorted, rank: 0, isStuck: false };
-      // Leaves follow next; they take their order from here.
-      if (end - start <= 2 * LEAF_ITEMS) sort(start, end, sorted);
+      // Leaves take their order from here; the first half is never the longer one.
+      if (split - start <= LEAF_ITEMS) sort(start, end, sorted);
       else
         while (choose(division)) {
           if (isLong) yield* inSteps(division.start, division.end, distribute);

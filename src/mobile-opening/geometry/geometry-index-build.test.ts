@@ -10,7 +10,7 @@ import {
 import { validateGeometryIndex } from "./geometry-index-validation.ts";
 import { finish } from "./steps.ts";
 
-/** Triangles that lie on a coarse grid, so that many centres are equal. */
+/** Triangles on a coarse grid, so that many centres are equal, and perhaps a corner too many. */
 function createInput(random: Random, triangles: number): GeometryIndexInput {
   const grid = 2 + Math.floor(random() * 9);
   const vertices = Math.max(3, triangles >> 1);
@@ -18,7 +18,8 @@ function createInput(random: Random, triangles: number): GeometryIndexInput {
     { length: vertices * 3 },
     () => Math.round((random() - 0.5) * grid) / 7,
   );
-  const faces = Uint32Array.from({ length: triangles * 3 }, () => Math.floor(random() * vertices));
+  const corners = triangles * 3 + Math.floor(random() * 3);
+  const faces = Uint32Array.from({ length: corners }, () => Math.floor(random() * vertices));
   const matrix = new Matrix4().makeRotationY(random() * 7);
   if (random() < 0.5) matrix.scale(new Vector3(-1, 2, 1));
   const mirrored = matrix.determinant() < 0;
@@ -29,7 +30,7 @@ function createInput(random: Random, triangles: number): GeometryIndexInput {
 function buildSlowly(input: GeometryIndexInput): GeometryIndexData {
   const { positions, faces, mirrored } = input;
   const matrix = new Matrix4().fromArray([...Array.from(input.matrix)]);
-  const triangles = faces!.length / 3;
+  const triangles = Math.floor(faces!.length / 3);
   const corners = Array.from({ length: triangles }, (_, triangle) =>
     (mirrored ? [0, 2, 1] : [0, 1, 2]).map((corner) =>
       new Vector3().fromArray(positions, faces![triangle * 3 + corner] * 3).applyMatrix4(matrix),
@@ -77,7 +78,7 @@ function buildSlowly(input: GeometryIndexInput): GeometryIndexData {
 test("a tree is the one that sorting every node gives", () => {
   const seed = Math.floor(Math.random() * 1e9);
   const random = createRandom(seed);
-  for (const triangles of [0, 1, 24, 25, 100, 700, 3000, ...Array(20).fill(300)]) {
+  for (const triangles of [0, 1, 24, 25, 49, 97, 98, 100, 700, 3000, ...Array(20).fill(300)]) {
     const input = createInput(random, triangles);
     const expected = buildSlowly(input);
     const { worldVertices, ...data } = finish(geometryIndexBuild(input));

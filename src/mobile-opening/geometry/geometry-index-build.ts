@@ -21,8 +21,9 @@ export interface GeometryIndexData extends BoxTree {
   worldVertices?: Float64Array<ArrayBuffer>;
 }
 
+/** Corners left over at the end make no triangle. */
 export const triangleCount = ({ faces, positions }: GeometryIndexInput) =>
-  (faces ? faces.length : positions.length / 3) / 3;
+  Math.floor((faces ? faces.length : positions.length / 3) / 3);
 
 /**
  * Moves points from a mesh's own frame into the world, in place. Tells whether single precision would

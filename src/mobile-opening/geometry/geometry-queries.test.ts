@@ -20,6 +20,7 @@ import { Octree } from "three/addons/math/Octree.js";
 import { MeshBVH } from "three-mesh-bvh";
 import { describe, expect, test } from "vitest";
 import { between, createRandom, pick, type Random } from "../../../sample-world/random.ts";
+import { createBedGeometryQueries } from "./bed-geometry.ts";
 import { createGeometryQueries } from "./geometry-queries.ts";
 import type { GeometryObject } from "./mesh-registry.ts";
 import { finiteSegmentTriangleContact } from "./segment-contact.ts";
@@ -274,4 +275,18 @@ test("a body is not clear inside a closed cupboard, even if that is inside out",
   cupboard.geometry.index!.array.reverse();
   cupboard.geometry.index!.needsUpdate = true;
   expect([at(0), at(1.3)]).toEqual([false, true]);
+});
+
+test.each([
+  ["+x", 0, false],
+  ["-x", 6, true],
+  ["+z", 24, false],
+  ["-z", 30, true],
+])("a recorded bed action looks for a way out of solids ahead only: %s", (_, side, isClear) => {
+  const shell = new BoxGeometry(2, 2, 2);
+  const [face, top] = [side, 12].map((first) => [...shell.index!.array.slice(first, first + 6)]);
+  const nodes = [new Mesh(shell.setIndex([...face, ...top]))];
+  const geometry = createBedGeometryQueries([{ kind: "furniture", nodes, standable: false }]);
+  const [low, high] = [new Vector3(0.1, -0.1, 0.2), new Vector3(0.1, 0.1, 0.2)];
+  expect(geometry.capsuleClear(low, high, 0.1)).toBe(isClear);
 });

@@ -50,7 +50,8 @@ function metadataOf(mesh: Object3D): MeshMetadata {
   return Object.freeze(found);
 }
 
-function ownBounds({ mesh, place }: MeshEntry): Box3 {
+/** The world box of a mesh's own triangles. */
+export function ownBounds({ mesh, place }: MeshEntry): Box3 {
   const { geometry } = mesh;
   if (!geometry.attributes.position) return new Box3();
   if (!geometry.boundingBox) geometry.computeBoundingBox();

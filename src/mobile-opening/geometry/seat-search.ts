@@ -3,7 +3,7 @@ import { abortError } from "../../lib/abort.ts";
 import { clamp } from "../../lib/numbers.ts";
 import { CAMERA_DISTANCE, SEATED_ROOT } from "./furniture-pose.ts";
 import type { GeometryQueries } from "./geometry-queries.ts";
-import { runQueriesInSlices, type SliceOptions } from "./sliced-queries.ts";
+import { runQueriesInSlices, type SliceOptions, sliceLength } from "./sliced-queries.ts";
 import { finish } from "./steps.ts";
 
 type Triple = [x: number, y: number, z: number];
@@ -347,7 +347,8 @@ export async function prepareFurnitureSeats(
   options?: SeatSearchOptions,
   preparation: SeatPreparation = {},
 ): Promise<SeatCandidate[]> {
-  const { signal, yieldControl, budgetMs } = preparation;
+  const { signal, yieldControl } = preparation;
+  const budgetMs = sliceLength(preparation);
   function checkOwner(): true {
     signal?.throwIfAborted();
     if (preparation.current?.() === false) throw abortError("Seat preparation owner changed");

@@ -14,6 +14,8 @@ export interface SliceOptions {
 /** Even with a clock that stands still, a slice ends. */
 const MAX_STEPS = 64;
 
+export const sliceLength = ({ budgetMs }: SliceOptions) => clamp(Number(budgetMs) || 2, 0.05, 2);
+
 /**
  * Runs geometry queries that come as steps in short slices. Each slice is a batch, so it sees one
  * state of the room. `check` runs before each and throws when the work must end.
@@ -25,7 +27,7 @@ export async function runQueriesInSlices<Result>(
   options: SliceOptions = {},
 ): Promise<Result> {
   const { signal, yieldControl = yieldToTimers, now = () => performance.now() } = options;
-  const budgetMs = clamp(Number(options.budgetMs) || 2, 0.05, 2);
+  const budgetMs = sliceLength(options);
   const runSlice = () => {
     check();
     const end = now() + budgetMs;

@@ -46,15 +46,23 @@ function* candidates(
   { radius, step, margin }: Profile,
 ): Generator<void, Spot[]> {
   const centre = new Box2(min, max).getCenter(new Vector2());
-  const spots: { spot: Spot; distance: number }[] = [];
+  /** Sorted one by one: all spots of a big room at once would hold the page up. */
+  const rings: { spot: Spot; distance: number }[][] = [];
   for (let x = min.x + margin; x <= max.x - margin; x += step) {
     for (let z = min.y + margin; z <= max.y - margin; z += step) {
       if (!containsBoundary(x, z, radius)) continue;
-      spots.push({ spot: [x, z], distance: Math.hypot(x - centre.x, z - centre.y) });
+      const distance = Math.hypot(x - centre.x, z - centre.y);
+      (rings[Math.floor(distance / step)] ??= []).push({ spot: [x, z], distance });
     }
     yield;
   }
-  return spots.sort((a, b) => a.distance - b.distance).map(({ spot }) => spot);
+  const spots: Spot[] = [];
+  for (const ring of rings) {
+    ring?.sort((a, b) => a.distance - b.distance);
+    for (const { spot } of ring ?? []) spots.push(spot);
+    yield;
+  }
+  return spots;
 }
 
 /** Whether a body can walk a way straight from `spot`, standing on `origin`. */

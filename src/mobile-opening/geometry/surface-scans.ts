@@ -217,13 +217,14 @@ export function createSurfaceScans(registry: MeshRegistry, indices: IndexStore) 
       scan(x, z, maxY, minY, upward, (meeting) => {
         const witness = () => witnessOf(meeting, x, z);
         const known = hits.find((hit) => isSameSurface(hit, meeting));
-        if (known) return merge(known, meeting, witness);
-        if (hits.length === limit && meeting.y <= hits[limit - 1].y) return;
-        hits.push(createHit(meeting, filter, witness));
+        if (known) merge(known, meeting, witness);
+        else if (hits.length < limit || meeting.y > hits[limit - 1].y) {
+          hits.push(createHit(meeting, filter, witness));
+        } else return;
         hits.sort(highFirst).splice(limit);
         if (hits.length === limit) raiseFloor(Math.max(minY, hits[limit - 1].y - MERGE));
       });
-      return hits.sort(highFirst);
+      return hits;
     },
 
     /** For each of up to 16 requests, the highest surface that is level enough, or null. */
