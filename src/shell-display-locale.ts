@@ -230,6 +230,9 @@ export function markStaticDisplayError<E extends object>(
   return error;
 }
 
+/** An error that says nothing but its authored message. */
+export const displayError = (text: string): Error => markStaticDisplayError(new Error(text), text);
+
 export function readStaticDisplayError(error: unknown): AuthoredDisplayError | undefined {
   return displayErrors().get(error as object);
 }

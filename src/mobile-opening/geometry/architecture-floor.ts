@@ -1,5 +1,5 @@
 import { Box3, type Matrix4, type Mesh, type Object3D, Vector3 } from "three";
-import { markStaticDisplayError } from "../../shell-display-locale.ts";
+import { displayError } from "../../shell-display-locale.ts";
 
 /** The walkable floor of a baked room; metres, world space. */
 export interface ArchitectureFloor {
@@ -17,10 +17,6 @@ const UPRIGHT = 0.995;
 const MIN_TRIANGLE_AREA = 1e-7;
 /** Height of one band of the merged floor search, and the tilt that a triangle in it may have. */
 const BAND = 0.025;
-
-function displayError(text: string): Error {
-  return markStaticDisplayError(new Error(text), text);
-}
 
 /** A node's own source instance: negative marks the building, others a furniture instance. */
 function ownSourceInstance({ userData }: Object3D): unknown {

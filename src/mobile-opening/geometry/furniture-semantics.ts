@@ -1,5 +1,5 @@
 import { isRecord } from "../../lib/strict-records.ts";
-import { markStaticDisplayError } from "../../shell-display-locale.ts";
+import { displayError } from "../../shell-display-locale.ts";
 
 type Triple = [x: number, y: number, z: number];
 type IdentityStatus = "stable" | "legacy" | "ambiguous";
@@ -131,10 +131,7 @@ export function catalogFurnitureSemantics(document: unknown): FurnitureSemantic[
     coordinates === "gltf-y-up" &&
     Array.isArray(objects) &&
     objects.length <= MAX_OBJECTS;
-  if (!isReadable) {
-    const text = "家具元数据格式无效";
-    throw markStaticDisplayError(new Error(text), text);
-  }
+  if (!isReadable) throw displayError("家具元数据格式无效");
   const semantics: FurnitureSemantic[] = [];
   const disputed = new Set<string>();
   /** Who first claimed a key or an identity. */

@@ -8,7 +8,7 @@ import {
   type Object3D,
   Vector3,
 } from "three";
-import { markStaticDisplayError } from "../../shell-display-locale.ts";
+import { displayError } from "../../shell-display-locale.ts";
 import { visitRegion } from "./box-tree.ts";
 import { type BoxTree, buildBoxTree, LEAF_ITEMS } from "./box-tree-build.ts";
 import { finish } from "./steps.ts";
@@ -74,10 +74,7 @@ const hasShape = ({ geometry }: Mesh, shape: MeshShape) =>
   attributeVersion(shape.position) === shape.positionVersion &&
   attributeVersion(shape.faces) === shape.faceVersion;
 
-function tooManyTriangles(): Error {
-  const text = "空间真实碰撞几何超出安全预算";
-  return markStaticDisplayError(new Error(text), text);
-}
+const tooManyTriangles = () => displayError("空间真实碰撞几何超出安全预算");
 
 /** Contains the stored triangles too where the renderer's box follows bones or instances. */
 function worldBounds(mesh: Mesh, matrix: Matrix4): Box3 {

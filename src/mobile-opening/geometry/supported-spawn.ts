@@ -1,5 +1,5 @@
 import { Box2, Vector2, Vector3 } from "three";
-import { markStaticDisplayError } from "../../shell-display-locale.ts";
+import { displayError } from "../../shell-display-locale.ts";
 import { finish } from "./steps.ts";
 import type { SurfaceHit } from "./surface-scans.ts";
 import { AROUND, type SurfaceSupport } from "./surface-support.ts";
@@ -25,10 +25,6 @@ const MAX_AREA = 1600;
 /** Supports up to this height count as ground, higher ones as raised. */
 const GROUND = 0.08;
 const RAISED_LEVELS = 8;
-
-function displayError(text: string): Error {
-  return markStaticDisplayError(new Error(text), text);
-}
 
 type Spot = readonly [x: number, z: number];
 type Profile = (typeof PROFILES)[number];

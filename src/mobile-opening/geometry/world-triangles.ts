@@ -6,7 +6,7 @@ const IDENTITY = new Matrix4();
 /** The stored positions of a mesh whose own frame is the world's. */
 function untransformedVertices({ geometry }: Mesh, matrix: Matrix4): ArrayLike<number> | undefined {
   const { position } = geometry.attributes;
-  const isPlain = position instanceof BufferAttribute && !position.normalized;
+  const isPlain = position instanceof BufferAttribute && position.array instanceof Float32Array;
   return isPlain && position.itemSize === 3 && matrix.equals(IDENTITY) ? position.array : undefined;
 }
 
