@@ -1,4 +1,4 @@
-import { Box3, Ray, type Triangle, Vector3 } from "three";
+import { Box3, Ray, Triangle, Vector3 } from "three";
 import { Capsule } from "three/addons/math/Capsule.js";
 import { bodyBlocker, octree, standingBody } from "./clearance.ts";
 import { createIndexStore } from "./index-store.ts";
@@ -42,21 +42,20 @@ function createEnvelope(index: MeshTriangleIndex, bounds: Box3) {
   const high = new Float32Array(columns * rows).fill(Number.NEGATIVE_INFINITY);
   const columnOf = (x: number) => Math.floor((x - min.x) / CELL);
   const rowOf = (z: number) => Math.floor((z - min.z) / CELL);
-  index.query(bounds, ({ a, b, c }) => {
+  const triangle = new Triangle();
+  for (const face of index.data.order) {
+    const { a, b, c } = index.triangle(face, triangle);
     const box = new Box3().setFromPoints([a, b, c]);
-    for (let row = Math.max(0, rowOf(box.min.z)); row <= rowOf(box.max.z); row += 1) {
-      for (
-        let column = Math.max(0, columnOf(box.min.x));
-        column <= columnOf(box.max.x);
-        column += 1
-      ) {
+    const [left, right] = [Math.max(0, columnOf(box.min.x)), columnOf(box.max.x)];
+    const [back, front] = [Math.max(0, rowOf(box.min.z)), rowOf(box.max.z)];
+    for (let row = back; row <= front; row += 1) {
+      for (let column = left; column <= right; column += 1) {
         const cell = row * columns + column;
         low[cell] = Math.min(low[cell], box.min.y - 1e-5);
         high[cell] = Math.max(high[cell], box.max.y + 1e-5);
       }
     }
-    return false;
-  });
+  }
   return (point: Vector3) => {
     const cell = rowOf(point.z) * columns + columnOf(point.x);
     return !bounds.containsPoint(point) || point.y < low[cell] || point.y > high[cell];
@@ -96,6 +95,7 @@ export function createBedGeometryQueries(
       .some((entry) => directions.some((direction) => depthTowards(entry, point, direction) > 0));
 
   function isBlocked(region: Box3, blocks: (triangle: Triangle) => boolean): boolean {
+    if (![...region.min, ...region.max].every(Number.isFinite)) return true;
     return registry
       .nearby(region)
       .some((entry) => indices.indexOf(entry).query(region, (triangle) => blocks(triangle)));

@@ -289,4 +289,5 @@ test.each([
   const geometry = createBedGeometryQueries([{ kind: "furniture", nodes, standable: false }]);
   const [low, high] = [new Vector3(0.1, -0.1, 0.2), new Vector3(0.1, 0.1, 0.2)];
   expect(geometry.capsuleClear(low, high, 0.1)).toBe(isClear);
+  expect(geometry.capsuleClear(low, high, Number.NaN)).toBe(false);
 });
