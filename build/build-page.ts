@@ -1,5 +1,6 @@
 import { readFileSync } from "node:fs";
 import { posix, resolve } from "node:path";
+import { deploymentOrigins } from "../src/distribution/deployment-origins.ts";
 import {
   type BundleSettings,
   bundleClassic,
@@ -30,7 +31,7 @@ export function createPageBuilder(openingScripts: readonly string[], settings: B
     return renderPage(read(page.template), page.template, {
       variant: page.variant,
       base: page.base && `/${page.base}`,
-      preloads: preloads(openingScripts, folder),
+      preloads: preloads(openingScripts, folder, settings),
       readMarkup: read,
       writeMessage: (key) => paragraphs(catalogs, key),
       buildInline(kind, path) {
@@ -49,11 +50,14 @@ const paragraphs = (catalogs: Catalogs, key: string) =>
     .map(({ locale, text }) => `<p lang="${locale}">${text}</p>`)
     .join("\n    ");
 
-function preloads(scripts: readonly string[], folder: string): string {
+/** Names what the page needs first, and the store that its first room's files will come from. */
+function preloads(scripts: readonly string[], folder: string, { origins }: BundleSettings): string {
+  const { cnModelStore } = { ...deploymentOrigins, ...origins };
+  const store = `<link rel="preconnect" href="${cnModelStore}" crossorigin>`;
   const styles = `<link rel="preload" as="style" href="./${posix.basename(openingStyles.output)}">`;
   const links = scripts.map((script) => {
     const href = posix.relative(folder, script);
     return `<link rel="modulepreload" href="${href.startsWith(".") ? href : `./${href}`}">`;
   });
-  return [styles, ...links].join("\n    ");
+  return [store, styles, ...links].join("\n    ");
 }
