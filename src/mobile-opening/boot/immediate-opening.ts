@@ -1,7 +1,7 @@
 import { config, transportUrl } from "../../distribution/deployment-config.ts";
 import { resolvedShellLocale } from "../../shell-display-locale.ts";
-import { holdOpeningRead, type OpeningReadScope } from "../feed/opening-read.ts";
-import { parseEntry, type ShareEntry, sceneUrl } from "../feed/share-locator.ts";
+import { holdOpeningRead, type OpeningReadScope } from "../reads/opening-read.ts";
+import { parseEntry, type ShareEntry, sceneUrl } from "../reads/share-locator.ts";
 
 /**
  * Starts the page's first public read while the page still parses: the shared room's scene for a

@@ -1,6 +1,8 @@
 import { deploymentOrigins } from "../../distribution/deployment-origins.ts";
 import { isRecord } from "../../lib/strict-records.ts";
 import { publicAssetPath } from "../../mobile-deployment-paths.ts";
+import { type ResourceReadOptions, readResource } from "../reads/share-client.ts";
+import { httpUrl, isSceneId, type ShareEntry, shareError } from "../reads/share-locator.ts";
 import {
   bakedIndexRevision,
   bakedRevisionAsset,
@@ -11,8 +13,6 @@ import { officialCatalogTitle } from "./official-titles.ts";
 import type { RoomEntry, RoomProfile, RoomSource } from "./plaza-rooms.ts";
 import { roomDisplayTitle } from "./room-presentation.ts";
 import type { ReadySceneRecord } from "./scene-records.ts";
-import { type ResourceReadOptions, readResource } from "./share-client.ts";
-import { httpUrl, isSceneId, type ShareEntry, shareError } from "./share-locator.ts";
 
 /** The opening page's folder. In a variable, because the build would rename files named beside it. */
 const openingFolder = import.meta.url;

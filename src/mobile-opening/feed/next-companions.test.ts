@@ -1,5 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { deploymentOrigins } from "../../distribution/deployment-origins.ts";
+import { type BackendAnswer, plazaRow, startBackend } from "../reads/testing/backend.ts";
 import {
   createNextCompanionPreparation,
   type NextCompanionHold,
@@ -7,7 +8,6 @@ import {
   type NextCompanionOwners,
 } from "./next-companions.ts";
 import { normalizePlazaRoom } from "./plaza-rooms.ts";
-import { type BackendAnswer, plazaRow, startBackend } from "./testing/backend.ts";
 
 const room = normalizePlazaRoom(plazaRow());
 const other = normalizePlazaRoom(plazaRow(1));

@@ -1,5 +1,6 @@
 import { abortError } from "../../lib/abort.ts";
 import { joinChunks, readChunks } from "../../lib/bytes.ts";
+import { checkAborted } from "../reads/share-client.ts";
 import type { RoomEntry } from "./plaza-rooms.ts";
 import { loadPlazaCast } from "./plaza-scenes.ts";
 import type { PrefetchProgress } from "./prefetch-job.ts";
@@ -9,7 +10,6 @@ import {
   readRoomCast,
   roomCharacterChoice,
 } from "./room-cast.ts";
-import { checkAborted } from "./share-client.ts";
 
 const MAX_CAST_BYTES = 256 * 1024;
 

@@ -1,7 +1,7 @@
+import { checkAborted } from "../reads/share-client.ts";
 import type { RoomEntry } from "./plaza-rooms.ts";
 import { loadPlazaResident, type PlazaCastOptions } from "./plaza-scenes.ts";
 import type { RoomResident } from "./room-cast.ts";
-import { checkAborted } from "./share-client.ts";
 
 /**
  * The resident that a room's public share prescribes. Rooms without a public record have none, and

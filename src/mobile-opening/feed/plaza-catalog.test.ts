@@ -1,4 +1,5 @@
 import { expect, test, vi } from "vitest";
+import { type BackendAnswer, plazaRow, startBackend } from "../reads/testing/backend.ts";
 import {
   loadOpeningPlazaCatalog,
   loadPlazaAuthorDirectory,
@@ -6,7 +7,6 @@ import {
 } from "./plaza-catalog.ts";
 import { normalizePlazaRoom } from "./plaza-rooms.ts";
 import { publicAuthorProfileId } from "./room-presentation.ts";
-import { type BackendAnswer, plazaRow, startBackend } from "./testing/backend.ts";
 
 type PageFault = (page: number, data: Record<string, unknown>) => BackendAnswer | undefined;
 

@@ -1,5 +1,6 @@
 import { abortError, linkAbort } from "../../lib/abort.ts";
 import { resolvedShellLocale } from "../../shell-display-locale.ts";
+import { httpUrl, isSceneId, type ShareReadError, shareError } from "../reads/share-locator.ts";
 import {
   isCount,
   isPublicationId,
@@ -16,7 +17,6 @@ import {
   readPlaza,
 } from "./plaza-transport.ts";
 import { publicAuthorProfileId } from "./room-presentation.ts";
-import { httpUrl, isSceneId, type ShareReadError, shareError } from "./share-locator.ts";
 
 const PAGE_SIZE = 50;
 /** Bounds the load on the public API while the pages after the first arrive side by side. */

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
+import { plazaRow } from "../reads/testing/backend.ts";
 import { normalizePlazaRoom } from "./plaza-rooms.ts";
-import { plazaRow } from "./testing/backend.ts";
 
 const shareUrl = (query: string) => `https://share.example/?${query}`;
 const { public_share_id: SHARE } = plazaRow();

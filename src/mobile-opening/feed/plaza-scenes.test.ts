@@ -1,5 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { deploymentOrigins } from "../../distribution/deployment-origins.ts";
+import { API, type BackendAnswer, plazaRow, startBackend } from "../reads/testing/backend.ts";
 import { loadOpeningResident } from "./opening-resident.ts";
 import { normalizePlazaRoom } from "./plaza-rooms.ts";
 import {
@@ -8,7 +9,6 @@ import {
   readPlazaScene,
   readSharedPlazaRoom,
 } from "./plaza-scenes.ts";
-import { API, type BackendAnswer, plazaRow, startBackend } from "./testing/backend.ts";
 
 const REVISION = `/room-bake-compute/${"a".repeat(32)}/${"b".repeat(24)}/`;
 const ROOT = deploymentOrigins.cnModelStore + REVISION;

@@ -1,4 +1,6 @@
 import { isRecord } from "../../lib/strict-records.ts";
+import { type ResourceReadOptions, readResource } from "../reads/share-client.ts";
+import { httpUrl, ShareReadError } from "../reads/share-locator.ts";
 import { bakedAssetRevision, bakedRevisionAsset } from "../room-files/baked-revisions.ts";
 import {
   isPublicationId,
@@ -16,8 +18,6 @@ import {
   type SpaceShare,
   validateArtifacts,
 } from "./scene-records.ts";
-import { type ResourceReadOptions, readResource } from "./share-client.ts";
-import { httpUrl, ShareReadError } from "./share-locator.ts";
 
 export type PinnedRoomArtifacts = {
   result: SceneResult;

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
+import { API, type BackendAnswer, startBackend } from "../reads/testing/backend.ts";
 import { PlazaTransportFailure, plazaRequestId, readPlaza } from "./plaza-transport.ts";
-import { API, type BackendAnswer, startBackend } from "./testing/backend.ts";
 
 const failures: [string, BackendAnswer, string, number][] = [
   ["404", { status: 404 }, "这个空间已撤销或暂不可用", 404],

@@ -1,10 +1,10 @@
 import { config, transportUrl } from "../../distribution/deployment-config.ts";
 import { abortError, isAbortError, linkAbort } from "../../lib/abort.ts";
 import { isRecord } from "../../lib/strict-records.ts";
-import { markStaticDisplayError, resolvedShellLocale } from "../../shell-display-locale.ts";
-import { takeOpeningRead } from "./opening-read.ts";
-import { checkAborted, isForeignResponse } from "./share-client.ts";
-import { ShareReadError, shareError } from "./share-locator.ts";
+import { displayError, resolvedShellLocale } from "../../shell-display-locale.ts";
+import { takeOpeningRead } from "../reads/opening-read.ts";
+import { checkAborted, isForeignResponse } from "../reads/share-client.ts";
+import { ShareReadError, shareError } from "../reads/share-locator.ts";
 
 /** No usable answer arrived: the request failed or its deadline passed. */
 export class PlazaTransportFailure extends ShareReadError {}
@@ -115,8 +115,7 @@ type RandomSource = { randomUUID?: () => string; getRandomValues?: Crypto["getRa
 export function plazaRequestId(source: RandomSource | undefined = globalThis.crypto): string {
   if (source?.randomUUID) return source.randomUUID();
   if (!source?.getRandomValues) {
-    const message = "当前浏览器缺少安全随机数，请更新浏览器后重试";
-    throw markStaticDisplayError(new Error(message), message);
+    throw displayError("当前浏览器缺少安全随机数，请更新浏览器后重试");
   }
   const bytes = source.getRandomValues(new Uint8Array(16));
   bytes[6] = (bytes[6]! & 0x0f) | 0x40;

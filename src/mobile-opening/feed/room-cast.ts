@@ -1,8 +1,8 @@
 import { isRecord } from "../../lib/strict-records.ts";
-import { markStaticDisplayError } from "../../shell-display-locale.ts";
+import { displayError } from "../../shell-display-locale.ts";
+import { isSceneId } from "../reads/share-locator.ts";
 import { type CharacterAssetCheck, characterAssetUrl } from "./character-assets.ts";
 import type { RoomEntry } from "./plaza-rooms.ts";
-import { isSceneId } from "./share-locator.ts";
 
 export type CharacterGender = "boy" | "girl" | "unknown";
 
@@ -102,10 +102,6 @@ const RIG_GENDER: ReadonlyMap<unknown, CharacterGender> = new Map([
 
 const MAX_PETS = 3;
 
-function castError(message: string): Error {
-  return markStaticDisplayError(new Error(message), message);
-}
-
 const isKey = (value: unknown): value is string =>
   typeof value === "string" && /^[A-Za-z0-9_-]{1,100}$/.test(value);
 const isName = (value: unknown): value is string =>
@@ -155,12 +151,12 @@ export function readRoomCast(
   if (published === undefined && record.editorial_companions !== undefined) {
     published = record.editorial_companions;
     if (!isRecord(published) || !editorialSeed(published))
-      throw castError("房间伙伴资料不完整，请重试");
+      throw displayError("房间伙伴资料不完整，请重试");
   }
   const companions = readRoomCompanions(published, sceneId, options);
   if (companions && companions.character_source !== "legacy") return { companions };
   const resident = readRoomResident(record.resident, sceneId, options);
-  if (companions && !resident) throw castError("房间原人物资料缺失，请重试");
+  if (companions && !resident) throw displayError("房间原人物资料缺失，请重试");
   return { ...(companions && { companions }), ...(resident && { resident }) };
 }
 
@@ -170,7 +166,7 @@ export function readRoomResident(
   options: CastReadOptions = {},
 ): RoomResident | undefined {
   if (value == null) return undefined;
-  const incomplete = () => castError("房主角色资料不完整，请重试");
+  const incomplete = () => displayError("房主角色资料不完整，请重试");
   if (!isRecord(value) || value.scene_id !== sceneId || typeof value.revision !== "string")
     throw incomplete();
   const { choice, revision } = value;
@@ -219,7 +215,7 @@ function residentCharacter(
   const { characterAsset = characterAssetUrl } = options;
   const thumbnail = thumbnailUrl(choice.thumbnail, "resident", options);
   const modelUrl = characterAsset(choice.modelUrl, { kind });
-  if (!modelUrl) throw castError("房主角色资源无效");
+  if (!modelUrl) throw displayError("房主角色资源无效");
   return {
     name: choice.name.trim(),
     gender: choice.gender,
@@ -237,11 +233,11 @@ export function readRoomCompanions(
   if (value === undefined) return undefined;
   const origin = isRecord(value) ? companionsOrigin(value) : null;
   if (!isRecord(value) || !origin || !isCompanionsRecord(value, sceneId))
-    throw castError("房间伙伴资料不完整，请重试");
+    throw displayError("房间伙伴资料不完整，请重试");
   const character = value.character && readCharacter(value.character, options);
   const pets = value.pets.map(readPet);
   for (const key of ["asset_id", "runtime_key"] as const)
-    if (new Set(pets.map((pet) => pet[key])).size < pets.length) throw castError("房间宠物重复");
+    if (new Set(pets.map((pet) => pet[key])).size < pets.length) throw displayError("房间宠物重复");
   return {
     schema: value.schema,
     scene_id: sceneId,
@@ -293,7 +289,7 @@ function readAsset(value: unknown, kind: CompanionAsset["kind"]): CompanionAsset
     isKey(value.runtime_key) &&
     Number.isSafeInteger(value.asset_revision) &&
     (value.asset_revision as number) >= 1;
-  if (!known) throw castError("房间伙伴资料无效");
+  if (!known) throw displayError("房间伙伴资料无效");
   return {
     asset_id: value.asset_id as string,
     kind,
@@ -310,17 +306,17 @@ function readPet(value: unknown): CompanionAsset {
   const pet = readAsset(value, "pet");
   const rig = PET_RIGS.get(pet.runtime_key);
   const ownsModel = (value as { model_url?: unknown }).model_url !== null;
-  if (!rig || pet.rig_family !== rig || ownsModel) throw castError("房间宠物资源无效");
+  if (!rig || pet.rig_family !== rig || ownsModel) throw displayError("房间宠物资源无效");
   return pet;
 }
 
 function readCharacter(value: Record<string, unknown>, options: CastReadOptions): CompanionAsset {
   const { characterAsset = characterAssetUrl } = options;
   const character = readAsset(value, "character");
-  if (!RIG_GENDER.has(character.rig_family)) throw castError("房间人物骨架无效");
+  if (!RIG_GENDER.has(character.rig_family)) throw displayError("房间人物骨架无效");
   const thumbnail = thumbnailUrl(value.thumbnail_url, "character", options);
   const model = characterAsset(value.model_url, { kind: "model" });
-  if (!model) throw castError("房间伙伴资源无效");
+  if (!model) throw displayError("房间伙伴资源无效");
   return { ...character, model_url: model, thumbnail_url: thumbnail ?? null };
 }
 

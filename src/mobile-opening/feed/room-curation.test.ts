@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { plazaRow } from "../reads/testing/backend.ts";
 import { curatedScenes } from "./editorial-tables.ts";
 import { openingOfflineRooms } from "./opening-offline-rooms.ts";
 import { normalizePlazaRoom } from "./plaza-rooms.ts";
@@ -8,7 +9,6 @@ import {
   recommendationPriority,
   roomCuration,
 } from "./room-curation.ts";
-import { plazaRow } from "./testing/backend.ts";
 
 const published = (rank: number | null) =>
   normalizePlazaRoom(plazaRow(0, { is_featured: rank !== null, featured_rank: rank ?? 0 }));

@@ -2,6 +2,8 @@ import { expect, test, vi } from "vitest";
 import { deploymentOrigins } from "../../distribution/deployment-origins.ts";
 import { MIB } from "../../lib/bytes.ts";
 import { sha256Hex } from "../../lib/digest.ts";
+import { readResource } from "../reads/share-client.ts";
+import { startBackend } from "../reads/testing/backend.ts";
 import { createOpeningAssetReader } from "../room-files/opening-assets.ts";
 import type { RoomEntry } from "./plaza-rooms.ts";
 import type { PrefetchAssets, PrefetchReadOptions } from "./prefetch-job.ts";
@@ -13,8 +15,6 @@ import {
   upcomingRooms,
 } from "./room-prefetch.ts";
 import type { SceneResult } from "./scene-records.ts";
-import { readResource } from "./share-client.ts";
-import { startBackend } from "./testing/backend.ts";
 
 const DELAY = 5;
 

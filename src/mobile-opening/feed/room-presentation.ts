@@ -1,7 +1,7 @@
+import { httpUrl } from "../reads/share-locator.ts";
 import { reviewedTitles, reviewedViews } from "./editorial-tables.ts";
 import type { MusicTrack, RoomCommunity, WireAuthor } from "./plaza-rooms.ts";
 import type { SceneRecord } from "./scene-records.ts";
-import { httpUrl } from "./share-locator.ts";
 
 /** Orbit angles in radians. */
 export type RoomView = { yaw: number; pitch: number };

@@ -1,4 +1,5 @@
 import { expect, test, vi } from "vitest";
+import { API, type BackendAnswer, startBackend } from "../reads/testing/backend.ts";
 import {
   atlasUrl,
   availableStates,
@@ -7,7 +8,6 @@ import {
   type SceneRecord,
   waitForScene,
 } from "./scene-records.ts";
-import { API, type BackendAnswer, startBackend } from "./testing/backend.ts";
 
 const ID = "5f0c1d2e3a4b5c6d7e8f90a1b2c3d4e5";
 const entry = { kind: "ruskel_tool", id: ID } as const;

@@ -1,10 +1,16 @@
 import { config, type DeploymentConfig } from "../../distribution/deployment-config.ts";
 import { abortableDelay, abortError, isAbortError } from "../../lib/abort.ts";
 import { isRecord } from "../../lib/strict-records.ts";
+import { checkAborted, type ResourceReadOptions, readResource } from "../reads/share-client.ts";
+import {
+  httpUrl,
+  type ShareEntry,
+  ShareReadError,
+  sceneUrl,
+  shareError,
+} from "../reads/share-locator.ts";
 import type { BakedRoomManifest, TextureBindings } from "../room-files/room-manifest.ts";
 import type { PlazaRoom, WireAuthor } from "./plaza-rooms.ts";
-import { checkAborted, type ResourceReadOptions, readResource } from "./share-client.ts";
-import { httpUrl, type ShareEntry, ShareReadError, sceneUrl, shareError } from "./share-locator.ts";
 
 const SCENE_STATES = ["queued", "running", "ready", "failed", "needs_attention"] as const;
 export type SceneState = (typeof SCENE_STATES)[number];

@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
+import { plazaRow } from "../reads/testing/backend.ts";
 import { normalizePlazaRoom, type RoomEntry, shareLinkRoom } from "./plaza-rooms.ts";
 import { sharedRoomFeed } from "./shared-room-feed.ts";
-import { plazaRow } from "./testing/backend.ts";
 
 const catalog = [0, 1, 2].map((index) => normalizePlazaRoom(plazaRow(index)));
 const { id } = catalog[1]!;

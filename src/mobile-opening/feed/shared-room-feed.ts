@@ -1,5 +1,5 @@
+import { checkAborted } from "../reads/share-client.ts";
 import type { RoomEntry } from "./plaza-rooms.ts";
-import { checkAborted } from "./share-client.ts";
 
 export type SharedRoomFeed = {
   /** The public rooms, with the shown room's own record in its place. */

@@ -1,6 +1,6 @@
 import { LinearMipmapLinearFilter, SRGBColorSpace, type Texture, TextureLoader } from "three";
 import { isAbortError, throwIfAborted } from "../../lib/abort.ts";
-import { markStaticDisplayError } from "../../shell-display-locale.ts";
+import { displayError } from "../../shell-display-locale.ts";
 import { atlasUrl } from "../feed/scene-records.ts";
 import { openingAssets } from "../room-files/opening-assets.ts";
 import { releaseRoomTextures } from "../room-files/room-warmup.ts";
@@ -98,6 +98,5 @@ export function createAtlasMaps(home: Home): AtlasMapOperations {
 
 function atlasNames(value: unknown): string[] {
   if (Array.isArray(value) && value.every((name) => typeof name === "string")) return value;
-  const text = "空间贴图清单异常";
-  throw markStaticDisplayError(new Error(text), text);
+  throw displayError("空间贴图清单异常");
 }

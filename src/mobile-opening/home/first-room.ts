@@ -2,15 +2,15 @@ import { onPageEvent, sendPageEvent } from "../../lib/page-events.ts";
 import { reachableStorage } from "../../lib/storage.ts";
 import { currentSceneTime } from "../ambience/scene-clock.ts";
 import { openingOfflineRooms } from "../feed/opening-offline-rooms.ts";
-import { copyOpeningRead } from "../feed/opening-read.ts";
 import { normalizePlazaRoom, type RoomEntry } from "../feed/plaza-rooms.ts";
 import { readPinnedRoomArtifacts, readPlazaScene } from "../feed/plaza-scenes.ts";
 import { readPlaza } from "../feed/plaza-transport.ts";
 import { createRoomPrefetch, type RoomPrefetchOptions } from "../feed/room-prefetch.ts";
 import { createRoomRecommendations } from "../feed/room-recommendations.ts";
 import { fetchScene } from "../feed/scene-records.ts";
-import { readResource } from "../feed/share-client.ts";
-import { parseEntry, type ShareEntry } from "../feed/share-locator.ts";
+import { copyOpeningRead } from "../reads/opening-read.ts";
+import { readResource } from "../reads/share-client.ts";
+import { parseEntry, type ShareEntry } from "../reads/share-locator.ts";
 import { openingAssets } from "../room-files/opening-assets.ts";
 
 let chosen: string | undefined;

@@ -1,9 +1,9 @@
 import { LoaderUtils, type Object3D } from "three";
-import { markStaticDisplayError } from "../../shell-display-locale.ts";
+import { displayError } from "../../shell-display-locale.ts";
 import { initialLightingState } from "../feed/room-prefetch.ts";
 import { availableStates, type ReadySceneRecord, type SceneResult } from "../feed/scene-records.ts";
-import { readResource } from "../feed/share-client.ts";
-import { httpUrl } from "../feed/share-locator.ts";
+import { readResource } from "../reads/share-client.ts";
+import { httpUrl } from "../reads/share-locator.ts";
 import {
   bindLoadedRoomIdentity,
   captureLoadedRoomIdentity,
@@ -202,8 +202,4 @@ function bindingsUrl(value: string): string {
   const url = httpUrl(value);
   if (!url) throw displayError("贴图绑定地址异常");
   return url;
-}
-
-function displayError(text: string): Error {
-  return markStaticDisplayError(new Error(text), text);
 }

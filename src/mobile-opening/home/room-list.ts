@@ -4,7 +4,7 @@ import { invalidLinkRoom, type RoomEntry, shareLinkRoom } from "../feed/plaza-ro
 import { matchesElements, normalizeElementSelection } from "../feed/room-elements.ts";
 import { createRoomFeed } from "../feed/room-feed.ts";
 import { createRoomRecommendations, rankPersonalRooms } from "../feed/room-recommendations.ts";
-import { parseEntry } from "../feed/share-locator.ts";
+import { parseEntry } from "../reads/share-locator.ts";
 import { authorSpaceNeighbor } from "../social/author-space-scope.ts";
 import { createCatalogReading } from "./catalog-reading.ts";
 import { authorSpaceBlocks, canChangeRoom, feedEnabled } from "./guards.ts";

@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from "vitest";
 import { deploymentOrigins } from "../../distribution/deployment-origins.ts";
-import type { ResourceReadOptions } from "../feed/share-client.ts";
 import { modelDigest } from "../furniture/baked-interactions.ts";
+import type { ResourceReadOptions } from "../reads/share-client.ts";
 import {
   createOpeningAssetReader,
   isImmutableOpeningActionPlanAsset,

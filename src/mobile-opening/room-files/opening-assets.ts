@@ -18,13 +18,13 @@ import {
   type SceneAssetStats,
 } from "../../scene-assets/scene-asset-cache.ts";
 import type { SceneResult } from "../feed/scene-records.ts";
+import { modelDigest } from "../furniture/baked-interactions.ts";
 import {
   checkAborted,
   type ReadProgress,
   type ResourceReadOptions,
   readResource,
-} from "../feed/share-client.ts";
-import { modelDigest } from "../furniture/baked-interactions.ts";
+} from "../reads/share-client.ts";
 import { bakedAssetRevision } from "./baked-revisions.ts";
 import type { BakedRoomManifest, TextureBindings } from "./room-manifest.ts";
 import { createSidecarReadCoalescer, type ReadResource } from "./sidecar-reads.ts";

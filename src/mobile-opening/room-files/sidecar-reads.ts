@@ -1,6 +1,6 @@
 import { abortError } from "../../lib/abort.ts";
 import { createSharedReads } from "../../scene-assets/shared-reads.ts";
-import type { ResourceReadOptions } from "../feed/share-client.ts";
+import type { ResourceReadOptions } from "../reads/share-client.ts";
 
 export type ReadResource = (url: string, options: ResourceReadOptions) => Promise<unknown>;
 

@@ -10,7 +10,7 @@ import {
 } from "three";
 import { abortError } from "../../lib/abort.ts";
 import { applyBakedAtlasCentroid } from "../../scene-assets/baked-room-integrity.ts";
-import { markStaticDisplayError } from "../../shell-display-locale.ts";
+import { displayError } from "../../shell-display-locale.ts";
 import { releaseRoomTextures } from "../room-files/room-warmup.ts";
 import { prepareCoplanarFloorLayers } from "./coplanar-floor-layers.ts";
 
@@ -243,10 +243,7 @@ export function createLightingBlend(model: Object3D, initialMaps: AtlasMapSet): 
     bindings.push(bindMaterial(material, atlas, texture));
   }
   releaseReplaced(replaced, materials);
-  if (!bindings.length) {
-    const text = "空间缺少可切换的烘焙贴图材质";
-    throw markStaticDisplayError(new Error(text), text);
-  }
+  if (!bindings.length) throw displayError("空间缺少可切换的烘焙贴图材质");
 
   let current: LightingBlendState = { fromMaps: initialMaps, toMaps: initialMaps, mix: 0 };
   return {

@@ -1,10 +1,8 @@
 // Not built yet: share links and the share sheet. No room has a link so far.
 
-import { markStaticDisplayError } from "../../shell-display-locale.ts";
+import { displayError } from "../../shell-display-locale.ts";
 import type { RoomEntry } from "../feed/plaza-rooms.ts";
-import type { ShareEntry } from "../feed/share-locator.ts";
-
-const refusal = (text: string) => markStaticDisplayError(new Error(text), text);
+import type { ShareEntry } from "../reads/share-locator.ts";
 
 /** The public link of a room; throws an error for display when it has none. */
 export function openingShareUrl(
@@ -12,7 +10,7 @@ export function openingShareUrl(
   _room: RoomEntry,
   _entry?: ShareEntry | null,
 ): string {
-  throw refusal("此空间暂时没有可用的分享链接");
+  throw displayError("此空间暂时没有可用的分享链接");
 }
 
 /** What names the room in the roaming view; throws an error for display when nothing does. */
@@ -21,7 +19,7 @@ export function openingRoamIdentity(
   _room: RoomEntry,
   _entry?: ShareEntry | null,
 ): { publicShareUrl?: string } {
-  throw refusal("当前空间漫游身份无效");
+  throw displayError("当前空间漫游身份无效");
 }
 
 export interface ShareOutcome {

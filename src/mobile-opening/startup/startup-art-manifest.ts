@@ -2,7 +2,7 @@ import { deploymentOrigins } from "../../distribution/deployment-origins.ts";
 import { linkAbort } from "../../lib/abort.ts";
 import { joinChunks } from "../../lib/bytes.ts";
 import { hasExactKeys, isRecord } from "../../lib/strict-records.ts";
-import { httpUrl } from "../feed/share-locator.ts";
+import { httpUrl } from "../reads/share-locator.ts";
 
 /**
  * The content library of start-up photographs. One address for every build: nothing in the page's
