@@ -1,6 +1,6 @@
 import { buildBedroom } from "./bedroom.ts";
 import { buildLiving } from "./living.ts";
-import { type Room, stand } from "./room.ts";
+import { keepOffWalls, type Room, stand } from "./room.ts";
 import { buildStudio } from "./studio.ts";
 
 const BUILDERS = { living: buildLiving, bedroom: buildBedroom, studio: buildStudio } as const;
@@ -11,7 +11,11 @@ export const ROOM_KEYS = Object.keys(BUILDERS) as RoomKey[];
 /** Builds a room; equal key and seed give equal rooms, so that every worker makes its own copy. */
 export function buildRoom(key: RoomKey, seed: number): Room {
   const room = BUILDERS[key](seed);
-  const items = room.items.map((item) => identify(key, stand(item)));
+  const items = room.items.map((item) => {
+    const standing = identify(key, stand(item));
+    if (item.category !== "植物") return standing;
+    return { ...standing, patches: keepOffWalls(standing.patches, room.floor) };
+  });
   const lamps = items.flatMap(({ instance, light }) => (light ? [{ instance, ...light }] : []));
   return { ...room, items, lamps };
 }

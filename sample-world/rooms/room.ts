@@ -1,5 +1,5 @@
 import type { CoverView } from "../covers/cover-view.ts";
-import { type Patch, type Placement, place, placePoint, type Vec3 } from "../mesh/patch.ts";
+import { bend, type Patch, type Placement, place, placePoint, type Vec3 } from "../mesh/patch.ts";
 import type { Rgb } from "../paint/paint.ts";
 
 /** Lighting states in the order of the day. The word before "_" is the time of day. */
@@ -91,4 +91,20 @@ export function stand(item: Item): Item {
     patches: place(item.patches, placement),
     light: light && { ...light, position: placePoint(light.position, placement) },
   };
+}
+
+/** Metres from a wall at which leaves begin to give way. */
+const LEAF_SPACE = 0.06;
+
+/** Lays the leaves of a standing plant along the walls that they would grow through. */
+export function keepOffWalls(patches: readonly Patch[], floor: Room["floor"]): Patch[] {
+  const giveWay = (distance: number) =>
+    distance < LEAF_SPACE ? LEAF_SPACE ** 2 / (2 * LEAF_SPACE - distance) : distance;
+  const between = (place: number, min: number, max: number) =>
+    place < (min + max) / 2 ? min + giveWay(place - min) : max - giveWay(max - place);
+  return bend(patches, ([x, y, z]) => [
+    between(x, floor.minX, floor.maxX),
+    y,
+    between(z, floor.minZ, floor.maxZ),
+  ]);
 }

@@ -91,6 +91,16 @@ describe.each(ROOM_KEYS)("%s", (key) => {
     expect(slabs[0]!.max[1]).toBeCloseTo(0, 6);
   });
 
+  it("keeps its furniture between its walls", () => {
+    const { minX, maxX, minZ, maxZ } = room.floor;
+    const outside = drawn.filter(({ instance, patches }) => {
+      const { min, max } = boundsOf(patches);
+      const reach = Math.max(minX - min[0], max[0] - maxX, minZ - min[2], max[2] - maxZ);
+      return instance >= 0 && reach > 0.01;
+    });
+    expect(outside.map(label)).toEqual([]);
+  });
+
   it("leaves room to walk up to every bed, seat and plant on the floor", () => {
     const region = walkable(room);
     expect(region.length * STEP * STEP).toBeGreaterThan(3);

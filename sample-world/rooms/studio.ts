@@ -22,7 +22,7 @@ import { leafTapestry, rugField, shapesPrint } from "../paint/pictures.ts";
 import { cloth, lacquer, plaster, speckled, wood } from "../paint/surfaces.ts";
 import { view } from "../paint/views.ts";
 import { windowItems } from "./fittings.ts";
-import type { Item, RoomPlan } from "./room.ts";
+import { type Item, keepOffWalls, type RoomPlan } from "./room.ts";
 import { buildShell, EDGES, type Opening, onWall, portalOf, SECTION } from "./shell.ts";
 
 const FLOOR = { minX: -2.1, maxX: 2, minZ: -2, maxZ: 2 };
@@ -275,12 +275,17 @@ export function buildStudio(seed: number): RoomPlan {
           0.64,
           1.52,
         ),
-        ...onWall(
+        ...keepOffWalls(
+          onWall(
+            FLOOR,
+            "back",
+            place(trailing({ radius: 0.06, height: 0.1, paint: blue }, 0.3, 8, seed + 5), {
+              z: 0.1,
+            }),
+            0.52,
+            1.536,
+          ),
           FLOOR,
-          "back",
-          place(trailing({ radius: 0.06, height: 0.1, paint: blue }, 0.3, 8, seed + 5), { z: 0.1 }),
-          0.52,
-          1.536,
         ),
         ...onWall(
           FLOOR,
@@ -353,7 +358,8 @@ export function buildStudio(seed: number): RoomPlan {
       name: "原木墙板",
       category: "装饰品",
       edge: EDGES.back,
-      patches: onWall(FLOOR, "back", slatPanel(1.9, 2.8, birch, SECTION), -1.1),
+      // Covers the top edge of the wall, which would shine through where both meet.
+      patches: onWall(FLOOR, "back", slatPanel(1.9, 2.802, birch, SECTION), -1.1),
     },
     {
       instance: 19,
