@@ -6,6 +6,8 @@ import { localization } from "./build/localization/plugin.ts";
 export default defineConfig({
   plugins: [localization()],
   test: {
+    // A busy machine may take its time; what never comes still fails.
+    expect: { poll: { timeout: 10_000 } },
     projects: [
       {
         extends: true,

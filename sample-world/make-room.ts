@@ -8,7 +8,7 @@ import type { Crew } from "./bake/crew.ts";
 import { resultsDocument } from "./export/documents.ts";
 import { coverFile, revisionRoot, sha256, writeRoomFiles } from "./export/room-files.ts";
 import { buildRoom, type RoomKey } from "./rooms/index.ts";
-import { STATES } from "./rooms/room.ts";
+import { lightOf, STATES } from "./rooms/room.ts";
 import type { SceneWireResult, WorldRoom } from "./world-format.ts";
 
 const HERE = dirname(fileURLToPath(import.meta.url));
@@ -33,8 +33,6 @@ export interface MadeRoom {
   stamp: string;
   room: WorldRoom;
   result: SceneWireResult;
-  /** Addresses of the covers by lighting state. */
-  covers: string[][];
 }
 
 /** Bakes a room unless the same sources and options have already done so. */
@@ -90,9 +88,6 @@ async function bakeFiles(key: RoomKey, options: RoomOptions): Promise<Omit<MadeR
   const folder = join(outDir, "store", root);
   await mkdir(folder, { recursive: true });
   for (const [name, bytes] of files) await writeFile(join(folder, name), bytes);
-  const covers = STATES.map((state) =>
-    room.covers.map((_, view) => `${address}${coverFile(view, state)}`),
-  );
   const result: SceneWireResult = {
     model_url: `${address}scene.glb`,
     manifest_url: `${address}manifest.json`,
@@ -101,13 +96,13 @@ async function bakeFiles(key: RoomKey, options: RoomOptions): Promise<Omit<MadeR
     states: [...STATES],
     model_sha256: digests.model,
     source_digest: digests.source,
-    preview_image_url: covers[0]![0]!,
+    preview_image_url: `${address}${coverFile(lightOf(STATES[0]))}`,
   };
-  return { room: { key, title: room.title, root, files: [...files.keys()] }, result, covers };
+  return { room: { key, title: room.title, root, files: [...files.keys()] }, result };
 }
 
 /** Side of a cover in pixels. */
-const COVER_SIZE = 512;
+const COVER_SIZE = 768;
 
 /** Reports a share as whole tens of a percent, each once. */
 function inSteps(report: (percent: number) => void) {

@@ -15,9 +15,9 @@ export interface BakeOrder {
   scene: LightScene;
   buffers: LightBuffers;
   images: Uint8Array[][];
-  /** What the covers' cameras see, and their pictures, `covers[view][state]`. */
+  /** What the covers' camera sees, and its pictures by state, four bytes a pixel. */
   viewScene: LightScene;
-  covers: Uint8Array[][];
+  covers: Uint8Array[];
   /** Number of the next piece of work. */
   next: Int32Array;
 }
@@ -38,7 +38,7 @@ export type CrewOrder = BakeOrder | StageOrder;
 
 /** A few rows of one light map: enough to be worth fetching, little enough to share out evenly. */
 export interface Piece {
-  /** Index of the light map; of the view for a cover. */
+  /** Index of the light map; −1 for a cover. */
   map: number;
   fromRow: number;
   toRow: number;
@@ -65,11 +65,9 @@ export function piecesOf(
   stage: Stage,
   maps: readonly LightMap[],
   charts: ReadonlyMap<unknown, Chart>,
-  covers: readonly (readonly Uint8Array[])[],
+  covers: readonly Uint8Array[],
 ): Piece[] {
-  if (stage === "cover") {
-    return covers.flatMap(([first], view) => cut(view, sideOf(first!), 16));
-  }
+  if (stage === "cover") return cut(-1, sideOf(covers[0]!, 4), 16);
   return maps.flatMap((map, index) => {
     const chart = charts.get(map.patch);
     if (stage === "cells" || stage === "bounce") return cut(index, map.rows, map.rows);
@@ -90,7 +88,7 @@ function cut(map: number, rows: number, size: number): Piece[] {
   }));
 }
 
-/** Side of a square picture with three bytes a pixel. */
-export function sideOf(image: Uint8Array): number {
-  return Math.round(Math.sqrt(image.length / 3));
+/** Side of a square picture. */
+export function sideOf(image: Uint8Array, bytesPerPixel = 3): number {
+  return Math.round(Math.sqrt(image.length / bytesPerPixel));
 }

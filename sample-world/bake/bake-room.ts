@@ -1,3 +1,4 @@
+import { homeCamera } from "../covers/cover-view.ts";
 import type { RoomKey } from "../rooms/index.ts";
 import { type Room, STATES } from "../rooms/room.ts";
 import type { Chart } from "./atlas-layout.ts";
@@ -12,6 +13,7 @@ import { shared } from "./bvh.ts";
 import type { Crew } from "./crew.ts";
 import { createLightBuffers, measureMean } from "./light-buffers.ts";
 import { buildLightScene, buildViewScene, createLightMaps, type LightMap } from "./light-scene.ts";
+import { BOUNCES, GATHER_STEPS } from "./light-stages.ts";
 import { padChart } from "./picture.ts";
 import { finishedLight, SMOOTHING_STEPS } from "./smoothing.ts";
 
@@ -19,8 +21,8 @@ import { finishedLight, SMOOTHING_STEPS } from "./smoothing.ts";
 export interface BakedImages {
   /** `atlases[state][atlas]` */
   atlases: Uint8Array[][];
-  /** `covers[view][state]`, square. */
-  covers: Uint8Array[][];
+  /** By state; square, with a fourth byte for what is seen through. */
+  covers: Uint8Array[];
 }
 
 export interface BakeOptions {
@@ -35,14 +37,12 @@ export interface BakeOptions {
   onProgress(share: number): void;
 }
 
-const BOUNCES = 4;
-
 /** Steps with their share of the time, for the progress only. */
 const STEPS: readonly (StageOrder & { time: number })[] = [
   { stage: "direct", pass: 0, time: 0.3 },
   { stage: "cells", pass: 0, time: 0.01 },
   ...Array.from({ length: BOUNCES }, (_, pass) => ({ stage: "bounce" as Stage, pass, time: 0.01 })),
-  { stage: "gather", pass: BOUNCES, time: 0.5 },
+  ...GATHER_STEPS.map((_, pass) => ({ stage: "gather" as Stage, pass, time: 0.1 })),
   ...SMOOTHING_STEPS.map((_, pass) => ({ stage: "smooth" as Stage, pass, time: 0.02 })),
   { stage: "paint", pass: 0, time: 0.1 },
   { stage: "cover", pass: 0, time: 0.08 },
@@ -81,7 +81,7 @@ function writeOrder(
   maps: readonly LightMap[],
   { key, seed, quality, coverSize }: BakeOptions,
 ): BakeOrder {
-  const picture = (side: number) => new Uint8Array(shared(side * side * 3));
+  const picture = (side: number, bytes = 3) => new Uint8Array(shared(side * side * bytes));
   const atlasSide = (atlas: number) =>
     charts.find((chart) => chart.atlas === atlas)?.atlasSize ?? 0;
   return {
@@ -90,10 +90,10 @@ function writeOrder(
     quality,
     charts: recordCharts(room, charts),
     scene: buildLightScene(maps),
-    viewScene: buildViewScene(maps),
+    viewScene: buildViewScene(maps, room, homeCamera(room).seen),
     buffers: createLightBuffers(maps),
     images: STATES.map(() => room.atlases.map((_, atlas) => picture(atlasSide(atlas)))),
-    covers: room.covers.map(() => STATES.map(() => picture(coverSize))),
+    covers: STATES.map(() => picture(coverSize, 4)),
     next: new Int32Array(shared(4)),
   };
 }

@@ -26,17 +26,16 @@ function prepare(order: BakeOrder): (stage: StageOrder) => void {
   const paintCover = createCoverPainter(view);
   return ({ stage, pass }) => {
     const pieces = piecesOf(stage, maps, chartOf, covers);
-    const from = (pass % 2) as 0 | 1;
     for (let at = Atomics.add(next, 0, 1); at < pieces.length; at = Atomics.add(next, 0, 1)) {
       const { map: index, fromRow, toRow } = pieces[at]!;
       const map = maps[index]!;
       if (stage === "direct") stages.direct(map, fromRow, toRow);
       else if (stage === "cells") stages.cells(map);
-      else if (stage === "bounce") stages.bounce(map, from);
-      else if (stage === "gather") stages.gather(map, fromRow, toRow, from);
+      else if (stage === "bounce") stages.bounce(map, pass);
+      else if (stage === "gather") stages.gather(map, fromRow, toRow, pass);
       else if (stage === "smooth") smoothLight(map, buffers, pass, fromRow, toRow);
       else if (stage === "paint") paint(chartOf.get(map.patch)!, map, fromRow, toRow);
-      else paintCover(index, fromRow, toRow);
+      else paintCover(fromRow, toRow);
     }
   };
 }

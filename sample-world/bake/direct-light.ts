@@ -1,3 +1,4 @@
+import { normalize, type Vec3 } from "../mesh/patch.ts";
 import type { DayLight, Lamp, Portal, Room } from "../rooms/room.ts";
 import { fraction, STEP_A, STEP_B, share } from "./sampling.ts";
 import type { Surface } from "./surface.ts";
@@ -9,6 +10,12 @@ export const LIFT = 0.0015;
 const SUN_SPREAD = 0.013;
 /** Square metres added to a lamp's squared distance, so that what stands beside it isn't glaring. */
 const LAMP_SOFTNESS = 0.035;
+/** Rays to the sun: to places on its disc, or to its rim alone. */
+const SUN_SAMPLES = {
+  rough: { rays: 4, rim: false },
+  rim: { rays: 7, rim: true },
+  fine: { rays: 24, rim: false },
+};
 /** States with sunshine: day and evening. */
 export const SUNNY_STATES = 2;
 
@@ -19,16 +26,21 @@ export interface DirectLight {
   /** How squarely the sun would meet a surface: 0 from behind to 1. */
   sunCosine(surface: Surface, side: 1 | -1, state: number): number;
   /**
-   * Share of the sun's disc, or of its rim, that is seen from a surface. The rays are the same
-   * everywhere, so that soft edges show no grain.
+   * Share of the sun that is seen from a surface. The rays are the same everywhere, so that soft
+   * edges show no grain.
    */
-  sunShare(surface: Surface, side: 1 | -1, state: number, rays: number, rim?: boolean): number;
+  sunShare(surface: Surface, side: 1 | -1, state: number, sample: keyof typeof SUN_SAMPLES): number;
 }
 
 export function createDirectLight(room: Room, tracer: Tracer, quality: number): DirectLight {
   const ray = createRay();
   const portalRays = Math.max(4, Math.round(14 * quality));
   const lampRays = Math.max(2, Math.round(6 * quality));
+  const suns = room.lights.slice(0, SUNNY_STATES).map(({ sun }) => ({
+    rough: sunDirections(sun, "rough"),
+    rim: sunDirections(sun, "rim"),
+    fine: sunDirections(sun, "fine"),
+  }));
 
   function start(surface: Surface, side: 1 | -1) {
     ray.ox = surface.x + surface.nx * side * LIFT;
@@ -136,27 +148,38 @@ export function createDirectLight(room: Room, tracer: Tracer, quality: number): 
       const along = surface.nx * x + surface.ny * y + surface.nz * z;
       return Math.max(0, (-along * side) / Math.hypot(x, y, z));
     },
-    sunShare(surface, side, state, rays, rim = false) {
-      const [sx, sy, sz] = room.lights[state]!.sun;
-      const size = -Math.hypot(sx, sy, sz);
+    sunShare(surface, side, state, sample) {
+      const directions = suns[state]![sample];
       start(surface, side);
       let total = 0;
-      for (let i = 0; i < rays; i++) {
-        const angle = i * STEP_A * Math.PI * 2;
-        const off = SUN_SPREAD * (rim ? 1 : Math.sqrt((i + 0.5) / rays));
-        const dx = sx / size + Math.cos(angle) * off;
-        const dy = sy / size + Math.sin(angle) * off;
-        const dz = sz / size - Math.cos(angle) * off;
-        const length = Math.sqrt(dx * dx + dy * dy + dz * dz);
-        ray.dx = dx / length;
-        ray.dy = dy / length;
-        ray.dz = dz / length;
+      for (let at = 0; at < directions.length; at += 3) {
+        ray.dx = directions[at]!;
+        ray.dy = directions[at + 1]!;
+        ray.dz = directions[at + 2]!;
         const distance = exitDistance(room.portals, ray);
         if (distance > 0) total += tracer.passing(ray, distance + 0.02);
       }
-      return total / rays;
+      return (total * 3) / directions.length;
     },
   };
+}
+
+/** Three numbers a ray. */
+function sunDirections([x, y, z]: Vec3, sample: keyof typeof SUN_SAMPLES): Float64Array {
+  const { rays, rim } = SUN_SAMPLES[sample];
+  const size = -Math.hypot(x, y, z);
+  const directions = new Float64Array(rays * 3);
+  for (let i = 0; i < rays; i++) {
+    const angle = i * STEP_A * Math.PI * 2;
+    const off = SUN_SPREAD * (rim ? 1 : Math.sqrt((i + 0.5) / rays));
+    const place: Vec3 = [
+      x / size + Math.cos(angle) * off,
+      y / size + Math.sin(angle) * off,
+      z / size - Math.cos(angle) * off,
+    ];
+    directions.set(normalize(place), i * 3);
+  }
+  return directions;
 }
 
 function addOutside(

@@ -1,6 +1,6 @@
 import type { Patch } from "../mesh/patch.ts";
 import { triangulate } from "../mesh/triangles.ts";
-import type { Room } from "../rooms/room.ts";
+import type { Item, Room } from "../rooms/room.ts";
 import type { Chart } from "./atlas-layout.ts";
 import { type Bvh, buildBvh, shared } from "./bvh.ts";
 import type { Hit } from "./tracer.ts";
@@ -60,23 +60,25 @@ export interface LightScene {
 
 /** What stops light: one layer for each sheet of cloth, no window panes. */
 export function buildLightScene(maps: readonly LightMap[]): LightScene {
-  return buildScene(maps, (patch) => (patch.paint.clear ? undefined : { ...patch, sheet: 0 }));
+  return buildScene(maps, ({ patch }) => (patch.paint.clear ? undefined : { ...patch, sheet: 0 }));
 }
 
-/** What the eye sees: the triangles of the written model. */
-export function buildViewScene(maps: readonly LightMap[]): LightScene {
-  return buildScene(maps, (patch) => patch);
+/** What the eye sees of these items: the triangles of the written model. */
+export function buildViewScene(maps: readonly LightMap[], room: Room, seen: readonly Item[]) {
+  return buildScene(maps, ({ item, patch }) =>
+    seen.includes(room.items[item]!) ? patch : undefined,
+  );
 }
 
 function buildScene(
   maps: readonly LightMap[],
-  choose: (patch: Patch) => Patch | undefined,
+  choose: (map: LightMap) => Patch | undefined,
 ): LightScene {
   const points: number[] = [];
   const places: number[] = [];
   const owners: number[] = [];
   maps.forEach((map, owner) => {
-    const patch = choose(map.patch);
+    const patch = choose(map);
     if (!patch) return;
     const mesh = triangulate(patch);
     for (const index of mesh.indices) {

@@ -2,6 +2,7 @@ import type { Rgb } from "../paint/paint.ts";
 import type { Room } from "../rooms/room.ts";
 import { createDirectLight, type DirectLight, SUNNY_STATES } from "./direct-light.ts";
 import { createGatherer, type Gatherer } from "./gathering.ts";
+import { isOnGrid, readBetween } from "./light-between.ts";
 import { CHANNELS, type LightBuffers } from "./light-buffers.ts";
 import type { LightMap, LightScene } from "./light-scene.ts";
 import { createSurface, readSurface, type Surface } from "./surface.ts";
@@ -15,9 +16,8 @@ import { createTracer } from "./tracer.ts";
 export interface LightStages {
   direct(map: LightMap, fromRow: number, toRow: number): void;
   cells(map: LightMap): void;
-  /** `from` is the buffer of the previous bounce. */
-  bounce(map: LightMap, from: 0 | 1): void;
-  gather(map: LightMap, fromRow: number, toRow: number, from: 0 | 1): void;
+  bounce(map: LightMap, pass: number): void;
+  gather(map: LightMap, fromRow: number, toRow: number, pass: number): void;
 }
 
 export interface StageInput {
@@ -36,6 +36,14 @@ interface Bench extends StageInput {
   surface: Surface;
   sum: Float32Array;
 }
+
+/** Times that light goes from cell to cell, each from one buffer into the other. */
+export const BOUNCES = 4;
+/**
+ * Lumels between those that gather light in each pass. Later passes gather only where the light
+ * between the known lumels can't be told from theirs.
+ */
+export const GATHER_STEPS = [4, 2, 1];
 
 /** Limit for what one lumel passes on: things close to a bulb would only spray bright specks. */
 const BRIGHTEST = 12;
@@ -59,10 +67,8 @@ export function createLightStages(input: StageInput): LightStages {
       eachLumel(bench, map, fromRow, toRow, (lumel) => lightDirectly(bench, map, lumel));
     },
     cells: (map) => settleCells(bench, map),
-    bounce: (map, from) => bounceCells(bench, map, from),
-    gather: (map, fromRow, toRow, from) => {
-      eachLumel(bench, map, fromRow, toRow, (lumel) => gatherLight(bench, map, lumel, from));
-    },
+    bounce: (map, pass) => bounceCells(bench, map, pass),
+    gather: (map, fromRow, toRow, pass) => gatherRows(bench, map, fromRow, toRow, pass),
   };
 }
 
@@ -96,7 +102,7 @@ function lightDirectly({ direct, buffers, surface, sum }: Bench, map: LightMap, 
     for (let state = 0; state < SUNNY_STATES; state++) {
       const cosine = direct.sunCosine(surface, side, state) * weight;
       if (cosine === 0) continue;
-      buffers.sun[lumel * 2 + state]! += direct.sunShare(surface, side, state, 4) * cosine;
+      buffers.sun[lumel * 2 + state]! += direct.sunShare(surface, side, state, "rough") * cosine;
     }
   }
   buffers.soft.set(sum, lumel * CHANNELS);
@@ -135,11 +141,13 @@ function settleCells(bench: Bench, map: LightMap) {
   });
 }
 
-function bounceCells(bench: Bench, map: LightMap, from: 0 | 1) {
+function bounceCells(bench: Bench, map: LightMap, pass: number) {
   const { buffers, gatherer, surface, sum, quality } = bench;
-  const rays = Math.max(16, Math.round(48 * quality));
+  // What earlier passes send is mixed again and again, so that only the last one's grain counts.
+  const rays = Math.max(16, Math.round((pass === BOUNCES - 1 ? 48 : 16) * quality));
   const through = map.patch.paint.through ?? 0;
-  const target = buffers.cells[1 - from]!;
+  const source = buffers.cells[pass % 2]!;
+  const target = buffers.cells[1 - (pass % 2)]!;
   for (let own = 0; own < map.cellColumns * map.cellRows; own++) {
     const key = map.firstCell + own;
     const s = ((own % map.cellColumns) + 0.5) / map.cellColumns;
@@ -148,7 +156,7 @@ function bounceCells(bench: Bench, map: LightMap, from: 0 | 1) {
     sum.fill(0);
     for (const side of SIDES) {
       const weight = side === 1 ? 1 : through;
-      if (weight) gatherer.add({ surface, side, key, weight }, rays, buffers.cells[from], sum);
+      if (weight) gatherer.add({ surface, side, key, weight }, rays, source, sum);
     }
     for (let c = 0; c < CHANNELS; c++) {
       const at = key * CHANNELS + c;
@@ -157,19 +165,45 @@ function bounceCells(bench: Bench, map: LightMap, from: 0 | 1) {
   }
 }
 
-function gatherLight(bench: Bench, map: LightMap, key: number, from: 0 | 1) {
-  const { buffers, gatherer, surface, sum, quality } = bench;
+function gatherRows(bench: Bench, map: LightMap, fromRow: number, toRow: number, pass: number) {
+  const { buffers, surface } = bench;
+  const { columns, rows, first } = map;
+  const step = GATHER_STEPS[pass]!;
+  const knownStep = GATHER_STEPS[pass - 1];
+  for (let row = fromRow; row < toRow; row++) {
+    if (!isOnGrid(row, rows, step)) continue;
+    for (let column = 0; column < columns; column++) {
+      if (!isOnGrid(column, columns, step)) continue;
+      const lumel = first + row * columns + column;
+      if (!knownStep || !readBetween(buffers, map, column, row, knownStep)) {
+        readSurface(map.patch, (column + 0.5) / columns, (row + 0.5) / rows, surface);
+        gatherLight(bench, map, lumel);
+      }
+      if (step === 1) addGathered(buffers, lumel);
+    }
+  }
+}
+
+/** Light from other surfaces, into the spare buffer; a lumel inside of a solid keeps no reach. */
+function gatherLight(
+  { buffers, gatherer, surface, sum, quality }: Bench,
+  map: LightMap,
+  key: number,
+) {
   const { detail, paint } = map.patch;
   const through = paint.through ?? 0;
   const rays = Math.max(16, Math.round((detail < 0.5 ? 40 : 80) * quality));
-  const cells = buffers.cells[from];
+  const cells = buffers.cells[BOUNCES % 2]!;
   sum.fill(0);
   gatherer.add({ surface, side: 1, key, weight: 1 }, rays, cells, sum);
-  if (gatherer.buried > BURIED && !through) {
-    buffers.soft.fill(0, key * CHANNELS, (key + 1) * CHANNELS);
-    return;
-  }
+  if (gatherer.buried > BURIED && !through) return;
   buffers.reach[key] = gatherer.reach;
   if (through) gatherer.add({ surface, side: -1, key, weight: through }, rays, cells, sum);
-  for (let c = 0; c < CHANNELS; c++) buffers.soft[key * CHANNELS + c]! += sum[c]!;
+  buffers.spare.set(sum, key * CHANNELS);
+}
+
+function addGathered({ soft, spare, reach }: LightBuffers, lumel: number) {
+  for (let at = lumel * CHANNELS; at < (lumel + 1) * CHANNELS; at++) {
+    soft[at] = reach[lumel] === 0 ? 0 : soft[at]! + spare[at]!;
+  }
 }

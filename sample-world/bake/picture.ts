@@ -20,6 +20,11 @@ function ease(value: number): number {
 
 const BACK_LIGHT = 0.7;
 
+/** With others this far away, in metres, no thin shadow falls between two lumels. */
+const OPEN = 0.15;
+/** Share of the sun that counts as all of it. */
+const FULL = 0.995;
+
 /** How much a surface would gain if the wall at `distance` in front of it were gone. */
 function openTo(distance: number, facing: number): number {
   return smoothstep(0.15, 0.85, facing) * (1 - smoothstep(0.15, 0.6, distance));
@@ -50,14 +55,18 @@ export function createPainter({ room, scene, buffers, images, light }: PictureIn
   const glow: Rgb = [0, 0, 0];
   const soft = new Float32Array(CHANNELS);
   const sun = [0, 0];
+  /** Sunlight at the lumels around, by state, and the least distance of other surfaces there. */
+  const around = { sun: [0, 0], reach: 0 };
 
   /** Light between the four nearest lumels; those inside of solids stayed dark and don't count. */
-  function readLight(map: LightMap, s: number, t: number): boolean {
+  function readLight(map: LightMap, s: number, t: number) {
     const x = Math.min(map.columns - 1, Math.max(0, s * map.columns - 0.5));
     const y = Math.min(map.rows - 1, Math.max(0, t * map.rows - 0.5));
     const column = Math.floor(x);
     const row = Math.floor(y);
-    let [weights, sunny] = [0, 0];
+    let weights = 0;
+    around.sun.fill(0);
+    around.reach = Infinity;
     soft.fill(0);
     for (let corner = 0; corner < 4; corner++) {
       const [i, j] = [corner & 1, corner >> 1];
@@ -65,13 +74,15 @@ export function createPainter({ room, scene, buffers, images, light }: PictureIn
       if (weight <= 0) continue;
       const lumel = map.first + (row + j) * map.columns + column + i;
       if (light[lumel * CHANNELS] === 0) continue;
-      sunny += buffers.sun[lumel * 2]! + buffers.sun[lumel * 2 + 1]!;
+      for (let state = 0; state < SUNNY_STATES; state++) {
+        around.sun[state]! += buffers.sun[lumel * SUNNY_STATES + state]! * weight;
+      }
+      around.reach = Math.min(around.reach, buffers.reach[lumel]!);
       weights += weight;
       for (let c = 0; c < CHANNELS; c++) soft[c]! += light[lumel * CHANNELS + c]! * weight;
     }
     if (weights === 0) soft.set(buffers.mean);
     else for (let c = 0; c < CHANNELS; c++) soft[c]! /= weights;
-    return sunny > 0;
   }
 
   /**
@@ -93,16 +104,24 @@ export function createPainter({ room, scene, buffers, images, light }: PictureIn
     }
   }
 
-  /** The rim of the sun tells full light and full shade; only the edge between takes many rays. */
+  /**
+   * In the open the lumels around tell full light and full shade; elsewhere the rim of the sun does.
+   * Only the edge between takes many rays.
+   */
   function readSun(paint: Paint, state: number): number {
+    if (around.sun[state] === 0) return 0;
     let total = 0;
     for (const side of [1, -1] as const) {
       const weight = side === 1 ? 1 : (paint.through ?? 0);
       const cosine = weight && direct.sunCosine(surface, side, state) * weight;
       if (cosine === 0) continue;
-      const few = direct.sunShare(surface, side, state, 7, true);
+      if (around.reach > OPEN && around.sun[state]! > FULL * cosine) {
+        total += cosine;
+        continue;
+      }
+      const few = direct.sunShare(surface, side, state, "rim");
       const even = few === 0 || few === 1;
-      total += cosine * (even ? few : direct.sunShare(surface, side, state, 40));
+      total += cosine * (even ? few : direct.sunShare(surface, side, state, "fine"));
     }
     return total;
   }
@@ -116,10 +135,10 @@ export function createPainter({ room, scene, buffers, images, light }: PictureIn
         readSurface(patch, (x + 0.5) / chart.width, (y + 0.5) / chart.height, surface);
         const at = (chart.y + y) * chart.atlasSize + chart.x + x;
         patch.paint.color(surface, color);
-        const sunny = readLight(map, surface.s, surface.t);
+        readLight(map, surface.s, surface.t);
         if (furniture) lightBacks();
         for (let state = 0; state < SUNNY_STATES; state++) {
-          sun[state] = sunny ? readSun(patch.paint, state) : 0;
+          sun[state] = readSun(patch.paint, state);
         }
         for (let state = 0; state < targets.length; state++) {
           const { exposure, balance, sunColor } = room.lights[state]!;

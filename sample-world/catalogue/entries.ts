@@ -1,10 +1,8 @@
 import type { RoomKey } from "../rooms/index.ts";
 
-/** A published room: whose cover shows which light, and what its owner says about it. */
+/** A published room: what its owner says about it. */
 export interface Entry {
   title: string;
-  /** 0 day, 1 evening, 2 night. */
-  light: 0 | 1 | 2;
   elements: readonly string[];
   text?: string;
   story?: string;
@@ -15,39 +13,33 @@ export interface Entry {
 const living: Entry[] = [
   {
     title: "阳光先到沙发这边",
-    light: 0,
     elements: ["sunlit", "blank"],
     text: "早上九点，光正好落在地毯上。",
   },
   {
     title: "客厅里养了一棵琴叶榕",
-    light: 0,
     elements: ["forest", "sunlit"],
     text: "每周三浇水，一年长高了二十厘米。",
     story: "搬进来那天只有它和一张沙发。\n现在它快要碰到窗帘杆了，我也终于把书都拆了箱。",
   },
   {
     title: "周末不出门",
-    light: 1,
     elements: ["nostalgia", "blank"],
     text: "一壶茶，一本书，窗外是花园。",
   },
   {
     title: "人字拼地板的家",
-    light: 0,
     elements: ["nostalgia"],
     text: "老房子留下的地板，重新打磨了一遍。",
   },
-  { title: "一杯茶的下午", light: 1, elements: ["sunlit", "nostalgia"] },
+  { title: "一杯茶的下午", elements: ["sunlit", "nostalgia"] },
   {
     title: "鼠尾草色沙发",
-    light: 0,
     elements: ["forest", "artful"],
     text: "绿色的家具比想象中好搭。",
   },
   {
     title: "猫最喜欢的那块光",
-    light: 1,
     elements: ["sunlit", "sweet"],
     text: "太阳走到哪里，它就睡到哪里。",
     story:
@@ -55,43 +47,37 @@ const living: Entry[] = [
   },
   {
     title: "书架下的小角落",
-    light: 2,
     elements: ["hidden", "nostalgia"],
     text: "睡前总要来这里坐一会儿。",
   },
   {
     title: "傍晚六点的客厅",
-    light: 1,
     elements: ["dream", "sunlit"],
     text: "一天里颜色最好看的半小时。",
   },
-  { title: "把花园请进窗里", light: 0, elements: ["forest", "wind"] },
+  { title: "把花园请进窗里", elements: ["forest", "wind"] },
   {
     title: "租来的房子，自己的客厅",
-    light: 2,
     elements: ["urban", "blank"],
     text: "没有打一个钉子，只换了灯和布。",
     story: "房子是租的，日子不是。\n换掉白灯泡的那天晚上，我第一次觉得这里是家。",
   },
-  { title: "慢慢亮起来的灯", light: 2, elements: ["hidden", "dream"] },
+  { title: "慢慢亮起来的灯", elements: ["hidden", "dream"] },
   {
     title: "爸妈来住的那个月",
-    light: 1,
     elements: ["nostalgia", "sweet"],
     text: "边柜上的花是妈妈插的。",
   },
   {
     title: "木头、陶罐和风",
-    light: 0,
     elements: ["wind", "blank"],
     text: "喜欢会慢慢变旧的东西。",
   },
-  { title: "新家第一晚", light: 2, elements: ["wander", "dream"], text: "灯一开，心就定下来了。" },
-  { title: "橘色小圆凳", light: 1, elements: ["sweet", "artful"] },
-  { title: "看得见树的客厅", light: 0, elements: ["forest", "sunlit"], text: "四季都在窗户里换。" },
+  { title: "新家第一晚", elements: ["wander", "dream"], text: "灯一开，心就定下来了。" },
+  { title: "橘色小圆凳", elements: ["sweet", "artful"] },
+  { title: "看得见树的客厅", elements: ["forest", "sunlit"], text: "四季都在窗户里换。" },
   {
     title: "留一盏灯等你",
-    light: 2,
     elements: ["sweet", "nostalgia"],
     text: "晚归的人，一推门就看得见。",
   },
@@ -100,150 +86,130 @@ const living: Entry[] = [
 const bedroom: Entry[] = [
   {
     title: "雾蓝色的清晨",
-    light: 0,
     elements: ["sea_salt", "blank"],
     text: "墙是阴天时海的颜色。",
   },
   {
     title: "枕边有山",
-    light: 0,
     elements: ["wander", "wind"],
     text: "醒来第一眼是远处的山。",
     story: "以前出门旅行是为了看山，现在躺着就能看见。\n天气好的早上，能数出三层。",
   },
-  { title: "睡到自然醒", light: 0, elements: ["sunlit", "sweet"] },
-  { title: "亚麻与胡桃木", light: 1, elements: ["nostalgia", "blank"], text: "只用了三种材料。" },
+  { title: "睡到自然醒", elements: ["sunlit", "sweet"] },
+  { title: "亚麻与胡桃木", elements: ["nostalgia", "blank"], text: "只用了三种材料。" },
   {
     title: "床头两盏灯",
-    light: 2,
     elements: ["sweet", "hidden"],
     text: "你看你的书，我听我的雨。",
   },
   {
     title: "读到一半的小说",
-    light: 2,
     elements: ["hidden", "dream"],
     text: "床头那本已经看了三个月。",
     story: "每晚只读两页就困了，所以这本书很耐看。\n灯关掉以后，窗外是很深的蓝。",
   },
   {
     title: "山里的第二个家",
-    light: 1,
     elements: ["forest", "wander"],
     text: "周五下班，开两个小时的车。",
   },
-  { title: "下雨天适合赖床", light: 2, elements: ["dream", "sea_salt"] },
-  { title: "散尾葵长高了", light: 0, elements: ["forest", "sunlit"], text: "它占了最好的位置。" },
+  { title: "下雨天适合赖床", elements: ["dream", "sea_salt"] },
+  { title: "散尾葵长高了", elements: ["forest", "sunlit"], text: "它占了最好的位置。" },
   {
     title: "给自己铺一张好床",
-    light: 0,
     elements: ["blank", "sweet"],
     text: "一天有三分之一的时间在这里。",
   },
   {
     title: "半墙雾蓝",
-    light: 1,
     elements: ["artful", "sea_salt"],
     text: "刷到一米二的地方刚刚好。",
   },
   {
     title: "十点以后不看手机",
-    light: 2,
     elements: ["blank", "hidden"],
     text: "试了一个星期，睡得很好。",
   },
-  { title: "圆镜里的早晨", light: 0, elements: ["sweet", "sunlit"] },
+  { title: "圆镜里的早晨", elements: ["sweet", "sunlit"] },
   {
     title: "安静得听见风",
-    light: 1,
     elements: ["wind", "blank"],
     text: "窗开一条缝，窗帘会自己动。",
     story: "从很吵的路口搬到这里，头几天反而睡不着。\n后来习惯了风声，就再也不想搬走了。",
   },
   {
     title: "旧毯子，新房间",
-    light: 1,
     elements: ["nostalgia", "sweet"],
     text: "外婆织的毯子，跟着我搬了四次家。",
   },
   {
     title: "写信的小书桌",
-    light: 2,
     elements: ["nostalgia", "artful"],
     text: "桌面只放得下一封信和一杯咖啡。",
   },
-  { title: "窗外是群山", light: 1, elements: ["wander", "wind"] },
-  { title: "晚安，房间", light: 2, elements: ["dream", "hidden"], text: "灯一盏一盏关掉。" },
+  { title: "窗外是群山", elements: ["wander", "wind"] },
+  { title: "晚安，房间", elements: ["dream", "hidden"], text: "灯一盏一盏关掉。" },
 ];
 
 const studio: Entry[] = [
   {
     title: "窗边工作室",
-    light: 0,
     elements: ["artful", "urban"],
     text: "整面的窗，留给画画的人。",
     share: "b5419c1ab1e941c39ef1209d911505d6",
   },
   {
     title: "落地窗前画一整天",
-    light: 0,
     elements: ["artful", "sunlit"],
     text: "影子从左边走到右边，一张画就完成了。",
     story: "画架的位置每小时要挪一次，因为太阳在走。\n画得最好的总是下午四点那一张。",
   },
-  { title: "芥末黄沙发", light: 1, elements: ["artful", "sweet"], text: "客人都想坐的位置。" },
-  { title: "城市在窗外", light: 1, elements: ["urban", "wander"] },
-  { title: "颜料还没干", light: 0, elements: ["artful", "dream"], text: "小心画架。" },
+  { title: "芥末黄沙发", elements: ["artful", "sweet"], text: "客人都想坐的位置。" },
+  { title: "城市在窗外", elements: ["urban", "wander"] },
+  { title: "颜料还没干", elements: ["artful", "dream"], text: "小心画架。" },
   {
     title: "自由职业第三年",
-    light: 2,
     elements: ["urban", "blank"],
     text: "终于有了一张像样的桌子。",
     story: "第一年在咖啡馆，第二年在餐桌，第三年有了这间屋子。\n最贵的是窗，最值的也是窗。",
   },
   {
     title: "洞洞板收纳术",
-    light: 0,
     elements: ["urban", "blank"],
     text: "东西都挂起来，桌子就空了。",
   },
   {
     title: "把春天挂在墙上",
-    light: 0,
     elements: ["forest", "artful"],
     text: "挂毯上的叶子不会落。",
   },
-  { title: "楼下就是地铁", light: 2, elements: ["urban"], text: "末班车过去，就该收工了。" },
-  { title: "桦木与水泥", light: 0, elements: ["blank", "urban"] },
-  { title: "加班也要有好光", light: 2, elements: ["urban", "hidden"], text: "台灯比咖啡管用。" },
+  { title: "楼下就是地铁", elements: ["urban"], text: "末班车过去，就该收工了。" },
+  { title: "桦木与水泥", elements: ["blank", "urban"] },
+  { title: "加班也要有好光", elements: ["urban", "hidden"], text: "台灯比咖啡管用。" },
   {
     title: "夜里的城市灯火",
-    light: 2,
     elements: ["urban", "dream"],
     text: "每一格亮着的窗，都有人在忙。",
   },
-  { title: "一个人的画室", light: 1, elements: ["artful", "hidden"] },
+  { title: "一个人的画室", elements: ["artful", "hidden"] },
   {
     title: "唱片听到第二面",
-    light: 1,
     elements: ["nostalgia", "artful"],
     text: "翻面的时候，正好起来走一走。",
     story: "矮柜里一半是书，一半是唱片。\n画不下去的时候就放一张，听完再说。",
   },
-  { title: "画架搬到太阳底下", light: 0, elements: ["sunlit", "artful"] },
+  { title: "画架搬到太阳底下", elements: ["sunlit", "artful"] },
   {
     title: "二十平米的梦想",
-    light: 1,
     elements: ["dream", "urban"],
     text: "不大，但每一寸都用得上。",
   },
   {
     title: "四点钟的影子",
-    light: 1,
     elements: ["sunlit", "blank"],
     text: "窗格的影子会爬到沙发上。",
   },
-  { title: "灵感来得很慢", light: 2, elements: ["hidden", "artful"], text: "先坐一会儿，不着急。" },
+  { title: "灵感来得很慢", elements: ["hidden", "artful"], text: "先坐一会儿，不着急。" },
 ];
 
 export const entries: Record<RoomKey, readonly Entry[]> = { living, bedroom, studio };

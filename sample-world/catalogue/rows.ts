@@ -1,16 +1,14 @@
 import { createHash } from "node:crypto";
-import { deploymentOrigins } from "../../src/distribution/deployment-origins.ts";
 import { type OfficialRoom, officialRooms } from "../../src/mobile-opening/feed/official-rooms.ts";
 import { ownerStoryData } from "../../src/mobile-opening/feed/owner-story-data.ts";
 import { elementDefinitions } from "../../src/mobile-opening/feed/room-elements.ts";
+import { coverFile } from "../export/room-files.ts";
 import type { MadeRoom } from "../make-room.ts";
 import { createRandom, pick, seedOf } from "../random.ts";
 import type { PlazaWireRow } from "../world-format.ts";
 import { type Entry, entries, spare } from "./entries.ts";
 import { nicknames, places } from "./people.ts";
 
-/** Where earlier releases published the covers that ship with the page; the page takes its own. */
-const RELEASED_COVERS = `${deploymentOrigins.makerWeb}/Marquil-mobile/mobile-opening-v429/thumbnails/`;
 const NEWEST = Date.UTC(2026, 8, 1, 8);
 const HOUR = 3_600_000;
 
@@ -30,7 +28,8 @@ export function buildRows(rooms: readonly MadeRoom[], count: number): CatalogueR
       ? officialRow(official, index, room)
       : ownersRow(rooms[room]!, turn - Math.ceil(officialRooms.length / rooms.length));
     const published_at = new Date(NEWEST - index * 7 * HOUR).toISOString();
-    return { room, row: { ...common(index), ...row, published_at } };
+    const cover_url = `{{models}}${rooms[room]!.room.root}${coverFile("{{light}}")}`;
+    return { room, row: { ...common(index), ...row, cover_url, published_at } };
   });
 }
 
@@ -55,7 +54,6 @@ function officialRow(official: OfficialRoom, index: number, room: number) {
     public_share_id: official.id,
     title: official.source,
     elements: official.elements.map((id) => ({ id })),
-    cover_url: `${RELEASED_COVERS}${official.id}.webp`,
     author: { nickname: "官方", source: "seed" },
     ...(index < ownerStoryData.stories.length &&
       story && { owner_story: story.join("\n"), owner_story_source: "generated_seed" }),
@@ -75,7 +73,6 @@ function ownersRow(made: MadeRoom, turn: number) {
     public_share_id: share,
     title: entry.title,
     elements: entry.elements.map((id) => ({ id })),
-    cover_url: coverOf(made, own, entry, turn),
     author: {
       nickname: nicknames[author]!,
       source: "user",
@@ -93,14 +90,7 @@ function spareEntry(key: keyof typeof entries, number: number): Entry {
   const when = spare.when[number % spare.when.length]!;
   const thing = what[Math.floor(number / spare.when.length) % what.length]!;
   const element = elementDefinitions[number % elementDefinitions.length]!.id;
-  return { title: `${when}的${thing}`, light: (number % 3) as Entry["light"], elements: [element] };
-}
-
-/** Rooms of one light go through the cameras one after the other, so that covers differ. */
-function coverOf(made: MadeRoom, own: readonly Entry[], entry: Entry, turn: number): string {
-  const covers = made.covers[entry.light]!;
-  const before = own.slice(0, turn).filter(({ light }) => light === entry.light).length;
-  return covers[(turn < own.length ? before : turn) % covers.length]!;
+  return { title: `${when}的${thing}`, elements: [element] };
 }
 
 function digest(text: string): string {

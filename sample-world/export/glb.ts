@@ -72,7 +72,7 @@ export function writeGlb(room: Room, charts: readonly Chart[], previews: Uint8Ar
       },
       extensions: { KHR_materials_unlit: {} },
     })),
-    textures: used.map((atlas) => ({ source: atlas, sampler: 0 })),
+    textures: images.map((_, source) => ({ source, sampler: 0 })),
     samplers: [
       {
         magFilter: LINEAR,

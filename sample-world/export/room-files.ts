@@ -1,9 +1,9 @@
 import { createHash } from "node:crypto";
-import sharp from "sharp";
+import sharp, { type Sharp } from "sharp";
 import type { Chart } from "../bake/atlas-layout.ts";
 import { sideOf } from "../bake/bake-plan.ts";
 import type { BakedImages } from "../bake/bake-room.ts";
-import { type Room, STATES } from "../rooms/room.ts";
+import { lightOf, type Room, STATES } from "../rooms/room.ts";
 import {
   atlasFile,
   bindingsDocument,
@@ -19,9 +19,8 @@ export interface RoomFiles {
   files: Map<string, Uint8Array>;
 }
 
-export function coverFile(view: number, state: string): string {
-  return `cover_${state.split("_")[0]}_${view + 1}.webp`;
-}
+/** `light` is "day", "evening" or "night". */
+export const coverFile = (light: string) => `cover_${light}.webp`;
 
 const PREVIEW_SIZE = 512;
 
@@ -29,9 +28,13 @@ export function sha256(data: string | Uint8Array): string {
   return createHash("sha256").update(data).digest("hex");
 }
 
-function rgbImage(pixels: Uint8Array, size: number) {
-  return sharp(pixels, { raw: { width: size, height: size, channels: 3 } });
+function imageOf(pixels: Uint8Array, channels: 3 | 4 = 3) {
+  const side = sideOf(pixels, channels);
+  return sharp(pixels, { raw: { width: side, height: side, channels } });
 }
+
+const encode = async (name: string, picture: Sharp) =>
+  [name, (await picture.toBuffer()) as Uint8Array] as const;
 
 /** All files of a room's revision except `results.json`, which needs the revision's own address. */
 export async function writeRoomFiles(
@@ -39,29 +42,23 @@ export async function writeRoomFiles(
   charts: readonly Chart[],
   images: BakedImages,
 ): Promise<RoomFiles> {
-  const files = new Map<string, Uint8Array>();
-  const sizeOf = (atlas: number) => charts.find((chart) => chart.atlas === atlas)?.atlasSize;
-  const previews: Uint8Array[] = [];
-  for (const [atlas, { id }] of room.atlases.entries()) {
-    const size = sizeOf(atlas);
-    if (!size) continue;
-    for (const [state, name] of STATES.entries()) {
-      const picture = rgbImage(images.atlases[state]![atlas]!, size);
-      files.set(
-        atlasFile(name, id),
-        await picture.webp({ quality: 92, smartSubsample: true }).toBuffer(),
-      );
-    }
-    const preview = rgbImage(images.atlases[0]![atlas]!, size).resize(Math.min(size, PREVIEW_SIZE));
-    previews.push(await preview.jpeg({ quality: 80 }).toBuffer());
-  }
-  for (const [view, states] of images.covers.entries()) {
-    for (const [state, name] of STATES.entries()) {
-      const picture = rgbImage(states[state]!, sideOf(states[state]!));
-      files.set(coverFile(view, name), await picture.webp({ quality: 84 }).toBuffer());
-    }
-  }
-  const glb = writeGlb(room, charts, previews);
+  const used = room.atlases.flatMap(({ id }, atlas) =>
+    charts.some((chart) => chart.atlas === atlas) ? [{ id, atlas }] : [],
+  );
+  const pictures = STATES.flatMap((state, at) => [
+    ...used.map(({ id, atlas }) => {
+      const picture = imageOf(images.atlases[at]![atlas]!);
+      return encode(atlasFile(state, id), picture.webp({ quality: 92, smartSubsample: true }));
+    }),
+    encode(coverFile(lightOf(state)), imageOf(images.covers[at]!, 4).webp({ quality: 84 })),
+  ]);
+  const previews = used.map(({ atlas }) => {
+    const day = images.atlases[0]![atlas]!;
+    const picture = imageOf(day).resize(Math.min(sideOf(day), PREVIEW_SIZE));
+    return picture.jpeg({ quality: 80 }).toBuffer();
+  });
+  const files = new Map<string, Uint8Array>(await Promise.all(pictures));
+  const glb = writeGlb(room, charts, await Promise.all(previews));
   const digests = { model: sha256(glb), source: sha256(`${room.key} ${sha256(glb)}`) };
   const addJson = (name: string, value: unknown) =>
     files.set(name, new TextEncoder().encode(JSON.stringify(value)));

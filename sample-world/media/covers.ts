@@ -1,4 +1,3 @@
-import { ROOM_TILES } from "../../src/mobile-opening/startup/auth-scene.ts";
 import type { View } from "./lens.ts";
 import type { Picture } from "./stage.ts";
 
@@ -20,8 +19,8 @@ const seen = (room: string, light: Cover["light"], yaw: number, pitch = 0.62): C
   view: { target: [0, 1.1, 0], yaw, pitch },
 });
 
-/** The official rooms in their order; titles and lights belong together. */
-export const officialCovers: Cover[] = [
+/** The rooms that the films pass, each from an angle and in a light of its own. */
+export const passedRooms: Cover[] = [
   seen("living", 0, 0.72),
   seen("bedroom", 0, 0.78),
   seen("studio", 0, 0.75),
@@ -38,29 +37,6 @@ export const officialCovers: Cover[] = [
 
 /** The room in the middle of a square, as large as its hexagon on the planet. */
 export function coverPicture({ room, view, light }: Cover, side: number): Picture {
-  const middle = { x: side / 2, y: side / 2, size: side / FILLED };
-  return square(side, { room, view, light, ...middle });
+  const pane = { room, view, light, x: side / 2, y: side / 2, size: side / FILLED };
+  return { width: side, height: side, background: BACKDROPS[light]!, panes: [pane] };
 }
-
-/** The thumbnail that the page's wall of rooms shows through its hexagon at this place. */
-export function thumbnailPicture(at: number, side: number): Picture {
-  const [, x, y, width, height] = ROOM_TILES[at]!;
-  // The wall enlarges a picture by 1.12 around the corner of its hexagon, which it moves by 6 %.
-  const visible = side / 1.12 / width;
-  const { room, view, light } = officialCovers[at]!;
-  return square(side, {
-    room,
-    view,
-    light,
-    x: ((50 + 6) / 1.12 - x) * (side / width),
-    y: ((50 + 6) / 1.12 - y) * (side / height),
-    size: (100 * visible) / FILLED,
-  });
-}
-
-const square = (side: number, pane: Picture["panes"][number]): Picture => ({
-  width: side,
-  height: side,
-  background: BACKDROPS[pane.light]!,
-  panes: [pane],
-});

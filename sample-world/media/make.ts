@@ -4,12 +4,13 @@
  * `public/`. Parts: brand, photographs, thumbnails, entry, return; all of them by default. Films are
  * quicker with `size=0.5`.
  */
-import { mkdir, writeFile } from "node:fs/promises";
+import { copyFile, mkdir, readFile, writeFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import sharp from "sharp";
 import { officialRooms } from "../../src/mobile-opening/feed/official-rooms.ts";
+import type { WorldIndex } from "../world-format.ts";
 import { chineseWordmark, latinWordmark, logo } from "./brand.ts";
-import { type Cover, coverPicture, officialCovers, thumbnailPicture } from "./covers.ts";
+import { type Cover, coverPicture, passedRooms } from "./covers.ts";
 import { openDarkroom } from "./darkroom.ts";
 import { writeImageFilm, writeVideo, writeWebp } from "./encode.ts";
 import { ENTRY_SECONDS, entryPicture, type FilmCast } from "./entry-film.ts";
@@ -27,7 +28,8 @@ const setting = (name: string) =>
   words.find((word) => word.startsWith(`${name}=`))?.slice(name.length + 1);
 const wanted = words.filter((word) => !word.includes("="));
 
-const darkroom = await openDarkroom(setting("world") ?? join(REPOSITORY, ".cache/world"));
+const world = setting("world") ?? join(REPOSITORY, ".cache/world");
+const darkroom = await openDarkroom(world);
 const filmSize = Number(setting("size") ?? 1);
 const landing = solveLanding(darkroom.bounds[HOME]!, { yaw: 0.92, cornerX: 235, size: 2450 });
 
@@ -69,15 +71,20 @@ async function makePhotographs() {
   }
 }
 
+/** The rooms' covers by day, for when no catalogue tells better ones. */
 async function makeThumbnails() {
-  for (const [index, { id }] of officialRooms.entries()) {
-    const picture = await darkroom.picture(thumbnailPicture(index, 512));
-    await writeWebp(at(`mobile-opening/thumbnails/${id}.webp`), picture);
+  const { rows, results }: WorldIndex = JSON.parse(
+    await readFile(join(world, "index.json"), "utf8"),
+  );
+  for (const { id } of officialRooms) {
+    const row = rows.find(({ public_share_id }) => public_share_id === id)!;
+    const cover = results[row.publication_id]!.preview_image_url!.replace("{{models}}", "");
+    await copyFile(join(world, "store", cover), at(`mobile-opening/thumbnails/${id}.webp`));
   }
 }
 
 async function makeEntryFilm() {
-  const cast: FilmCast = { home: { room: HOME, landing }, neighbours: officialCovers };
+  const cast: FilmCast = { home: { room: HOME, landing }, neighbours: passedRooms };
   const frames = (side: number) => (seconds: number) =>
     darkroom.picture(entryPicture(seconds, cast, side * filmSize));
   const folder = at("mobile-opening/motion");
@@ -90,7 +97,7 @@ async function makeReturnFilm() {
   const home: Cover = { room: HOME, light: 0, view: landing.view };
   await darkroom.settle([
     coverPicture(home, 1600),
-    ...officialCovers.map((cover) => coverPicture(cover, 256)),
+    ...passedRooms.map((cover) => coverPicture(cover, 256)),
   ]);
   const frames = (side: number) => (seconds: number) =>
     darkroom.planet(returnPicture(seconds, landing, side * filmSize));

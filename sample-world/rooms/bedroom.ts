@@ -1,4 +1,3 @@
-import { HOME_PITCH, HOME_YAW } from "../covers/cover-view.ts";
 import { bed } from "../furniture/bed.ts";
 import { basket, bookPile, cup, frame, roundRug, rug, shaped, vessel } from "../furniture/decor.ts";
 import { deskLamp, globeLamp, tableLamp } from "../furniture/lamps.ts";
@@ -354,21 +353,6 @@ export function buildBedroom(seed: number): RoomPlan {
         exposure: 1.18,
         balance: [1, 1, 1],
       },
-    ],
-    covers: [
-      { target: [0, 0.95, 0], yaw: HOME_YAW, pitch: HOME_PITCH, distance: 11.6 },
-      { target: [0, 0.9, 0], yaw: 0.32, pitch: 0.42, distance: 10.9 },
-      { target: [0.3, 0.65, -0.9], yaw: 0.55, pitch: 0.45, distance: 5 },
-      { target: [-1.3, 1, -0.9], yaw: 0.9, pitch: 0.36, distance: 5 },
-      { target: [0.5, 0.75, -1.4], yaw: 0.1, pitch: 0.26, distance: 4.2 },
-      { target: [1.5, 0.6, 0.9], yaw: 0.5, pitch: 0.5, distance: 4.4 },
-      { target: [-1.7, 0.85, 1], yaw: 1.2, pitch: 0.35, distance: 4.4 },
-      { target: [0.2, 0.5, -0.4], yaw: 0.2, pitch: 0.95, distance: 6 },
-    ],
-    backdrops: [
-      ["#e4ecef", "#d2dee4"],
-      ["#d9bfb9", "#b9aebd"],
-      ["#182138", "#0e1424"],
     ],
     atlases: [
       { id: "atlas_01", size: 2048 },

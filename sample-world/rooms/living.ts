@@ -1,4 +1,3 @@
-import { HOME_PITCH, HOME_YAW } from "../covers/cover-view.ts";
 import {
   basket,
   bookPile,
@@ -353,21 +352,6 @@ export function buildLiving(seed: number): RoomPlan {
         exposure: 1.18,
         balance: [1, 1, 1],
       },
-    ],
-    covers: [
-      { target: [0, 0.95, 0], yaw: HOME_YAW, pitch: HOME_PITCH, distance: 13.3 },
-      { target: [-0.1, 0.9, 0], yaw: 0.3, pitch: 0.42, distance: 12.4 },
-      { target: [0.2, 0.75, -1.1], yaw: 0.5, pitch: 0.42, distance: 5.2 },
-      { target: [-1.5, 1, -0.9], yaw: 0.95, pitch: 0.4, distance: 5.6 },
-      { target: [1.5, 0.85, -1.3], yaw: 0.12, pitch: 0.3, distance: 4.8 },
-      { target: [0.1, 0.45, -0.4], yaw: 0.75, pitch: 0.85, distance: 5.2 },
-      { target: [-1.2, 0.7, 0.2], yaw: 1.25, pitch: 0.3, distance: 5.4 },
-      { target: [0.2, 0.7, -1], yaw: -0.55, pitch: 0.38, distance: 5.4 },
-    ],
-    backdrops: [
-      ["#f6ead8", "#e9dcc6"],
-      ["#e3c3ae", "#c9b2b8"],
-      ["#1c2233", "#10141f"],
     ],
     atlases: [
       { id: "atlas_01", size: 2048 },

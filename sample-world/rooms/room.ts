@@ -1,9 +1,11 @@
-import type { CoverView } from "../covers/cover-view.ts";
 import { bend, type Patch, type Placement, place, placePoint, type Vec3 } from "../mesh/patch.ts";
 import type { Rgb } from "../paint/paint.ts";
 
-/** Lighting states in the order of the day. The word before "_" is the time of day. */
+/** Lighting states in the order of the day. */
 export const STATES = ["day_open_off", "evening_open_off", "night_open_on"] as const;
+
+/** "day", "evening" or "night". */
+export const lightOf = (state: (typeof STATES)[number]) => state.split("_")[0]!;
 
 /** A piece of the room: a node of the model, or several when `parts` splits it. */
 export interface Item {
@@ -74,9 +76,6 @@ export interface Room {
   lamps: Lamp[];
   lights: readonly [DayLight, DayLight, DayLight];
   atlases: { id: string; size: number }[];
-  /** Where the covers' cameras stand, and what lies behind the room: lower and upper colour. */
-  covers: CoverView[];
-  backdrops: readonly (readonly [string, string])[];
 }
 
 /** A room as it is designed; its lamps come from its items. */

@@ -1,4 +1,3 @@
-import { HOME_PITCH, HOME_YAW } from "../covers/cover-view.ts";
 import { basket, bookPile, bookRow, cup, frame, rug, shaped, vessel } from "../furniture/decor.ts";
 import { deskLamp, floorLamp, globeLamp } from "../furniture/lamps.ts";
 import { fig, snakePlant, trailing } from "../furniture/plants.ts";
@@ -410,21 +409,6 @@ export function buildStudio(seed: number): RoomPlan {
         exposure: 1.18,
         balance: [1, 1, 1],
       },
-    ],
-    covers: [
-      { target: [0, 0.95, 0], yaw: HOME_YAW, pitch: HOME_PITCH, distance: 11.1 },
-      { target: [0, 0.95, 0], yaw: 0.35, pitch: 0.42, distance: 10.7 },
-      { target: [-0.9, 0.95, -1.2], yaw: 0.5, pitch: 0.36, distance: 5 },
-      { target: [-1.4, 0.9, 0.1], yaw: 1.1, pitch: 0.4, distance: 5 },
-      { target: [0.95, 0.95, -1.2], yaw: 0.25, pitch: 0.32, distance: 4.6 },
-      { target: [0.6, 0.9, 0.2], yaw: -0.95, pitch: 0.42, distance: 9.6 },
-      { target: [-0.55, 0.85, 1.4], yaw: 2.7, pitch: 0.38, distance: 4.4 },
-      { target: [-0.4, 0.4, -0.3], yaw: 0.7, pitch: 0.9, distance: 5.6 },
-    ],
-    backdrops: [
-      ["#f1ebdd", "#e3e2dc"],
-      ["#e6c4a4", "#c3b0bd"],
-      ["#1a2034", "#10141f"],
     ],
     atlases: [
       { id: "atlas_01", size: 2048 },

@@ -1,3 +1,4 @@
+import { currentSceneTime } from "../../src/mobile-opening/ambience/scene-clock.ts";
 import type { PlazaWireRow, WorldIndex } from "../world-format.ts";
 
 /** How far the making of a shared room has come; a room without a say is ready. */
@@ -17,6 +18,7 @@ export interface Backend {
 
 /** The API root is part of a service's identity, so it is checked and not merely skipped. */
 const API_ROOT = "/tolvane/api/v1";
+const LIGHTS = ["day", "evening", "night"];
 
 export function createBackend(world: WorldIndex): Backend {
   const underway = new Map<string, ShareProgress[]>();
@@ -55,7 +57,13 @@ export function createBackend(world: WorldIndex): Backend {
 const isFinal = ({ state }: ShareProgress) => state === "failed" || state === "needs_attention";
 
 /** The code is a text: readers of share records refuse the number. */
-const success = (data: unknown) => Response.json({ code: "200", data });
+const success = (data: unknown) => Response.json({ code: "200", data: inPresentLight(data) });
+
+/** Covers show the rooms as the page does at this hour. */
+function inPresentLight(data: unknown): unknown {
+  const light = LIGHTS[Math.round(currentSceneTime().position)]!;
+  return JSON.parse(JSON.stringify(data).replaceAll("{{light}}", light));
+}
 
 const failure = (status: number, message: string) =>
   Response.json({ code: String(status), message, data: null }, { status });

@@ -22,22 +22,23 @@ export function sceneCatalog({ rows, results }: WorldIndex): Response {
 }
 
 /**
- * The start-up photographs: covers of the sample rooms. The page takes pictures over https only,
- * so that a server without it says honestly that it has none.
+ * The content library's start-up photographs: those that ship with the page. The page takes pictures
+ * over https only, so that a server without it says honestly that it has none.
  */
-export function startupArt(world: WorldIndex, origin: string): Response {
+export function startupArt(origin: string): Response {
   if (!origin.startsWith("https:")) return new Response(null, { status: 404 });
-  const covers = new Set(world.rows.flatMap(({ cover_url }) => cover_url ?? []));
-  const items = [...covers].slice(0, 12).map((cover, order) => ({
-    id: `cover-${order + 1}`,
-    image_url: origin + new URL(cover).pathname,
-    theme: "any",
+  const items = [
+    { id: "bedroom-day", theme: "day", file: "home-day-bed-landing-v5.webp" },
+    { id: "bedroom-night", theme: "night", file: "home-night-rest-soft-v4.webp" },
+  ].map(({ file, ...item }, order) => ({
+    ...item,
+    image_url: `${origin}/mobile-assets/auth/${file}`,
     order,
   }));
   return Response.json({
     schema_version: 1,
     product: "tolvane",
-    revision: `sample-${world.seed}`,
+    revision: "sample-1",
     selection: "first",
     items,
   });

@@ -27,7 +27,7 @@ const world: WorldIndex = {
       can_apply: false,
       favorite_count: 0,
       comment_count: 0,
-      cover_url: `{{models}}${root}cover.webp`,
+      cover_url: `{{models}}${root}cover_{{light}}.webp`,
       author: { nickname: "小林", source: "user", user_id: "u1", profile_user_id: "u1" },
       published_at: "2026-09-01T08:00:00Z",
     },
@@ -48,6 +48,7 @@ const world: WorldIndex = {
 
 const files: Record<string, string> = {
   "site/app/index.html": "<title>page</title>",
+  "site/mobile-assets/auth/home-day-bed-landing-v5.webp": "photograph",
   "world/index.json": JSON.stringify(world),
   [`world/store${root}results.json`]: `{"model_url":"{{models}}${root}scene.glb"}`,
   [`world/store${root}scene.glb`]: "0123456789",
@@ -132,6 +133,7 @@ test("a page of the list, a publication and its share tell the same room, on thi
   ]);
   const rows = lists.flatMap(({ items }) => items);
   expect(new Set(rows.map(({ publication_id }) => publication_id)).size).toBe(120);
+  expect(rows[0].cover_url).toMatch(/cover_(day|evening|night)\.webp$/);
 
   const added = rows[119];
   expect(added.publication_id).toMatch(/^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/);
@@ -210,5 +212,7 @@ test("over https it plays the reserved names with pictures for the start", async
   const { contentService } = server.origins;
   const path = "/data-console/content/startup-art/manifest.json";
   const manifest = JSON.parse((await ask(server, contentService + path)).body);
-  expect(manifest.items[0].image_url).toBe(`${contentService}${root}cover.webp`);
+  const { image_url } = manifest.items[0];
+  expect(new URL(image_url).origin).toBe(contentService);
+  expect((await ask(server, image_url)).body).toBe("photograph");
 });

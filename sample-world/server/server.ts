@@ -107,6 +107,7 @@ function byHost(
   const assign = (handler: Handler, ...roles: (keyof DeploymentOrigins)[]) => {
     for (const role of roles) hosts.set(new URL(origins[role]).host, handler);
   };
+  const pages = siteFiles([siteDir, join(worldDir, "site")], origins, world);
   const store = storeFiles(worldDir, origins);
   assign(store, "cnModelStore", "globalModelStore", "cnRoomBakeStore");
   assign(
@@ -116,8 +117,8 @@ function byHost(
   assign((request) => {
     const { pathname } = new URL(request.url);
     if (pathname === "/weather") return weather();
-    if (pathname !== "/data-console/content/startup-art/manifest.json") return store(request);
-    return startupArt(world, origins.contentService);
+    if (pathname !== "/data-console/content/startup-art/manifest.json") return pages(request);
+    return startupArt(origins.contentService);
   }, "contentService");
   assign(
     backend.handle,
@@ -130,7 +131,6 @@ function byHost(
     "globalRegionalApi",
     "globalProductionApi",
   );
-  const pages = siteFiles([siteDir, join(worldDir, "site")], origins, world);
   return (request) => (hosts.get(new URL(request.url).host) ?? pages)(request);
 }
 

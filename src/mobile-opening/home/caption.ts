@@ -18,6 +18,7 @@ import { loadState, panelActive } from "./guards.ts";
 import type { Home } from "./home.ts";
 import { createIcon } from "./icons.ts";
 import type { CaptionOperations } from "./operations.ts";
+import { measureStage } from "./room-framing.ts";
 
 /** The titles of placeholder rooms are the page's own words, unlike those of all others. */
 const PLACEHOLDER_TITLES = ["分享空间", "链接无效"];
@@ -42,6 +43,7 @@ export function createCaption(home: Home): CaptionOperations {
     caption.append(summary);
     prepareCover(cover);
     viewport.prepend(cover);
+    new ResizeObserver(placeCovers).observe(viewport);
     const locate = caption.querySelector<HTMLButtonElement>(".room-distance-settings")!;
     locate.addEventListener("click", requestHomeLocation);
     const showStatus = () => updateWorkLocationAction(locate, phone.dataset.workLocationStatus);
@@ -76,6 +78,14 @@ export function createCaption(home: Home): CaptionOperations {
     if (!room) return;
     fillCaption(caption, room, peers.locationFeed.read(room) ?? room.community?.location, true);
     showCover(cover, room);
+    placeCovers();
+  }
+
+  /** Where the room will stand, which depends on the caption's height. */
+  function placeCovers() {
+    const { top, bottom } = measureStage(elements);
+    phone.style.setProperty("--stage-top", `${top}px`);
+    phone.style.setProperty("--stage-height", `${bottom - top}px`);
   }
 
   function fillCaption(

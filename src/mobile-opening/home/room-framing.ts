@@ -41,6 +41,8 @@ const SIDE_MARGIN = 4;
  * it. `middle` is the height of the room's centre, from the page's top.
  */
 export function measureStage({ viewport, homeTop, caption, timePanel }: PageElements): {
+  top: number;
+  bottom: number;
   middle: number;
   area: OpenArea;
 } {
@@ -52,6 +54,8 @@ export function measureStage({ viewport, homeTop, caption, timePanel }: PageElem
   const top = clamp(bottom - width, highest, lowest);
   const middle = top + (bottom - top) * ROOM_CENTRE;
   return {
+    top,
+    bottom,
     middle,
     area: {
       above: middle - top - MARGIN,
