@@ -1,6 +1,10 @@
 import {
   AmbientLight,
+  Bone,
+  BoxGeometry,
+  Color,
   DirectionalLight,
+  Float32BufferAttribute,
   HemisphereLight,
   type Material,
   Mesh,
@@ -8,9 +12,11 @@ import {
   MeshPhysicalMaterial,
   MeshStandardMaterial,
   PlaneGeometry,
+  Skeleton,
+  SkinnedMesh,
   SphereGeometry,
 } from "three";
-import { afterEach, beforeEach, describe, expect, test } from "vitest";
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import {
   createCharacterLightUniforms,
   injectCharacterLighting,
@@ -78,6 +84,16 @@ describe("character lighting", () => {
     }
   });
 
+  test("lies between the times of day, and never beyond them", () => {
+    const [day, evening, night] = [0, 1, 2].map((position) => sampleCharacterLighting(position));
+    const dusk = sampleCharacterLighting(1.5);
+    expect(dusk.key.g).toBeCloseTo((evening.key.g + night.key.g) / 2, 10);
+    expect(dusk.shadowOpacity).toBeCloseTo(0.2, 10);
+    expect(dusk.direction.length()).toBeCloseTo(1, 10);
+    expect(sampleCharacterLighting(3)).toEqual(night);
+    expect(sampleCharacterLighting(undefined)).toEqual(day);
+  });
+
   test("follows its uniforms and no light of the scene", () => {
     const { material } = ball();
     const uniforms = lightLikeCharacter(material);
@@ -97,10 +113,11 @@ describe("character lighting", () => {
 
 describe("illustration style", () => {
   const BLUE = "#5a7fa8";
-  const blue: Pixel = [0x5a, 0x7f, 0xa8];
+  /** Its linear values, which the styles grade and show as they are. */
+  const blue: Pixel = [26, 54, 100];
   /** The outline's dark red-brown. */
-  const outlined = () =>
-    probe.draw().filter((pixel) => difference(pixel, [61, 18, 18]) <= 2).length;
+  const outlined = (pixels = probe.draw()) =>
+    pixels.filter((pixel) => difference(pixel, [61, 18, 18]) <= 2).length;
 
   test("keeps a character's colours, follows the room and outlines it", () => {
     configureIllustration({ ...ILLUSTRATION_PRESET, outlineWidth: 0.1 });
@@ -146,6 +163,71 @@ describe("illustration style", () => {
     expect(outlined()).toBe(0);
     expect(probe.renderer.info.programs).toHaveLength(programs);
     disposeCharacterStyle(mesh);
+  });
+
+  test.each<[string, number, Pixel]>([
+    ["shadow", 0, [77, 79, 86]],
+    ["light", 1.2, [114, 114, 114]],
+    ["full light", 4, [159, 156, 145]],
+  ])("the toon band of %s scales the material's own colour", (_, power, expected) => {
+    selectIllustrationStyle("toon");
+    const ungraded = { brightness: 1, colorBoost: 0, flatness: 0 };
+    const lights = { keyLightPower: power, fillLightPower: power, ambientLightPower: power };
+    for (const [key, value] of Object.entries({ ...ungraded, ...lights })) {
+      overrideIllustration(key as keyof typeof ILLUSTRATION_PRESET, value);
+    }
+    const mesh = ball(new MeshStandardMaterial({ color: new Color(0.4, 0.4, 0.4) }));
+    attachMigratedCharacterStyle(mesh);
+    const shown = probe.centre();
+    overrideIllustration();
+    disposeCharacterStyle(mesh);
+    expect(difference(shown, expected)).toBeLessThanOrEqual(1);
+  });
+
+  test("the outline moves with a character's bones", () => {
+    configureIllustration({ outlineWidth: 0.1 });
+    const geometry = new SphereGeometry(0.3, 32, 16);
+    const perVertex = (...values: number[]) =>
+      new Float32BufferAttribute(Array(geometry.attributes.position.count).fill(values).flat(), 4);
+    geometry.setAttribute("skinIndex", perVertex(0, 0, 0, 0));
+    geometry.setAttribute("skinWeight", perVertex(1, 0, 0, 0));
+    const bone = new Bone();
+    const mesh = new SkinnedMesh(geometry, new MeshStandardMaterial()).add(bone);
+    mesh.bind(new Skeleton([bone]));
+    probe.scene.add(mesh);
+    attachMigratedCharacterStyle(mesh);
+    probe.draw();
+    bone.position.y = 0.5;
+    const pixels = probe.draw();
+    const half = pixels.length / 2;
+    expect(outlined(pixels.slice(0, half))).toBe(0);
+    expect(outlined(pixels.slice(half))).toBeGreaterThan(20);
+    disposeCharacterStyle(mesh);
+  });
+
+  test("an unlit part of a character is left without an outline", () => {
+    const complaints = vi.fn();
+    probe.renderer.debug.onShaderError = complaints;
+    const materials = [new MeshStandardMaterial(), new MeshBasicMaterial()];
+    const mesh = new Mesh(new BoxGeometry(), materials);
+    probe.scene.add(mesh);
+    attachMigratedCharacterStyle(mesh);
+    probe.draw();
+    probe.draw();
+    const hull = probe.scene.getObjectByName("CharacterStyleOutline") as Mesh;
+    disposeCharacterStyle(mesh);
+    expect(complaints).not.toHaveBeenCalled();
+    expect((hull.material as Material[]).map(({ visible }) => visible)).toEqual([true, false]);
+  });
+
+  test("a spent handle leaves a later attachment of the same character alone", () => {
+    const mesh = ball();
+    const spent = attachMigratedCharacterStyle(mesh);
+    spent.dispose();
+    const handle = attachMigratedCharacterStyle(mesh);
+    spent.dispose();
+    expect(attachMigratedCharacterStyle(mesh)).toBe(handle);
+    handle.dispose();
   });
 
   test("a second character that shares a compiled program is outlined too", () => {

@@ -3,6 +3,7 @@ import {
   InstancedMesh,
   type Material,
   Mesh,
+  type MeshStandardMaterial,
   type Object3D,
   SkinnedMesh,
   type WebGLRenderer,
@@ -39,8 +40,14 @@ export function isOutlineHull(node: Object3D): boolean {
   return node.userData.scCharacterOutline === true;
 }
 
+/** Only physically based materials take the style. */
+export function isStylable(material: Material): boolean {
+  return (material as Partial<MeshStandardMaterial>).isMeshStandardMaterial === true;
+}
+
 function isOutlined(material: Material): boolean {
-  return !material.transparent && material.opacity > 0.98 && material.alphaTest === 0;
+  const { transparent, opacity, alphaTest } = material;
+  return isStylable(material) && !transparent && opacity > 0.98 && alphaTest === 0;
 }
 
 function outlineMaterial(source: Material, hookBeforeStyle: CompileHook): Material {

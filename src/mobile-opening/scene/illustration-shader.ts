@@ -1,7 +1,7 @@
 import type { WebGLProgramParametersWithUniforms } from "three";
 import { illustrationUniforms } from "./illustration-settings.ts";
 
-/** Colour tools. All of the shading works on display values, as the eye sees them. */
+/** Colour tools. The styles are tuned to take the linear albedo and to answer in display values. */
 const TOOLS = `
 float scLuma( vec3 c ) { return dot( c, vec3( 0.299, 0.587, 0.114 ) ); }
 vec3 scSaturate( vec3 c, float s ) { return mix( vec3( scLuma( c ) ), c, s ); }
@@ -123,8 +123,7 @@ const TONE_MAPPING = "#include <tonemapping_fragment>";
 const styleStep = (light: string, environment: string) => `
 if ( sc_styleMode >= 0.0 ) {
   vec3 scNormal = transformNormalByInverseViewMatrix( normal, viewMatrix );
-  vec3 scAlbedo = sRGBTransferOETF( vec4( diffuseColor.rgb, 1.0 ) ).rgb;
-  vec3 scColor = scShade( scAlbedo, scNormal, cameraPosition - scWorldPosition, ${light} );
+  vec3 scColor = scShade( diffuseColor.rgb, scNormal, cameraPosition - scWorldPosition, ${light} );
   outgoingLight = scToLinear( clamp( scColor${environment}, 0.0, 1.0 ) );
 }
 ${OPAQUE}`;

@@ -1,14 +1,9 @@
-import {
-  type Material,
-  type Mesh,
-  type MeshStandardMaterial,
-  Object3D,
-  type WebGLRenderer,
-} from "three";
+import { type Material, type Mesh, Object3D, type WebGLRenderer } from "three";
 import {
   addOutline,
   forgetStyledMaterial,
   isOutlineHull,
+  isStylable,
   registerStyledRenderer,
 } from "./illustration-outline.ts";
 import {
@@ -57,10 +52,6 @@ export function configureIllustration(
   return getIllustrationSettings();
 }
 
-function isPhysical(material: Material): boolean {
-  return (material as Partial<MeshStandardMaterial>).isMeshStandardMaterial === true;
-}
-
 /** Styles one material; undefined for one that isn't physically based. It keeps its earlier hooks. */
 export function bindMigratedCharacterMaterial(material: Material): StyleHandle | undefined {
   return bindMaterial(material);
@@ -68,7 +59,7 @@ export function bindMigratedCharacterMaterial(material: Material): StyleHandle |
 
 function bindMaterial(material: Material): MaterialBinding | undefined {
   const known = bindings.get(material);
-  if (known || !isPhysical(material)) return known;
+  if (known || !isStylable(material)) return known;
   const previousHook = material.onBeforeCompile;
   const previousKey = material.customProgramCacheKey;
   const key = `${material.customProgramCacheKey()}|${ILLUSTRATION_REVISION}`;
@@ -155,7 +146,8 @@ export function attachMigratedCharacterStyle(root: Object3D | null | undefined):
   const undo = characterMeshes(root).flatMap((mesh) => attachMesh(root, mesh, bound));
   const handle: StyleHandle = {
     dispose() {
-      if (!attachments.delete(root)) return;
+      if (attachments.get(root) !== handle) return;
+      attachments.delete(root);
       for (const step of undo) step();
       for (const binding of bound) {
         binding.roots.delete(root);
