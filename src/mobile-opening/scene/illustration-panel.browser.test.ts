@@ -1,11 +1,13 @@
 import { Mesh, MeshStandardMaterial } from "three";
 import { beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { sendPageEvent } from "../../lib/page-events.ts";
+import { localizeStatic } from "../../localization/ui-text.ts";
 import {
   attachMigratedCharacterStyle,
   configureIllustration,
   getIllustrationSettings,
 } from "./illustration-style.ts";
+import { bindModelGestures } from "./scene-gestures.ts";
 
 const REVISION = "tolvane-illustration-handoff-v1";
 const panel = () => document.querySelector<HTMLDetailsElement>("#tolvane-character-styles")!;
@@ -64,6 +66,27 @@ test("the light can be aligned once the room has told where it comes from", () =
   press("对齐").click();
   expect(press("对齐").ariaPressed).toBe("true");
   expect(getIllustrationSettings().lightYaw).toBe(0);
+  // Translating the page must not bring back the hint from before the light was known.
+  localizeStatic(document);
+  expect(panel().querySelector<HTMLElement>(".sc-hint span")!.title).toContain("Sun");
+});
+
+test("a drag or a wheel turn over the panel never moves the room", () => {
+  const onView = vi.fn();
+  const gestures = bindModelGestures(document.getElementById("viewport")!, {
+    readView: () => ({ yaw: 0, pitch: 0, zoom: 1 }),
+    onView,
+    allowSceneHotspots: true,
+    requestFrame: null,
+  });
+  for (const [step, type] of ["pointerdown", "pointermove", "pointerup"].entries()) {
+    slider("brightness").dispatchEvent(
+      new PointerEvent(type, { clientX: step * 50, bubbles: true }),
+    );
+  }
+  slider("brightness").dispatchEvent(new WheelEvent("wheel", { deltaY: 100, bubbles: true }));
+  gestures.dispose();
+  expect(onView).not.toHaveBeenCalled();
 });
 
 test("what is chosen is stored only when the host wants it", () => {

@@ -197,6 +197,7 @@ function refreshLightHint() {
     const direction = ui("朝向光源：{direction}", {
       direction: rig.presenceLightKeyDirection ?? "",
     });
+    light.removeAttribute("data-ui-title");
     light.title = [rig.presenceLightKeyName, direction, rig.presenceLightMetadataUrl].join("\n");
   } else {
     setUiText(light, rig.presenceLightRigStatus === "loading" ? "读取主光…" : "主光数据未就绪");
