@@ -169,6 +169,19 @@ describe("walls in the camera's way", () => {
     expect(staticRoomVisibilityCurrent(room(), wall)).toBeUndefined();
   });
 
+  test.each([["abc"], [[...square, null]], [[...square, [1]]], [[...square, ["a", "b"]]]])(
+    "stay where they are when the outline is damaged: %j",
+    (polygon) => {
+      const cutaway = { polygon, nodeEdges: { "south wall": 0 } } as unknown as RoomCutaway;
+      const wall = southWall();
+      const camera = new PerspectiveCamera();
+      camera.position.z = 2;
+      prepareStaticRoom(room(wall), cutaway).update(camera);
+      expect(wall.visible).toBe(true);
+      expect(cutawayNodeVisibleAt(wall, camera.position, cutaway)).toBeUndefined();
+    },
+  );
+
   test("a node without a valid edge is nobody's business", () => {
     for (const edge of [4, 1.5, -1]) {
       const cutaway = { polygon: square, nodeEdges: { "south wall": edge } };

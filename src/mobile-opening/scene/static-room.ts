@@ -22,6 +22,15 @@ interface WallEdge {
 /** The room whose cut-away last set a wall's visibility, and the value it set. */
 const owners = new WeakMap<Object3D, { root: Object3D; visible: boolean }>();
 
+const isPlanPoint = (point: unknown) =>
+  Array.isArray(point) && Number.isFinite(point[0]) && Number.isFinite(point[1]);
+
+/** The floor's outline as the manifest gives it; empty when it is absent or damaged. */
+function outlineOf(cutaway?: RoomCutaway | null): RoomCutaway["polygon"] {
+  const polygon = cutaway?.polygon;
+  return Array.isArray(polygon) && polygon.every(isPlanPoint) ? polygon : [];
+}
+
 /** 1 for a polygon listed counter-clockwise, -1 for clockwise, 0 for one without area. */
 function orientation(polygon: RoomCutaway["polygon"]): number {
   let area = 0;
@@ -33,10 +42,11 @@ function orientation(polygon: RoomCutaway["polygon"]): number {
 }
 
 function wallEdge(node: Object3D, cutaway?: RoomCutaway | null): WallEdge | undefined {
-  const polygon = cutaway?.polygon;
   const index = cutaway?.nodeEdges?.[node.userData.name ?? node.name];
-  if (!polygon || index === undefined || !Number.isInteger(index) || !polygon[index]) return;
+  if (index === undefined || !Number.isInteger(index)) return;
+  const polygon = outlineOf(cutaway);
   const start = polygon[index];
+  if (!start) return;
   const end = polygon[(index + 1) % polygon.length];
   return {
     node,
@@ -59,7 +69,7 @@ export function cutawayNodeVisibleAt(
   cutaway?: RoomCutaway | null,
 ): boolean | undefined {
   const edge = wallEdge(node, cutaway);
-  return edge && shows(edge, eye.x, eye.z, orientation(cutaway!.polygon));
+  return edge && shows(edge, eye.x, eye.z, orientation(outlineOf(cutaway)));
 }
 
 /** False once something else changed the wall; undefined when this room's cut-away never set it. */
@@ -72,7 +82,7 @@ export function staticRoomVisibilityCurrent(root: Object3D, node: Object3D): boo
 export function prepareStaticRoom(root: Object3D, cutaway?: RoomCutaway | null): StaticRoom {
   root.updateWorldMatrix(true, true);
   const floorLayers = prepareCoplanarFloorLayers(root);
-  const turn = orientation(cutaway?.polygon ?? []);
+  const turn = orientation(outlineOf(cutaway));
   const walls: WallEdge[] = [];
   root.traverse((node) => {
     node.matrixAutoUpdate = false;
