@@ -71,6 +71,15 @@ test("an adopted pinch leaves no click behind, except on controls", () => {
   expect(click("canvas")).toBe(true);
 });
 
+test("a finger that comes back to a pinch which the orbit no longer takes blocks the feed", () => {
+  send("down", "#strip", 1);
+  send("down", "#strip", 2);
+  send("up", "#strip", 2);
+  orbit.adoptContacts.mockReturnValueOnce(false);
+  send("down", "#strip", 3);
+  expect(contacts.mixed).toBe(true);
+});
+
 test("contacts whose end was missed are forgotten", () => {
   send("down", "canvas", 5);
   send("down", "canvas", 1);

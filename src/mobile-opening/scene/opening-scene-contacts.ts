@@ -85,8 +85,8 @@ export function bindOpeningSceneContacts({
     getFeed()?.reset();
     getOrbit()?.reset();
     setMixed(false);
-    adopted = getOrbit()?.adoptContacts([...contacts.values()]) === true;
-    if (!adopted) return false;
+    if (!getOrbit()?.adoptContacts([...contacts.values()])) return false;
+    adopted = true;
     suppressClicks();
     event.preventDefault();
     event.stopPropagation();
