@@ -65,6 +65,35 @@ describe("render metrics", () => {
     expect(report()).toBeNull();
   });
 
+  test("tell of the first draw at once, also on a page that has only just opened", () => {
+    for (clock of [300, 600]) {
+      metrics.reset();
+      draw(1, 4);
+      expect(report()).toMatchObject({ active: false, cpuMs: 4 });
+    }
+  });
+
+  test("show their figures on the page only when its address asks for it", () => {
+    expect(document.querySelector("output")).toBeNull();
+    const address = location.href;
+    history.replaceState(null, "", "?performance=1");
+    metrics = createOpeningRenderMetrics(viewport, { now: () => clock });
+    history.replaceState(null, "", address);
+    viewport.dataset.presenceDecodedBytes = "3000000";
+    draw(1, 4);
+    const overlay = document.querySelector("output")!;
+    expect(overlay.textContent.split("\n")).toEqual([
+      "WebGL —（按需） fps · P95 0 ms",
+      "CPU 4 ms · 7 draws",
+      "1k triangles · 5 textures",
+      "房间贴图估算 0 MiB",
+      "人偶估算 3 MiB",
+    ]);
+    metrics.reset();
+    expect(overlay.checkVisibility()).toBe(false);
+    overlay.remove();
+  });
+
   test("take few or idle draws for no rate, and start afresh with another target", () => {
     draw(1, 1);
     draw(11, 190);

@@ -1,4 +1,5 @@
 import type { Texture, WebGLRenderer } from "three";
+import { MIB } from "../../lib/bytes.ts";
 import { sendPageEvent } from "../../lib/page-events.ts";
 import { setUiAttribute, ui } from "../../localization/ui-text.ts";
 import type { BakedTextureSource } from "../room-files/atlas-residency.ts";
@@ -52,7 +53,6 @@ const WINDOW_MS = 2000;
 const LONG_FRAME_MS = 50;
 const MIN_INTERVALS = 12;
 const MIN_ACTIVE_MS = 900;
-const MIB = 1048576;
 
 type SizedImage = {
   width?: number;
@@ -156,7 +156,7 @@ export function createOpeningRenderMetrics(
 ): OpeningRenderMetrics {
   const overlay = createOverlay(viewport);
   let lastFrame: number | undefined;
-  let lastReport = 0;
+  let lastReport = Number.NEGATIVE_INFINITY;
   let targetFps = 60;
   let intervals: number[] = [];
   let cpuSamples: number[] = [];
@@ -206,7 +206,7 @@ export function createOpeningRenderMetrics(
     },
     reset() {
       lastFrame = undefined;
-      lastReport = 0;
+      lastReport = Number.NEGATIVE_INFINITY;
       intervals = [];
       cpuSamples = [];
       delete viewport.dataset.renderMetrics;
