@@ -75,6 +75,16 @@ describe("texel reader", () => {
     expect(reader.diagnostics).toEqual({ textureReads: 3, textureFailures: 0, cachedTexels: 1 });
   });
 
+  test("asks only once for a texel that can't be read", () => {
+    const reader = createBakedTexelReader();
+    const texture = new Texture({ width: 4, height: 4 });
+    expect([reader.read(texture, at(0.5)), reader.read(texture, at(0.5))]).toEqual([
+      undefined,
+      undefined,
+    ]);
+    expect(reader.diagnostics).toMatchObject({ textureReads: 0, textureFailures: 1 });
+  });
+
   test("averages the neighbours in an image", async () => {
     const pixels = new ImageData(4, 4);
     for (let pixel = 0; pixel < 16; pixel += 1) {
@@ -128,7 +138,7 @@ describe("presence lighting", () => {
     return { lighting, onUpdate, wait: (ms: number) => void (clock += ms) };
   }
 
-  test("follows the baked room and the time of day, and softens only what walking changes", async () => {
+  test("follows the baked room and the time of day", async () => {
     const { lighting, onUpdate, wait } = setUp();
     const place = new Vector3();
     const bright = states(230, 60);
