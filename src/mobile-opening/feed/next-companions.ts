@@ -142,11 +142,10 @@ export function createNextCompanionPreparation({
   ): Promise<CompanionPrefetchResult> {
     const limit = Math.max(0, options.remainingBytes || 0);
     const { signal } = own.controller;
-    const isCurrent = () =>
-      held === own && !disposed && available() && (own.promoted || options.current());
+    const isCurrent = () => held === own && !disposed && (own.promoted || options.current());
     const check = () => {
       checkAborted(signal);
-      if (isCurrent()) return;
+      if (isCurrent() && available()) return;
       own.controller.abort(abortError("Next companion owner retired"));
       throw signal.reason;
     };

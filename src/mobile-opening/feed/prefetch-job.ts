@@ -267,6 +267,7 @@ export function createPrefetchRunner(
         }),
       );
       if (Number.isFinite(bytes)) meter({ loaded: bytes! });
+      checkLive(job);
       if (status !== "complete") job.partial = true;
     } catch (error) {
       checkLive(job);

@@ -242,15 +242,55 @@ test("tells rooms that failed from those that had nothing to warm", async () => 
   expect(prefetch.snapshot().failed).toEqual(["a"]);
 });
 
-test("a lost cast leaves a warm room", async () => {
-  const { prefetch, download } = startPrefetch({
-    prepareCompanions: async () => {
-      throw new Error("no cast");
-    },
-  });
+test.each([
+  ["is lost", () => Promise.reject(new Error("no cast"))],
+  ["ends above the budget", async () => ({ status: "complete", bytes: policy.maxBytes })],
+])("a cast that %s leaves a warm room", async (_, prepareCompanions) => {
+  const { prefetch, download } = startPrefetch({ prepareCompanions });
   prefetch.schedule([room("a")], 0, policy);
   for (const index of [0, 1, 2]) (await download(index)).finish();
   await vi.waitFor(() => expect(prefetch.snapshot().partial).toEqual(["a"]));
+});
+
+test("the scenes of both rooms come before any cast, whose bytes stay held until the next window", async () => {
+  const casts: { signal: AbortSignal; after: number }[] = [];
+  const { prefetch, downloads, download } = startPrefetch({
+    async prepareCompanions(_, { signal }) {
+      casts.push({ signal, after: downloads.length });
+      return { status: "complete" };
+    },
+  });
+  prefetch.schedule([room("a"), room("b")], 0, { count: 2, maxBytes: 96 * MIB });
+  for (let index = 0; index < 6; index++) (await download(index)).finish();
+  await vi.waitFor(() => expect(prefetch.snapshot().completed).toEqual(["a", "b"]));
+  expect(prefetch.snapshot().budgetBytes).toBe(48 * MIB);
+  expect(casts[0]).toMatchObject({ after: 6, signal: { aborted: false } });
+  prefetch.schedule([], 0, policy);
+  expect(casts[0]!.signal.aborted).toBe(true);
+});
+
+test("a room opened by a link is warmed only through a public detail that confirms it", async () => {
+  const publicationId = "0199a3b4-c5d6-7e8f-9a0b-1c2d3e4f5a6b";
+  const shared = (id: string): RoomEntry => ({ ...room(id), source: { kind: "ruskel_tool", id } });
+  const anotherRoom = vi.fn(
+    async () => ({ id: "c", state: "ready", result: sceneOf("c") }) as const,
+  );
+  const { prefetch } = startPrefetch({ readScene: anotherRoom });
+  prefetch.schedule([shared("a"), { ...shared("b"), publicationId }], 0, policy);
+  await vi.waitFor(() => expect(prefetch.snapshot().skipped).toEqual(["a", "b"]));
+  expect(anotherRoom).toHaveBeenCalledExactlyOnceWith(
+    { kind: "plaza", id: "b", publicationId },
+    expect.objectContaining({ priority: "low" }),
+  );
+});
+
+test("a file that cannot be kept ends the whole window", async () => {
+  const read = vi.fn(async () => new Blob(["model"]));
+  const { prefetch } = startPrefetch({ assets: { read, isCached: () => false } });
+  prefetch.schedule([room("a"), room("b")], 0, policy);
+  await vi.waitFor(() => expect(prefetch.snapshot().skipped).toEqual(["a"]));
+  await pause();
+  expect(read).toHaveBeenCalledOnce();
 });
 
 test("fetches the furniture action plan of this very model right after it", async () => {
