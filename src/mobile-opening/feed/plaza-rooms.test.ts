@@ -83,6 +83,12 @@ test("keeps the coarse place of a room", () => {
   expect(place({ ...synthetic, source: "sample" })?.district).toBe("西湖区");
 });
 
+test("a member of a location that is null counts as not sent", () => {
+  const nulls = { is_sample: null, distance_m: null, revision: null, synthetic_fields: null };
+  expect(place({ city: "杭州", ...nulls })).toEqual(place({ city: "杭州" }));
+  expect(place(nulls)).toBeNull();
+});
+
 test.each([
   { city: "杭州", lat: 30.25 },
   { city: "杭州", street: "南山路" },

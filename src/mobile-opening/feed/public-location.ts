@@ -55,14 +55,14 @@ function metadataText(value: unknown, limit: number): string {
 }
 
 function optionalInteger(value: unknown, max: number): number | undefined {
-  if (value === undefined) return undefined;
+  if (value == null) return undefined;
   demand(Number.isSafeInteger(value) && (value as number) >= 0 && (value as number) <= max);
   return value as number;
 }
 
 /** Which fields the service made up. Official samples keep them, any other location drops them. */
 function syntheticFields(value: unknown): string[] {
-  if (value === undefined) return [];
+  if (value == null) return [];
   demand(Array.isArray(value) && value.length <= 16);
   demand(value.every((name) => typeof name === "string" && /^[a-z_]{1,64}$/.test(name)));
   return value;
@@ -74,7 +74,7 @@ export function readPublicLocation(value: unknown): PublicLocation | null {
   demand(isRecord(value) && Object.keys(value).every((key) => ALLOWED_KEYS.includes(key)));
   metadataText(value.district_source, 100);
   metadataText(value.district_batch, 200);
-  demand(value.is_sample === undefined || typeof value.is_sample === "boolean");
+  demand(value.is_sample == null || typeof value.is_sample === "boolean");
 
   const source = trimmed(value.source, 40);
   const synthetic = syntheticFields(value.synthetic_fields);
@@ -85,7 +85,7 @@ export function readPublicLocation(value: unknown): PublicLocation | null {
   const plain = {
     id: trimmed(value.id, 80),
     province: kept("province"),
-    is_sample: value.is_sample,
+    is_sample: value.is_sample ?? undefined,
     source,
     distance_bucket: trimmed(value.distance_bucket, 48),
     revision: optionalInteger(value.revision, Number.MAX_SAFE_INTEGER),
