@@ -1,5 +1,6 @@
 import { config } from "../../distribution/deployment-config.ts";
 import { deploymentOrigins } from "../../distribution/deployment-origins.ts";
+import { displayError } from "../../shell-display-locale.ts";
 
 /** The store that publishes the characters of each API origin's region. */
 const CHARACTER_PUBLISHERS: ReadonlyMap<string, string> = new Map([
@@ -45,33 +46,47 @@ export function characterPublisher(apiBase: unknown): string | undefined {
 }
 
 export type CharacterAssetRule = {
-  /** "model" files end in ".glb"; "legacy-model" files lie in the one folder of the older catalogue. */
-  kind?: "image" | "model" | "legacy-model";
+  /** The file must end in ".glb". */
+  model?: boolean;
+  /** The model must lie in the one folder of the older catalogue. */
+  legacy?: boolean;
+  /** The text that a refused file fails with. */
+  label?: string;
 };
-
-/** The normalised URL of a character file that the deployment publishes, or null for any other. */
-export type CharacterAssetCheck = (raw: unknown, rule?: CharacterAssetRule) => string | null;
 
 /**
  * Accepts character files from the deployment's own store, and from the CN store, where the shared
- * catalogue keeps its characters for both regions. Scene data never widens this.
+ * catalogue keeps its characters for both regions. Scene data never widens this. The check returns
+ * the normalised URL and throws for any other file.
  */
-export function createCharacterAssetCheck(apiBase: unknown): CharacterAssetCheck {
+export function createCharacterAssetCheck(apiBase: unknown) {
   const publisher = characterPublisher(apiBase);
-  const origins = publisher ? [publisher, deploymentOrigins.cnModelStore] : [];
-  return (raw, { kind = "image" } = {}) => {
-    if (typeof raw !== "string" || raw.length > MAX_URL_LENGTH) return null;
-    if (CONTROL.test(raw) || UNSAFE_TEXT.test(raw)) return null;
-    if (DOT_SEGMENT.test(raw) || UNSAFE_ESCAPE.test(raw)) return null;
-    const url = parseUrl(raw);
-    if (!url || !origins.includes(url.origin) || url.username || url.password) return null;
-    const path = decodedPath(url);
-    if (path === null || CONTROL.test(path) || path.includes("\\")) return null;
-    if (!url.pathname.startsWith(FOLDER)) return null;
-    if (kind === "model" && !url.pathname.endsWith(".glb")) return null;
-    if (kind === "legacy-model" && !LEGACY_MODEL.test(url.pathname)) return null;
+  const characterOrigins = publisher ? [publisher, deploymentOrigins.cnModelStore] : [];
+  return (
+    raw: unknown,
+    { model, legacy, label = "房主角色资源无效" }: CharacterAssetRule = {},
+  ): string => {
+    const url = plainUrl(raw);
+    const published =
+      url &&
+      characterOrigins.includes(url.origin) &&
+      url.pathname.startsWith(FOLDER) &&
+      (!model || url.pathname.endsWith(".glb")) &&
+      (!legacy || LEGACY_MODEL.test(url.pathname));
+    if (!published) throw displayError(label);
     return url.href;
   };
+}
+
+/** An absolute URL whose path means what it shows; null for any other. */
+function plainUrl(raw: unknown): URL | null {
+  if (typeof raw !== "string" || raw.length > MAX_URL_LENGTH) return null;
+  if (CONTROL.test(raw) || UNSAFE_TEXT.test(raw)) return null;
+  if (DOT_SEGMENT.test(raw) || UNSAFE_ESCAPE.test(raw)) return null;
+  const url = parseUrl(raw);
+  if (!url || url.username || url.password) return null;
+  const path = decodedPath(url);
+  return path === null || CONTROL.test(path) || path.includes("\\") ? null : url;
 }
 
 function decodedPath(url: URL): string | null {

@@ -149,11 +149,12 @@ function weave<Room>(
 /** Divides `items` among `count` gaps as evenly as possible; chance decides who gets one more. */
 function gaps(items: number, count: number, random: Random): number[] {
   const sizes = new Array<number>(count).fill(Math.floor(items / count));
-  for (const index of shuffledIndices(count, random).slice(0, items % count)) sizes[index]! += 1;
+  for (const index of shuffledExtras(items % count, count, random)) sizes[index]! += 1;
   return sizes;
 }
 
-function shuffledIndices(count: number, random: Random): number[] {
+/** Which `extras` of `count` gaps get one more. */
+function shuffledExtras(extras: number, count: number, random: Random): number[] {
   const order = Array.from({ length: count }, (_, index) => index);
   for (let i = count - 1; i > 0; i--) {
     const drawn = random();
@@ -161,5 +162,5 @@ function shuffledIndices(count: number, random: Random): number[] {
     const j = Math.floor(value * (i + 1));
     [order[i], order[j]] = [order[j]!, order[i]!];
   }
-  return order;
+  return order.slice(0, extras);
 }

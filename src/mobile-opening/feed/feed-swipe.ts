@@ -62,8 +62,6 @@ export type FeedSwipeOptions = {
   sceneGestures?: SceneGestures;
 };
 
-export type FeedSwipe = ReturnType<typeof createFeedSwipe>;
-
 const SLOP_PX = 10;
 /** A pull counts as vertical when it is this much steeper than wide. */
 const VERTICAL_RATIO = 1.35;

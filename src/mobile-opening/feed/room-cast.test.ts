@@ -186,14 +186,16 @@ test.each([
   [`${cnModelStore}/other/a.glb`, false],
   [`${globalModelStore}/qmt/AICharacter/a.glb`, false],
 ])("accepts the model %s: %s", (url, accepted) => {
-  expect(characterAssetUrl(url, { kind: "model" }) !== null).toBe(accepted);
+  const check = () => characterAssetUrl(url, { model: true });
+  if (accepted) expect(check()).toBe(url);
+  else expect(check).toThrow("房主角色资源无效");
 });
 
 test("each deployment takes characters from its region's store and the shared catalogue's", () => {
   expect(characterPublisher(`${cnPreviewApi}/api/v1/`)).toBe(cnModelStore);
   const global = createCharacterAssetCheck(`${globalProductionApi}/tolvane/api/v1`);
   for (const store of [globalModelStore, cnModelStore])
-    expect(global(`${store}/qmt/AICharacter/a.glb`)).not.toBeNull();
+    expect(global(`${store}/qmt/AICharacter/a.glb`)).toContain(store);
   for (const base of [
     `${cnPreviewApi}/tolvane/api/v1`,
     `${cnProductionApi}/tolvane/api/v2`,
@@ -201,7 +203,7 @@ test("each deployment takes characters from its region's store and the shared ca
     "https://x.example/tolvane/api/v1",
     undefined,
   ])
-    expect(createCharacterAssetCheck(base)(girl.model_url), String(base)).toBeNull();
+    expect(() => createCharacterAssetCheck(base)(girl.model_url), String(base)).toThrow();
 });
 
 test("a visitor's invitation names one room and a character, or none", () => {

@@ -1,7 +1,7 @@
 import { isRecord } from "../../lib/strict-records.ts";
 import { displayError } from "../../shell-display-locale.ts";
 import { isSceneId } from "../reads/share-locator.ts";
-import { type CharacterAssetCheck, characterAssetUrl } from "./character-assets.ts";
+import { characterAssetUrl } from "./character-assets.ts";
 import type { RoomEntry } from "./plaza-rooms.ts";
 
 export type CharacterGender = "boy" | "girl" | "unknown";
@@ -70,8 +70,6 @@ export type CastDiagnostic = {
 export type CastReadOptions = {
   /** Told of thumbnails that were repaired or left out; they never fail a record. */
   onDiagnostic?: (diagnostic: CastDiagnostic) => void;
-  /** The rule for the deployment's character files. */
-  characterAsset?: CharacterAssetCheck;
 };
 
 /** Rig family of each pet by its runtime key. */
@@ -117,14 +115,13 @@ function editorialSeed(record: Record<string, unknown>): EditorialSeed | null {
 }
 
 /** A thumbnail is dropped rather than ever requested from elsewhere. */
-function thumbnailUrl(
+function optionalCharacterThumbnail(
   raw: unknown,
   slot: CastDiagnostic["slot"],
-  { onDiagnostic, characterAsset = characterAssetUrl }: CastReadOptions,
+  onDiagnostic: CastReadOptions["onDiagnostic"],
 ): string | undefined {
   if (raw == null || raw === "") return undefined;
   const value = typeof raw === "string" ? raw.trim() : raw;
-  const url = characterAsset(value);
   const tell = (code: CastDiagnostic["code"]) => {
     try {
       onDiagnostic?.({ code, slot });
@@ -132,9 +129,14 @@ function thumbnailUrl(
       // A failing observer must not fail the record.
     }
   };
-  if (!url) tell("optional-thumbnail-omitted");
-  else if (value !== raw) tell("optional-thumbnail-normalized");
-  return url ?? undefined;
+  try {
+    const url = characterAssetUrl(value);
+    if (value !== raw) tell("optional-thumbnail-normalized");
+    return url;
+  } catch {
+    tell("optional-thumbnail-omitted");
+    return undefined;
+  }
 }
 
 /**
@@ -180,7 +182,7 @@ export function readRoomResident(
       schema: value.schema,
       ...record,
       origin: value.origin,
-      choice: { id, ownedId, access, ...residentCharacter(choice, "model", options) },
+      choice: { id, ownedId, access, ...residentCharacter(choice, options) },
     };
   }
   const seed = editorialSeed(value);
@@ -193,7 +195,7 @@ export function readRoomResident(
     schema: value.schema,
     ...record,
     ...seed,
-    choice: { id, packageId, access, ...residentCharacter(choice, "legacy-model", options) },
+    choice: { id, packageId, access, ...residentCharacter(choice, options, { legacy: true }) },
   };
 }
 
@@ -209,13 +211,11 @@ function isCharacter(choice: Record<string, unknown>): choice is WireCharacter {
 
 function residentCharacter(
   choice: WireCharacter,
-  kind: "model" | "legacy-model",
-  options: CastReadOptions,
+  { onDiagnostic }: CastReadOptions,
+  { legacy = false } = {},
 ): Pick<CharacterChoice, "name" | "gender" | "available" | "modelUrl" | "thumbnail"> {
-  const { characterAsset = characterAssetUrl } = options;
-  const thumbnail = thumbnailUrl(choice.thumbnail, "resident", options);
-  const modelUrl = characterAsset(choice.modelUrl, { kind });
-  if (!modelUrl) throw displayError("房主角色资源无效");
+  const thumbnail = optionalCharacterThumbnail(choice.thumbnail, "resident", onDiagnostic);
+  const modelUrl = characterAssetUrl(choice.modelUrl, { model: true, legacy });
   return {
     name: choice.name.trim(),
     gender: choice.gender,
@@ -310,13 +310,14 @@ function readPet(value: unknown): CompanionAsset {
   return pet;
 }
 
-function readCharacter(value: Record<string, unknown>, options: CastReadOptions): CompanionAsset {
-  const { characterAsset = characterAssetUrl } = options;
+function readCharacter(
+  value: Record<string, unknown>,
+  { onDiagnostic }: CastReadOptions,
+): CompanionAsset {
   const character = readAsset(value, "character");
   if (!RIG_GENDER.has(character.rig_family)) throw displayError("房间人物骨架无效");
-  const thumbnail = thumbnailUrl(value.thumbnail_url, "character", options);
-  const model = characterAsset(value.model_url, { kind: "model" });
-  if (!model) throw displayError("房间伙伴资源无效");
+  const thumbnail = optionalCharacterThumbnail(value.thumbnail_url, "character", onDiagnostic);
+  const model = characterAssetUrl(value.model_url, { model: true, label: "房间伙伴资源无效" });
   return { ...character, model_url: model, thumbnail_url: thumbnail ?? null };
 }
 
