@@ -1,5 +1,6 @@
-import type { Material, Mesh, Object3D, Texture } from "three";
+import type { Material, Object3D, Texture } from "three";
 import { applyBakedAtlasCentroid } from "./baked-room-integrity.ts";
+import { materialTextures, modelMaterials } from "./model-materials.ts";
 
 /** The lighting states in the order of the lighting position: 0 day, 1 evening, 2 night. */
 export const BAKED_LIGHT_STATES = ["day_open_off", "evening_open_off", "night_open_on"] as const;
@@ -60,30 +61,14 @@ export function bakedLightingBlend(position: number): {
   return { position: clamped, from, to: from + 1, mix: clamped - from };
 }
 
-function materialsOf(model: Object3D): Set<Material> {
-  const materials = new Set<Material>();
-  model.traverse((node) => {
-    for (const material of [(node as Partial<Mesh>).material ?? []].flat()) materials.add(material);
-  });
-  return materials;
-}
-
 function bakedMaterials(model: Object3D): [material: MappedMaterial, atlas: string][] {
-  return [...materialsOf(model)].flatMap((material) => {
+  return [...modelMaterials(model)].flatMap((material) => {
     const atlas = /(atlas_\d+)_baked_unlit/.exec(material.name)?.[1];
     return atlas ? [[material as MappedMaterial, atlas]] : [];
   });
 }
 
-function texturesInUse(model: Object3D): Set<Texture> {
-  const textures = new Set<Texture>();
-  for (const material of materialsOf(model)) {
-    for (const value of Object.values(material) as (Partial<Texture> | null)[]) {
-      if (value?.isTexture) textures.add(value as Texture);
-    }
-  }
-  return textures;
-}
+const texturesInUse = (model: Object3D) => materialTextures(modelMaterials(model));
 
 const imagesOf = (textures: Iterable<Texture>) =>
   new Set<unknown>([...textures].map(({ image }) => image).filter(Boolean));

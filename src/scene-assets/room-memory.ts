@@ -2,15 +2,14 @@ import type {
   BufferAttribute,
   BufferGeometry,
   InterleavedBufferAttribute,
-  Material,
   Mesh,
   Object3D,
-  ShaderMaterial,
   SkinnedMesh,
   Texture,
 } from "three";
 import { MIB } from "../lib/bytes.ts";
 import { wholeBytes } from "./memory-bytes.ts";
+import { isTexture, materialValues, modelMaterials } from "./model-materials.ts";
 
 export interface RoomMemoryInventory {
   bytes: number;
@@ -37,20 +36,14 @@ export function estimateRoomMemory(
   const found = new Set(textures);
   const collect = (value: unknown): void => {
     if (Array.isArray(value)) value.forEach(collect);
-    else if ((value as Partial<Texture> | null)?.isTexture) found.add(value as Texture);
+    else if (isTexture(value)) found.add(value);
   };
-  const materials = new Set<Material>();
   root.traverse((node) => {
-    const { geometry, material, skeleton } = node as Partial<Mesh & SkinnedMesh>;
+    const { geometry, skeleton } = node as Partial<Mesh & SkinnedMesh>;
     if (geometry) geometries.add(geometry);
-    for (const each of [material ?? []].flat()) materials.add(each);
     collect(skeleton?.boneTexture);
   });
-  for (const material of materials) {
-    Object.values(material).forEach(collect);
-    const { uniforms = {} } = material as Partial<ShaderMaterial>;
-    for (const uniform of Object.values(uniforms)) collect(uniform?.value);
-  }
+  collect([...modelMaterials(root)].map(materialValues));
   const geometry = measureGeometries(geometries);
   const texture = measureTextures(found);
   const sizes = { ...texture.sizes, ...geometry, overheadBytes };

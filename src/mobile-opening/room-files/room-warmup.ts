@@ -1,15 +1,13 @@
 import {
   type Camera,
-  type Material,
-  type Mesh,
   type Object3D,
   type Scene,
-  type ShaderMaterial,
   type Texture,
   type WebGLRenderer,
   WebGLRenderTarget,
 } from "three";
 import { abortError } from "../../lib/abort.ts";
+import { isTexture, materialValues, modelMaterials } from "../../scene-assets/model-materials.ts";
 import {
   captureCompiledPrograms,
   observePrograms,
@@ -292,21 +290,8 @@ function forceVisible(model: Object3D): { restore: () => void; count: number } {
 
 /** The model's textures without the atlases that the residency uploads itself. */
 function unownedTextures(model: Object3D): Set<Texture> {
-  const textures = new Set<Texture>();
-  const collect = (value: unknown) => {
-    const texture = value as Texture | null;
-    if (texture?.isTexture && !texture.userData.bakedSource) textures.add(texture);
-  };
-  model.traverse((node) => {
-    const materials = [(node as Mesh).material ?? []].flat() as Material[];
-    for (const material of materials) {
-      Object.values(material).forEach(collect);
-      for (const uniform of Object.values((material as ShaderMaterial).uniforms ?? {})) {
-        collect(uniform?.value);
-      }
-    }
-  });
-  return textures;
+  const textures = [...modelMaterials(model)].flatMap(materialValues).filter(isTexture);
+  return new Set(textures.filter(({ userData }) => !userData.bakedSource));
 }
 
 const closedImages = new WeakSet<object>();

@@ -2,7 +2,6 @@ import {
   DataTexture,
   type Material,
   MathUtils,
-  type Mesh,
   type Object3D,
   ShaderChunk,
   SRGBColorSpace,
@@ -10,6 +9,7 @@ import {
 } from "three";
 import { abortError } from "../../lib/abort.ts";
 import { applyBakedAtlasCentroid } from "../../scene-assets/baked-room-integrity.ts";
+import { materialTextures, modelMaterials } from "../../scene-assets/model-materials.ts";
 import { displayError } from "../../shell-display-locale.ts";
 import { releaseRoomTextures } from "../room-files/room-warmup.ts";
 import { prepareCoplanarFloorLayers } from "./coplanar-floor-layers.ts";
@@ -197,15 +197,6 @@ function bindMaterial(material: MappedMaterial, atlas: string, texture: Texture)
   return { material, atlas, bakeNext, bakeMix };
 }
 
-function modelMaterials(model: Object3D): Set<Material> {
-  const materials = new Set<Material>();
-  model.traverse((node) => {
-    const { material } = node as Partial<Mesh>;
-    for (const each of [material ?? []].flat()) materials.add(each);
-  });
-  return materials;
-}
-
 /** Stands in for an atlas that neither state of the shown pair could load: plain plaster, no white hole. */
 const MISSING_ATLAS = new DataTexture(new Uint8Array([176, 171, 165, 255]), 1, 1);
 MISSING_ATLAS.colorSpace = SRGBColorSpace;
@@ -214,12 +205,9 @@ MISSING_ATLAS.needsUpdate = true;
 /** Releases the maps embedded in the model file that the atlases replaced and nothing else shows. */
 function releaseReplaced(replaced: Set<Texture>, materials: Set<Material>) {
   const images = new Set<unknown>();
-  for (const material of materials) {
-    for (const value of Object.values(material) as (Partial<Texture> | null)[]) {
-      if (!value?.isTexture) continue;
-      replaced.delete(value as Texture);
-      images.add(value.image);
-    }
+  for (const texture of materialTextures(materials)) {
+    replaced.delete(texture);
+    images.add(texture.image);
   }
   releaseRoomTextures(replaced, images);
 }
