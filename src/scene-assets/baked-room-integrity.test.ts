@@ -2,7 +2,7 @@ import { expect, test, vi } from "vitest";
 import { deduplicateBakedGlb, readBakedRoomObjects } from "./baked-room-integrity.ts";
 import { writeGlb } from "./glb.fixture.ts";
 
-type Part = { instance: string; source: number; glass?: true; asset?: string };
+type Part = { instance: string; source: number; glass?: true; clear?: true; asset?: string };
 
 const BINARY = new Uint8Array([1, 2, 3, 4]);
 
@@ -11,9 +11,14 @@ function glb(parts: Part[], document: object = {}): ArrayBuffer {
     scenes: [{ extras: { room: "studio" } }],
     materials: [{ name: "atlas_01_baked_unlit" }, { name: "glass" }],
     meshes: [{ primitives: [{ material: 0 }] }, { primitives: [{ material: 1 }] }],
-    nodes: parts.map(({ instance, source, glass, asset = "sofa" }) => ({
+    nodes: parts.map(({ instance, source, glass, clear, asset = "sofa" }) => ({
       mesh: glass ? 1 : 0,
-      extras: { instanceId: instance, assetId: asset, source_instance: source },
+      extras: {
+        instanceId: instance,
+        assetId: asset,
+        source_instance: source,
+        preserve_transparency: clear,
+      },
     })),
   };
   return writeGlb({ ...room, ...document }, BINARY);
@@ -64,6 +69,8 @@ test("of two coincident copies the later export entry is drawn", () => {
   });
 });
 
+const glazed = (part: Part): Part => ({ ...part, glass: true, clear: true });
+
 const placed = (x: number, from: number, to: number) => ({
   version: 1,
   objects: [furniture("early", 12, 0, from), furniture("late", 40, x, to)],
@@ -75,7 +82,9 @@ test.each([
   ["turned across the full circle", glb(pair), placed(0, 359.9995, -0.0002), true],
   ["turned a little further", glb(pair), placed(0, 10, 10.002), false],
   ["with an extra part", glb([...pair, pair[1]!]), both, false],
-  ["with an unbaked part", glb([...pair, { ...pair[0]!, glass: true }]), both, false],
+  ["with an unbaked part", glb([pair[0]!, { ...pair[1]!, glass: true }]), both, false],
+  ["with a pane of glass each", glb([...pair, ...pair.map(glazed)]), both, true],
+  ["of which one is of glass", glb([pair[0]!, glazed(pair[1]!)]), both, false],
   ["named twice", glb(pair), { version: 1, objects: [...both.objects, both.objects[0]] }, false],
   ["of other furniture in the model", glb([pair[0]!, { ...pair[1]!, asset: "bed" }]), both, false],
   ["in an animated file", glb(pair, { animations: [{}] }), both, false],

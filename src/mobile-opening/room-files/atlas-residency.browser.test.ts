@@ -140,7 +140,7 @@ test("texels are read in batches, with one decode for all that was asked", async
 
 test("an owner's disposal ends the atlas, and an aborted load leaves none", async () => {
   const beforeWork = vi.fn(async () => {});
-  const { residency, day } = await open({ beforeWork });
+  const { residency, day, decode } = await open({ beforeWork });
   const before = residency.diagnostics;
   day.dispose();
   expect(residency.diagnostics.count).toBe(2);
@@ -150,6 +150,11 @@ test("an owner's disposal ends the atlas, and an aborted load leaves none", asyn
   beforeWork.mockRejectedValueOnce(abortError("Next room"));
   await expect(residency.load(await picture("green"))).rejects.toThrow("Next room");
   expect(residency.diagnostics.count).toBe(2);
-  residency.dispose();
-  expect(residency.diagnostics.count).toBe(0);
+  const late = await createImageBitmap(await picture("green"));
+  decode.mockImplementationOnce(async () => {
+    residency.dispose();
+    return late;
+  });
+  await expect(residency.load(new Blob())).rejects.toThrow("Atlas disposed");
+  expect([residency.diagnostics.count, late.width]).toEqual([0, 0]);
 });

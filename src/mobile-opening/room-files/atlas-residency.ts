@@ -192,6 +192,7 @@ export function createAtlasResidency(options: AtlasResidencyOptions): AtlasResid
       const image = await decode(blob);
       let record: AtlasRecord | undefined;
       try {
+        if (disposed) throw abortError("Atlas disposed");
         check();
         record = createRecord(blob, image, resident);
         await beforeWork(signal);

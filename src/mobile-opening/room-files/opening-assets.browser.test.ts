@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from "vitest";
 import { deploymentOrigins } from "../../distribution/deployment-origins.ts";
 import { modelDigest } from "../furniture/baked-interactions.ts";
-import type { ResourceReadOptions } from "../reads/share-client.ts";
+import { type ResourceReadOptions, readResource } from "../reads/share-client.ts";
 import {
   createOpeningAssetReader,
   isImmutableOpeningActionPlanAsset,
@@ -92,6 +92,22 @@ test("manifests and API answers are read anew, at the same time only once", asyn
   expect(reader.diagnostics().sidecars).toEqual({ started: 2, shared: 1, inflight: 0 });
 });
 
+test("a room that is left doesn't end its successor's read of the same document", async () => {
+  const signals: AbortSignal[] = [];
+  const { reader } = open("", {
+    read: (_, { signal }) => new Promise(() => signals.push(signal!)),
+  });
+  const rooms = [new AbortController(), new AbortController()];
+  const reads = rooms.map(({ signal }) => reader.read(`${root}objects.json`, { signal }));
+  await vi.waitFor(() => expect(signals).toHaveLength(1));
+  for (const [index, room] of rooms.entries()) {
+    expect(signals[0]!.aborted).toBe(false);
+    room.abort();
+    await expect(reads[index]).rejects.toThrow("Scene sidecar request cancelled");
+  }
+  expect(signals[0]!.aborted).toBe(true);
+});
+
 test("an action plan is kept only with the digest that its address promises", async () => {
   const plan = '{"rows":[]}';
   const sha256 = await modelDigest(new TextEncoder().encode(plan));
@@ -104,13 +120,34 @@ test("an action plan is kept only with the digest that its address promises", as
   expect(forged.reader.isCached(planUrl(digest))).toBe(false);
 });
 
-test("memory holds the files used last, within its bound", async () => {
-  const { reader, read } = open("12345678", { maxMemoryBytes: 20, cacheStorage: undefined });
-  const urls = ["a", "b", "a", "c"].map((name) => `${root}${name}.glb`);
-  for (const url of urls) await reader.read(url, { type: "blob" });
+test("an action plan is cut off at its bound, whatever its digest", async () => {
+  const plan = new Uint8Array(4 * MIB + 1);
+  const url = planUrl(await modelDigest(plan));
+  const fetchImpl = async () => Object.defineProperty(new Response(plan), "url", { value: url });
+  const { reader } = open("", {
+    read: (url, options) => readResource(url, { ...options, fetchImpl }),
+  });
+  await expect(reader.read(url, { type: "blob" })).rejects.toThrow("空间资源读取失败");
+  expect(reader.isCached(url)).toBe(false);
+});
+
+test("without a disk, memory holds the files used last, within its bound", async () => {
+  const cacheStorage = { open: () => Promise.reject(new Error("private")) } as never;
+  const { reader, read } = open("12345678", { maxMemoryBytes: 20, cacheStorage });
+  const file = (name: string) => `${root}${name}.glb`;
+  for (const name of "abac") await reader.read(file(name), { type: "blob" });
   expect(read).toHaveBeenCalledTimes(3);
-  expect(reader.diagnostics()).toMatchObject({ memoryBytes: 16, memoryLimit: 20, memoryHits: 1 });
+  expect([..."abc"].map(file).map(reader.isCached)).toEqual([true, false, true]);
+  expect(reader.diagnostics()).toMatchObject({ memoryBytes: 16, capacityBytes: 20, memoryHits: 1 });
+  expect(await reader.canPrefetch()).toBe(true);
+  expect(await open("", { maxMemoryBytes: 0, cacheStorage }).reader.canPrefetch()).toBe(false);
   expect(open("", { maxMemoryBytes: 100 * MIB }).reader.diagnostics().memoryLimit).toBe(48 * MIB);
+});
+
+test("without memory, a background read ends only when its file is on the disk", async () => {
+  const { reader } = open("model", { maxMemoryBytes: 0 });
+  await reader.read(`${root}scene.glb`, { type: "blob", priority: "low" });
+  expect(reader.diagnostics()).toMatchObject({ entryCount: 1, memoryBytes: 0 });
 });
 
 test("a disposed reader refuses", async () => {
