@@ -6,7 +6,8 @@ import { repository } from "./bundle.ts";
 /**
  * Pins the optional files of a release: run it with `npx tsx`, naming the folders that hold public
  * files, whenever one of these files has changed. It writes the registry's data and the policy that
- * must name the same version.
+ * must name the same version. The policy is off until a deployment whose store holds the files
+ * turns it on.
  */
 const pets = [
   ...["border_collie", "boxer", "dalmatian", "golden_retriever", "great_dane"],
@@ -26,13 +27,20 @@ const petFiles = [
 ].map((file) => `marquil-roam/assets/pets/${file}`);
 
 const folders = process.argv.slice(2).map((folder) => resolve(folder));
+// Finding nothing in a misspelt folder would empty the registry.
+if (folders.length === 0 || !folders.every(existsSync)) {
+  console.error("Name the existing folders that hold the public files, such as public.");
+  process.exit(1);
+}
 
 function modelsIn(folder: string): string[] {
   const found = folders
     .map((root) => join(root, folder))
     .filter(existsSync)
     .flatMap((path) => readdirSync(path));
-  return found.filter((name) => name.endsWith(".glb")).map((name) => `${folder}/${name}`);
+  return [...new Set(found)]
+    .filter((name) => name.endsWith(".glb"))
+    .map((name) => `${folder}/${name}`);
 }
 
 function pin(path: string) {

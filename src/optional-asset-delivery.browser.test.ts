@@ -81,6 +81,7 @@ test("a file has one stored copy, whichever way it is asked for", async () => {
 test.each([
   ["another query", `/${path}?size=1`, {}, {}],
   ["another method", `/${path}`, { method: "HEAD" }, {}],
+  ["a request of another method", new Request(url, { method: "HEAD" }), { method: "GET" }, {}],
   ["an unregistered file", "/marquil-roam/assets/pets/fox.glb", {}, {}],
   ["a policy that is off", `/${path}`, {}, { policy: { enabled: false } }],
 ])("%s passes through as it was asked", async (_, input, init, options) => {
@@ -204,6 +205,21 @@ test("the first-run model comes from the app's own copy and is never stored", as
   const local = "https://localhost/mobile-assets/first-run/girl-1.glb";
   expect(fetchImpl.mock.calls.map(([input]) => input)).toEqual([local, local]);
   expect(reader.diagnostics().entryCount).toBe(0);
+});
+
+test.each([
+  ["https://localhost", `https://localhost/${path}`, 0],
+  ["https://localhost:8443", url, 1],
+  ["https://www.example", url, 1],
+])("a page on %s takes a file that the app carries from %s", async (origin, source, stored) => {
+  const { reader, fetchImpl } = createReader({
+    baseURL: `${origin}/mobile-opening/index.html`,
+    policy: { ...policy, optionalBundledLocal: true },
+  });
+  await reader.fetchOptionalAsset(url);
+  await reader.drainStorage();
+  expect(fetchImpl.mock.lastCall?.[0]).toBe(source);
+  expect(reader.diagnostics().entryCount).toBe(stored);
 });
 
 test("only registered files of this page resolve, and only its own origin gets cookies", () => {

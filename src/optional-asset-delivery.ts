@@ -177,8 +177,8 @@ export function createOptionalAssetReader(
     init: OptionalFetchOptions = {},
   ): Promise<Response> {
     const selected = select(input);
-    const method = init.method ?? (input instanceof Request ? input.method : "GET");
-    if (!selected || method !== "GET") return request(input, init);
+    const methods = [init.method ?? "GET", input instanceof Request ? input.method : "GET"];
+    if (!selected || methods.some((method) => method !== "GET")) return request(input, init);
     const { signal } = init;
     const check = () => {
       if (suspended || blocked.has(selected.row.path)) throw cancelled();

@@ -225,7 +225,7 @@ const CAPTIONS: Partial<Record<Job["phase"], string>> = {
 };
 
 function showProgress({ element, caption, count, meter, fill }: Section, job: Job): void {
-  element.dataset.phase = job.phase;
+  setAttribute(element, "data-phase", job.phase);
   const text = ui(CAPTIONS[job.phase] ?? "加载失败，请重试");
   setText(caption, text);
   setAttribute(meter, "aria-label", text);
