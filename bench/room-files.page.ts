@@ -40,7 +40,8 @@ const through = (assets: OpeningAssetReader): RoomReader => ({
   json: (url) => assets.read(url),
   image: (url) => assets.read(url, { type: "blob" }),
   async model(result, documents) {
-    const bytes = assets.read(result.model_url, { type: "arrayBuffer" });
+    // The page follows the progress, which makes the body come chunk by chunk.
+    const bytes = assets.read(result.model_url, { type: "arrayBuffer", onProgress() {} });
     const prepared = await assets.prepareModel(bytes, ...(await documents), result);
     return createLoader().parseAsync(prepared, "");
   },
