@@ -34,6 +34,10 @@ export function translate(source: string, values?: MessageValues): string {
   return formatted || fillPlaceholders(source, values);
 }
 
+/** Whether the source text can be shown in the visitor's language by now. */
+export const hasMessage = (source: string) =>
+  current.revision > 0 && (current.locale === "zh-CN" || current.messages.has(source));
+
 function fillPlaceholders(source: string, values?: MessageValues): string {
   if (!values) return source;
   return source.replace(/\{(\w+)\}/g, (whole, name: string) =>
@@ -106,6 +110,9 @@ export function keepInLanguage(node: Element, slot: string, write: () => void): 
   slots.set(slot, write);
   write();
 }
+
+export const isKeptInLanguage = (node: Element, slot: string) =>
+  bindings.get(node)?.has(slot) ?? false;
 
 export function releaseFromLanguage(node: Element, slot: string): void {
   bindings.get(node)?.delete(slot);

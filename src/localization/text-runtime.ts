@@ -35,7 +35,11 @@ export function startTextRuntime(): void {
     },
     ui: (source: string) => ui(source),
   });
-  onPageEvent("marquil:display-locale-changed", () => void refreshDisplayLanguage());
+  onPageEvent("marquil:display-locale-changed", () => {
+    // Markup may have come into the page since the last change.
+    localizeStatic(document);
+    void refreshDisplayLanguage();
+  });
   if (!hasShellLocalePreferenceOwner()) observeShellLocalePreference(followPreference);
   localizeStatic(document);
   void refreshDisplayLanguage();

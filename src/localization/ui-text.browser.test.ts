@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { sendPageEvent } from "../lib/page-events.ts";
 import { publishShellLocale } from "../shell-display-locale.ts";
 import { bindText, literalText } from "./display-bindings.ts";
@@ -67,4 +67,24 @@ test("markup for insertion carries translations as text only", () => {
   expect(host.querySelector("button")!.getAttributeNames()).not.toContain("onclick");
   localizeStatic(host);
   expect(host.querySelector("button")!.textContent).toBe("<img src=x>");
+});
+
+test("inserted markup follows the locale without undoing what code or the boot wrote", async () => {
+  const host = document.body.appendChild(document.createElement("div"));
+  onTestFinished(() => host.remove());
+  await show("en-US");
+  host.innerHTML = uiMarkup(`<input data-ui-placeholder="返回"><p data-ui-text="重试"></p><b></b>`);
+  host.insertAdjacentHTML("beforeend", `<i data-ui-text="只有启动页会说">Nur der Start</i>`);
+  const [field, text, filled, boot] = host.children;
+  setUiText(filled, "{who}来了", { who: "小禾" });
+  const english = text.textContent;
+
+  await show("de-DE");
+  expect(text.textContent).toBe(ui("重试"));
+  expect(text.textContent).not.toBe(english);
+  expect(field.getAttribute("placeholder")).toBe("Zurück");
+  expect([filled.textContent, boot.textContent]).toEqual(["小禾来了", "Nur der Start"]);
+
+  await show("zh-CN");
+  expect([text.textContent, filled.textContent]).toEqual(["重试", "小禾来了"]);
 });

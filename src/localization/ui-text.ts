@@ -3,11 +3,31 @@
  * formatting and following the display locale to this module.
  */
 import type { MessageValues } from "./compiled-message.ts";
-import { keepInLanguage, releaseFromLanguage, translate } from "./display-language.ts";
+import {
+  hasMessage,
+  isKeptInLanguage,
+  keepInLanguage,
+  releaseFromLanguage,
+  translate,
+} from "./display-language.ts";
 
 export type UiValues = MessageValues;
 
-const MARKED_ATTRIBUTES = ["aria-label", "title", "placeholder"];
+/** What markup can mark: "" is the element's text, the others are attributes. */
+const MARKED_SLOTS = ["", "aria-label", "title", "placeholder"];
+
+const markOf = (slot: string) => `data-ui-${slot || "text"}`;
+
+function* marksBelow(root: ParentNode): Generator<[element: Element, slot: string]> {
+  for (const slot of MARKED_SLOTS) {
+    for (const element of root.querySelectorAll(`[${markOf(slot)}]`)) yield [element, slot];
+  }
+}
+
+function write(element: Element, slot: string, text: string): void {
+  if (slot) element.setAttribute(slot, text);
+  else element.textContent = text;
+}
 
 /** The text for a zh-CN source in the display locale, with `{name}` placeholders filled in. */
 export function ui(source: string, values?: UiValues): string {
@@ -36,22 +56,24 @@ export function setUiAttribute(
   source: string,
   values?: UiValues,
 ): void {
-  const mark = `data-ui-${attribute}`;
+  const mark = markOf(attribute);
   element.setAttribute(mark, source);
   keepInLanguage(element, attribute, () => {
     if (element.getAttribute(mark) === source) element.setAttribute(attribute, ui(source, values));
   });
 }
 
-/** Translates the marked texts and attributes below `root` and keeps them in the display locale. */
+/**
+ * Keeps the marked texts and attributes below `root` in the display locale, unless code already
+ * does. A mark without a message leaves what stands there, which the boot may have translated.
+ */
 export function localizeStatic(root: ParentNode): void {
-  for (const element of root.querySelectorAll("[data-ui-text]")) {
-    setUiText(element, element.getAttribute("data-ui-text")!);
-  }
-  for (const attribute of MARKED_ATTRIBUTES) {
-    for (const element of root.querySelectorAll(`[data-ui-${attribute}]`)) {
-      setUiAttribute(element, attribute, element.getAttribute(`data-ui-${attribute}`)!);
-    }
+  for (const [element, slot] of marksBelow(root)) {
+    if (isKeptInLanguage(element, slot)) continue;
+    keepInLanguage(element, slot, () => {
+      const source = element.getAttribute(markOf(slot));
+      if (source && hasMessage(source)) write(element, slot, ui(source));
+    });
   }
 }
 
@@ -62,13 +84,9 @@ export function localizeStatic(root: ParentNode): void {
 export function uiMarkup(markup: string): string {
   const template = document.createElement("template");
   template.innerHTML = markup;
-  for (const element of template.content.querySelectorAll("*")) {
-    const source = element.getAttribute("data-ui-text");
-    if (source) element.textContent = ui(source);
-    for (const attribute of MARKED_ATTRIBUTES) {
-      const text = element.getAttribute(`data-ui-${attribute}`);
-      if (text) element.setAttribute(attribute, ui(text));
-    }
+  for (const [element, slot] of marksBelow(template.content)) {
+    const source = element.getAttribute(markOf(slot));
+    if (source) write(element, slot, ui(source));
   }
   return template.innerHTML;
 }
