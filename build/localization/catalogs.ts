@@ -18,7 +18,7 @@ const FOLDER = join(import.meta.dirname, "../../src/localization/catalogs");
 export type Messages = Record<string, string>;
 
 export interface Catalogs {
-  /** Namespaces that exist in every locale; a release cannot hold a part of one. */
+  /** Namespaces that have a folder. A locale missing from one is an error, not a smaller release. */
   namespaces: string[];
   messages(namespace: string, locale: string): Messages;
   definitions: MessageDefinitions;
@@ -30,9 +30,7 @@ export interface Catalogs {
 
 export function readCatalogs(folder = FOLDER): Catalogs {
   const path = (namespace: string, locale: string) => join(folder, namespace, `${locale}.json`);
-  const complete = namespaces.filter(({ name }) =>
-    supportedLocales.every((locale) => existsSync(path(name, locale))),
-  );
+  const written = namespaces.filter(({ name }) => existsSync(join(folder, name)));
   const held = new Map<string, Messages>();
   const messages = (namespace: string, locale: string) => {
     const file = path(namespace, locale);
@@ -42,7 +40,7 @@ export function readCatalogs(folder = FOLDER): Catalogs {
   const definitions: Record<string, Record<string, MessageParameters>> = {};
   const aliases = new Map<string, string>();
   const owner = new Map<string, string>();
-  for (const { name, aliased } of complete) {
+  for (const { name, aliased } of written) {
     const rows: Record<string, MessageParameters> = (definitions[name] = {});
     for (const [key, text] of Object.entries(messages(name, "zh-CN"))) {
       rows[key] = readParameters(text);
@@ -51,7 +49,7 @@ export function readCatalogs(folder = FOLDER): Catalogs {
       if ((!aliased || aliased.includes(key)) && !aliases.has(alias)) aliases.set(alias, key);
     }
   }
-  return { namespaces: complete.map(({ name }) => name), messages, definitions, aliases, owner };
+  return { namespaces: written.map(({ name }) => name), messages, definitions, aliases, owner };
 }
 
 /** One message in every language. */

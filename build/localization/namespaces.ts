@@ -16,7 +16,10 @@ export interface Namespace {
   aliased?: string[];
 }
 
-/** In table order: of two equal source texts the first one's key is found by text. */
+/**
+ * In table order: of two equal source texts the first one's key is found by text. A namespace joins
+ * the release with its first message.
+ */
 export const namespaces: Namespace[] = [
   { name: "language-settings", aliased: ["common.back", "web.common.retry"] },
   { name: "auth", aliased: ["auth.code.retry_countdown"] },

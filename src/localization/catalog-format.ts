@@ -80,8 +80,10 @@ const isLocaleId = (value: unknown): value is string =>
 export const isPositiveInteger = (value: unknown): value is number =>
   Number.isSafeInteger(value) && (value as number) >= 1;
 const isDistinct = (values: readonly unknown[]) => new Set(values).size === values.length;
+
+/** Of two lists without repeats. */
 export const sameSet = (a: readonly string[], b: readonly string[]) =>
-  a.length === b.length && a.every((value) => b.includes(value));
+  a.length === b.length && new Set([...a, ...b]).size === a.length;
 
 /** A JSON object taken as it is: a plain map without members under a reserved name. */
 export function plainObject(

@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { describe, expect, test, vi } from "vitest";
+import { describe, expect, onTestFinished, test, vi } from "vitest";
 import {
   type CatalogReleaseManifest,
   catalogText,
@@ -83,11 +83,24 @@ describe("manifest", () => {
     ["a further member", { extra: 1 }],
     ["an unknown dependency", modules({ shells: ["editor"] })],
     ["a module that needs itself", modules({ shells: ["shells"] })],
-    ["a cycle", { ...modules({ a: ["b"], b: ["c"], c: ["a"] }), resources: [] }],
   ])("refuses %s", (_, change) => {
     expect(() => validateCatalogManifest({ ...manifest, ...change }, 1)).toThrow(
       "manifest-invalid",
     );
+  });
+
+  test("accepts a chain of dependencies, but not a cycle", () => {
+    const resources = ["a", "b", "c"].flatMap((namespace) =>
+      manifest.resources.map((entry) => ({
+        ...entry,
+        namespace,
+        path: entry.path.replace("shells", namespace),
+      })),
+    );
+    const check = (c: string[]) => () =>
+      validateCatalogManifest({ ...manifest, ...modules({ a: ["b"], b: ["c"], c }), resources }, 1);
+    expect(check([])).not.toThrow();
+    expect(check(["a"])).toThrow("manifest-invalid");
   });
 
   test("accepts the form itself, for a reader in the contract's range only", () => {
@@ -136,11 +149,42 @@ test.each<[string, (bytes: Uint8Array) => Uint8Array]>([
   await expect(loaderOf(base).prepare("zh-CN")).rejects.toThrow(code);
 });
 
-test("a message that the definitions don't know is refused", async () => {
-  const narrow = { shells: { "shells.hello": { name: "string" } } };
-  await expect(loaderOf(baseline(), { definitions: narrow }).prepare("zh-CN")).rejects.toThrow(
+test.each<[string, object, string]>([
+  ["an unknown key", { shells: { "shells.hello": { name: "string" } } }, "messages-incompatible"],
+  ["a missing key", { shells: { ...definitions.shells, more: {} } }, "messages-incompatible"],
+  [
+    "an argument that is not declared",
+    { shells: { ...definitions.shells, "shells.hello": {} } },
     "messages-incompatible",
+  ],
+  ["definitions of other namespaces", { editor: definitions.shells }, "definitions-invalid"],
+  ["definitions without keys", { shells: {} }, "definitions-invalid"],
+])("a release with %s is refused", async (_, definitions, code) => {
+  await expect(async () => loaderOf(baseline(), { definitions }).prepare("zh-CN")).rejects.toThrow(
+    code,
   );
+});
+
+test("a catalogue of another source revision is refused, whatever its digest", async () => {
+  const base = baseline();
+  const resources = base.manifest.resources.map((entry) => ({ ...entry, sourceRevision: "s2" }));
+  const loader = loaderOf(base, { baselineManifest: { ...base.manifest, resources } });
+  await expect(loader.prepare("zh-CN")).rejects.toThrow("resource-invalid");
+});
+
+test("where no digest can be taken, only catalogues of the app itself are let through", async () => {
+  const remote = makeRelease(["en-US"], () => "New {name}", "next");
+  vi.stubGlobal("crypto", {});
+  onTestFinished(() => void vi.unstubAllGlobals());
+  await expect(loaderOf().prepare("en-US")).rejects.toThrow("resource-integrity");
+  const lenient = loaderOf(baseline(), {
+    allowBundledWithoutWebCrypto: true,
+    remote: { manifest: remote.manifest, loadResource: remote.read },
+  });
+  expect(await lenient.prepare("en-US")).toMatchObject({
+    source: "baseline",
+    fallbackReason: "resource-integrity",
+  });
 });
 
 test("sizes are judged before anything is read", async () => {
@@ -168,8 +212,14 @@ describe("a remote release", () => {
 
   test("that is for others, or broken, costs nothing but its reason", async () => {
     const remote = makeRelease(["en-US"], () => "New {name}", "next");
-    const foreign = offer(remote, { registryVersion: "r2" });
-    expect((await foreign.prepare("zh-CN")).fallbackReason).toBe("registry-incompatible");
+    const refusals = {
+      "registry-incompatible": { registryVersion: "r2" },
+      "scope-incompatible": { scope: { ...remote.manifest.scope, environment: "dev" } },
+      "baseline-incompatible": makeRelease(["de-DE"], () => "{name}", "next").manifest,
+    };
+    for (const [reason, change] of Object.entries(refusals)) {
+      expect((await offer(remote, change).prepare("zh-CN")).fallbackReason).toBe(reason);
+    }
 
     remote.files.set(remote.manifest.resources[0].path, new Uint8Array(3));
     const broken = offer(remote);

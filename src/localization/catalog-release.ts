@@ -1,5 +1,4 @@
 import { sha256Hex } from "../lib/digest.ts";
-import { hasExactKeys } from "../lib/strict-records.ts";
 import {
   CatalogReleaseError,
   type CatalogReleaseManifest,
@@ -8,6 +7,7 @@ import {
   isPositiveInteger,
   type MessageDefinitions,
   plainObject,
+  sameSet,
   validateCatalogCompatibility,
   validateCatalogManifest,
   validateMessage,
@@ -100,7 +100,7 @@ export async function decodeResource(
   }
   const messages = plainObject(stored.messages, "messages-incompatible");
   const rows = definitions[item.namespace] ?? {};
-  if (!sameKeys(messages, rows)) refuse("messages-incompatible");
+  if (!sameSet(Object.keys(messages), Object.keys(rows))) refuse("messages-incompatible");
   for (const [key, text] of Object.entries(messages)) {
     if (typeof text !== "string") refuse("messages-incompatible");
     validateMessage(text, item.locale, rows[key]);
@@ -124,15 +124,7 @@ function readCatalog(bytes: Uint8Array): Record<string, unknown> {
   } catch {
     refuse(code);
   }
-  const record = plainObject(parsed, code);
-  if (!hasExactKeys(record, CATALOG_MEMBERS)) refuse(code);
-  return record;
-}
-
-/** As `sameSet` of the keys, but linear: a namespace has hundreds. */
-function sameKeys(a: object, b: object): boolean {
-  const keys = Object.keys(a);
-  return keys.length === Object.keys(b).length && keys.every((key) => Object.hasOwn(b, key));
+  return plainObject(parsed, code, CATALOG_MEMBERS);
 }
 
 /** The snapshots of one source, the least recently used going first. */

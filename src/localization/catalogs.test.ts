@@ -1,12 +1,19 @@
-import { createHash } from "node:crypto";
 import { describe, expect, test } from "vitest";
-import { readCatalogs, releaseFiles, releaseManifest } from "../../build/localization/catalogs.ts";
+import {
+  aliasForm,
+  readCatalogs,
+  releaseFiles,
+  releaseManifest,
+} from "../../build/localization/catalogs.ts";
+import { pageMessages } from "../../build/localization/plugin.ts";
 import { readSourceTexts } from "../../build/localization/source-texts.ts";
 import { createCatalogReleaseLoader } from "./catalog-release.ts";
 import { supportedLocales } from "./locales.ts";
+import { loadPublishedUiMessages } from "./published-language-settings.ts";
 
 const catalogs = readCatalogs();
 const files = releaseFiles(catalogs);
+const sources = readSourceTexts();
 
 describe("the release that is part of the app", () => {
   const loader = createCatalogReleaseLoader({
@@ -20,21 +27,20 @@ describe("the release that is part of the app", () => {
     const messages = await loader.loadMessages(locale);
     expect(Object.keys(messages)).toHaveLength(catalogs.owner.size);
   });
+
+  test("is the same as files and as the modules that the phone shell loads", async () => {
+    expect(await loadPublishedUiMessages("ja-JP")).toEqual(await loader.loadMessages("ja-JP"));
+  });
 });
 
 test("every namespace keeps one order of keys in all locales", () => {
   for (const namespace of catalogs.namespaces) {
-    const order = digestOfKeys(namespace, "zh-CN");
+    const keys = (locale: string) => Object.keys(catalogs.messages(namespace, locale));
     for (const locale of supportedLocales) {
-      expect(digestOfKeys(namespace, locale), `${namespace} in ${locale}`).toBe(order);
+      expect(keys(locale), `${namespace} in ${locale}`).toEqual(keys("zh-CN"));
     }
   }
 });
-
-function digestOfKeys(namespace: string, locale: string): string {
-  const keys = Object.keys(catalogs.messages(namespace, locale));
-  return createHash("sha256").update(keys.join("\n")).digest("hex");
-}
 
 test("a translation ends with an ellipsis exactly when its source does", () => {
   const differing = catalogs.namespaces.flatMap((namespace) =>
@@ -64,8 +70,22 @@ test("a text that several screens share has the message of the one that it was w
 });
 
 test("every text that the page's code shows has a message", () => {
-  const missing = readSourceTexts()
-    .texts.filter(({ text }) => !catalogs.aliases.has(text) && !catalogs.owner.has(text))
+  const missing = sources.texts
+    .filter(({ text }) => !catalogs.aliases.has(text))
     .map(({ text, place }) => `${place} ${text}`);
   expect(missing).toEqual([]);
+});
+
+test("no message of the page's own namespace is hidden behind an earlier one of the same text", () => {
+  const hidden = Object.entries(catalogs.messages("opening-current", "zh-CN")).filter(
+    ([key, text]) => catalogs.aliases.get(aliasForm(text)) !== key,
+  );
+  expect(hidden).toEqual([]);
+});
+
+test("the page carries the messages of its own texts and no others", () => {
+  const shipped = pageMessages(catalogs, "de-DE", sources);
+  expect(shipped.重试).toBe(catalogs.messages("language-settings", "de-DE")["web.common.retry"]);
+  expect(catalogs.aliases.has("墙高，毫米")).toBe(true);
+  expect(shipped).not.toHaveProperty("墙高，毫米");
 });

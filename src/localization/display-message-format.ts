@@ -27,12 +27,12 @@ function formatterFor(locale: string, text: string): IntlMessageFormat {
 /** The message for display, or null when it cannot be formatted; never throws. */
 export function format(locale: string, text: unknown, values?: unknown): string | null {
   if (typeof text !== "string") return null;
-  const copy: Record<string, string | number> = Object.create(null);
-  for (const [name, value] of Object.entries(values ?? {})) {
-    if (typeof value !== "string" && !Number.isFinite(value)) return null;
-    copy[name] = value as string | number;
-  }
   try {
+    const copy: Record<string, string | number> = Object.create(null);
+    for (const [name, value] of Object.entries(values ?? {})) {
+      if (typeof value !== "string" && !Number.isFinite(value)) return null;
+      copy[name] = value as string | number;
+    }
     const formatted = formatterFor(locale, text).format(copy);
     return typeof formatted === "string" ? formatted : null;
   } catch {
