@@ -42,17 +42,27 @@ test.each([0, 50, 51, 300])("reads a catalogue of %i rooms in order", async (tot
   await expect(loadPlazaCatalog()).resolves.toHaveLength(total);
 });
 
-test("a later page that cannot be reached leaves a gap, and its neighbours still count", async () => {
-  const { pages } = await startList(200, (page) => (page === 3 ? "drop" : undefined));
-  const result = await loadOpeningPlazaCatalog();
-  expect(result).toMatchObject({
-    total: 200,
-    complete: false,
-    error: { message: "暂时无法连接广场，请检查网络" },
-  });
-  expect(result.rooms).toHaveLength(150);
-  expect(pages()).toHaveLength(4);
-  await expect(loadPlazaCatalog()).rejects.toThrow("暂时无法连接广场");
+test.each([
+  ["is lost", "drop", "暂时无法连接广场，请检查网络"],
+  ["never answers", "stall", "广场连接超时，请重试"],
+] as const)(
+  "a later page that %s leaves a gap, and its neighbours count",
+  async (_, fault, message) => {
+    const { pages } = await startList(200, (page) => (page === 3 ? fault : undefined));
+    const options = { timeoutMs: 1000 };
+    const result = await loadOpeningPlazaCatalog(options);
+    expect(result).toMatchObject({ total: 200, complete: false, error: { message } });
+    expect(result.rooms).toHaveLength(150);
+    expect(pages()).toHaveLength(4);
+    await expect(loadPlazaCatalog(options)).rejects.toThrow(message);
+  },
+);
+
+test("the strict catalogue takes a publication on two pages for a list that has changed", async () => {
+  await startList(51, (page, data) =>
+    page === 2 ? answer({ ...data, items: [plazaRow(0)] }) : undefined,
+  );
+  await expect(loadPlazaCatalog()).rejects.toThrow("广场内容已更新，请重新加载");
 });
 
 test("an absurd total costs no more than the page that shows it", async () => {
