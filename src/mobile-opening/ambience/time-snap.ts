@@ -1,3 +1,5 @@
+import { clamp, finiteOr } from "../../lib/numbers.ts";
+
 /** A stop catches the thumb this close, in slider units, and lets go beyond `RELEASE`. */
 const CATCH = 0.04;
 const RELEASE = 0.06;
@@ -11,8 +13,7 @@ export function createTimeSnap() {
   return {
     /** The position to use for a raw slider value. */
     move(value: number | string): number {
-      const number = Number(value);
-      const position = Math.min(2, Math.max(0, Number.isFinite(number) ? number : 0));
+      const position = clamp(finiteOr(Number(value), 0), 0, 2);
       if (held !== undefined && within(position, held, RELEASE)) return held;
       const nearest = Math.round(position);
       held = within(position, nearest, CATCH) ? nearest : undefined;

@@ -1,3 +1,4 @@
+import { clamp } from "../../lib/numbers.ts";
 import { sendPageEvent } from "../../lib/page-events.ts";
 import { tabStorage } from "../../lib/storage.ts";
 import { bindAttribute } from "../../localization/display-bindings.ts";
@@ -16,7 +17,6 @@ const BACKDROPS = [
 ];
 const KEY_STEP = 0.05;
 
-const clampTime = (value: number) => Math.min(2, Math.max(0, value));
 const hex = (channels: number[]) =>
   `#${channels.map((channel) => channel.toString(16).padStart(2, "0")).join("")}`;
 
@@ -116,7 +116,7 @@ export function createTimePanel(home: Home): TimePanelOperations {
   }
 
   function renderTimeUI(value: number, forceInput = false) {
-    const position = clampTime(value);
+    const position = clamp(value, 0, 2);
     const followsInput = dragging && !forceInput;
     if (!followsInput) slider.value = String(position);
     const shown = followsInput ? slider.valueAsNumber : position;
