@@ -17,8 +17,15 @@ export interface SceneTransitionCoversOptions {
 
 export function createSceneTransitionCovers(_options: SceneTransitionCoversOptions) {
   return {
-    create: (_host: HTMLElement, _options?: { current?(): boolean }): TransitionCover | undefined =>
-      undefined,
+    /** Covers nothing, but must not fail a room whose cast comes late. */
+    create: (
+      _host: HTMLElement,
+      _options?: { current?(): boolean },
+    ): TransitionCover | undefined => ({
+      element: document.createElement("canvas"),
+      ready: true,
+      dispose() {},
+    }),
     afterDraw() {},
     clear() {},
     dispose() {},

@@ -30,9 +30,14 @@ test("the phone's back button closes what lies on top, and leaves a panel to its
 
 test("the live clock moves the light only when the hour changes it", () => {
   const noon = vi.spyOn(Date, "now").mockReturnValue(Date.UTC(2026, 0, 1, 4));
+  ops.sliderTime.mockReturnValue(0);
   ops.startSceneClock();
   expect(ops.renderTimeBoard).toHaveBeenCalledWith(0);
   expect(ops.requestLighting).not.toHaveBeenCalled();
+  // A night that could not be loaded has left the slider there; "now" brings it back.
+  ops.sliderTime.mockReturnValue(2);
+  home.elements.timeNow.click();
+  expect(ops.requestLighting).toHaveBeenCalledWith(0, true);
   noon.mockReturnValue(Date.UTC(2026, 0, 1, 10, 30));
   home.peers.clock.wake();
   expect(ops.requestLighting).toHaveBeenCalledWith(1, true);

@@ -86,7 +86,9 @@ export function createAmbient(home: Home): AmbientOperations {
       isVisible: pageVisible,
       onChange({ mode, position }) {
         const { displayTime, targetTime } = state.lighting;
-        const shown = position === displayTime && position === targetTime;
+        // The slider may stand at a light that could not be loaded.
+        const atSlider = Math.abs(ops.sliderTime() - position) < 0.01;
+        const shown = position === displayTime && position === targetTime && atSlider;
         ops.renderTimeBoard(position);
         if (mode === "live" && !shown) ops.requestLighting(position, true);
       },

@@ -31,6 +31,12 @@ beforeEach(async () => {
       ? Object.assign(new Map(), { missing: ["atlas_0"], failure: new Error("offline") })
       : atlases(),
   );
+  ops.startTimePanel();
+  ops.startLightingRetry();
+  await lightRoom();
+});
+
+async function lightRoom() {
   const root = new Object3D();
   const material = new MeshBasicMaterial({ name: "atlas_0_baked_unlit" });
   root.add(new Mesh(undefined, material));
@@ -43,13 +49,11 @@ beforeEach(async () => {
   Object.assign(home.state.list, { current: { id: "room" } });
   Object.assign(home.state.load, { revealOwner: {} });
   Object.assign(home.state.attached, { ...room, root, roomId: "room" });
-  ops.startTimePanel();
-  ops.startLightingRetry();
   ops.configureLighting(STATES);
   const blend = createLightingBlend(root, maps);
   ops.installLighting(room, { state: "day_open", maps, blend });
   expect(await ops.prepareLighting()).toBe(true);
-});
+}
 
 const shown = () => home.state.lighting.activeState;
 
@@ -60,6 +64,28 @@ test("eases from day to night through what was really shown", async () => {
   await expect.poll(shown).toBe("night_open");
   await expect.poll(() => positions.at(-1)).toBe(2);
   expect(positions.length).toBeGreaterThan(5);
+  expect(positions).toEqual(positions.toSorted((a, b) => a - b));
+});
+
+test("never eases backwards when a pair of lights is slow to reach the GPU", async () => {
+  let resident = new Set<Texture>();
+  const activate = async (textures: Iterable<Texture>, commit?: () => void) => {
+    const wanted = [...textures];
+    const slow = wanted.some((texture) => !resident.has(texture));
+    if (slow) await new Promise((resolve) => setTimeout(resolve, 150));
+    resident = new Set(wanted);
+    commit?.();
+  };
+  Object.assign(home.peers, { residency: { activate } });
+  await lightRoom();
+  ops.requestLighting(0.7, true);
+  await expect.poll(() => home.state.lighting.displayTime).toBe(0.7);
+  const positions: number[] = [];
+  ops.draw.mockImplementation(() => positions.push(home.state.lighting.displayTime));
+  ops.setTimeMode(2);
+  // One long frame steps far beyond the evening; the short ones after it would stay before it.
+  for (const end = performance.now() + 120; performance.now() < end; );
+  await expect.poll(() => positions.at(-1)).toBe(2);
   expect(positions).toEqual(positions.toSorted((a, b) => a - b));
 });
 
@@ -86,7 +112,7 @@ test("lights still load after the page was hidden in between", async () => {
 });
 
 test("an incomplete first light is freed with its room", () => {
-  const maps = atlases();
+  const maps = Object.assign(atlases(), { missing: ["atlas_1"] });
   const freed = vi.spyOn(maps.get("atlas_0")!, "dispose");
   const { metadata, bindings, result } = home.state.attached;
   const room = { metadata: metadata!, bindings, result: result! };
@@ -95,4 +121,23 @@ test("an incomplete first light is freed with its room", () => {
   expect(home.elements.lightingHint.textContent).toBe("部分光照暂未加载，房间仍可操作");
   ops.releaseLighting();
   expect(freed).toHaveBeenCalled();
+});
+
+test("two presses on the retry of an incomplete light load the room once", () => {
+  ops.releaseLighting();
+  ops.loadRoom.mockImplementation(() => {
+    Object.assign(home.state.load, { revealOwner: {} });
+    return new Promise(() => {});
+  });
+  home.elements.retryLighting.click();
+  home.elements.retryLighting.click();
+  expect(ops.loadRoom).toHaveBeenCalledOnce();
+});
+
+test("a key moves the light on from where the live clock has put it", async () => {
+  home.peers.clock.state = () => ({ mode: "live", position: 0.6, minutes: 1062, time: "17:42" });
+  await ops.prepareLighting();
+  home.elements.timeSlider.dispatchEvent(new KeyboardEvent("keydown", { key: "ArrowRight" }));
+  expect(home.state.lighting.targetTime).toBe(0.65);
+  ops.stopLightingAnimation();
 });

@@ -105,7 +105,7 @@ export function createLighting(home: Home): LightingOperations {
       );
     } else {
       loose = maps;
-      showHint("部分光照暂未加载，房间仍可操作", true);
+      if (maps.missing?.length) showHint("部分光照暂未加载，房间仍可操作", true);
     }
     lighting.presenter = createLightingPresenter({
       residency: peers.residency,
@@ -175,14 +175,20 @@ export function createLighting(home: Home): LightingOperations {
     }
   }
 
+  /**
+   * A step waits until its light is shown. One taken meanwhile would start from the old position and
+   * pull the light back over the stop that it has just crossed, uploading both pairs again.
+   */
   function animate(previous: number) {
-    animation = requestAnimationFrame((now) => {
-      const { displayTime, targetTime } = lighting;
+    const frame = requestAnimationFrame(async (now) => {
       const seconds = Math.max(0, now - previous) / 1000;
+      await render(advanceLighting(lighting.displayTime, lighting.targetTime, seconds));
+      await lighting.presenter?.settled();
+      if (animation !== frame) return;
       animation = 0;
-      render(advanceLighting(displayTime, targetTime, seconds));
       if (lighting.displayTime !== lighting.targetTime) animate(now);
     });
+    animation = frame;
   }
 
   /** False when the light was not shown: superseded, or its files could not be loaded. */
@@ -288,7 +294,9 @@ export function createLighting(home: Home): LightingOperations {
       configureLighting(states, true);
       hideHint();
       trace("render-start");
-      const shown = await render(wantedPosition());
+      // The slider's keys go on from the light that is shown, not from the room's first stop.
+      lighting.targetTime = sampleLighting(stops(), wantedPosition()).position;
+      const shown = await render(lighting.targetTime);
       trace("render-settled");
       await presenter?.settled();
       trace("presenter-settled");
@@ -344,10 +352,13 @@ export function createLighting(home: Home): LightingOperations {
 
   /** Repeated clicks share one retry. */
   function retry() {
-    const owner = home.state.load.revealOwner;
-    const { root } = home.state.attached;
-    if (!owner || owner.lightingRetry?.root === root) return;
+    const { load, attached } = home.state;
+    const { root } = attached;
+    if (load.revealOwner?.lightingRetry?.root === root) return;
     const operation = lighting.cache && lighting.blend ? retryPair() : home.ops.loadRoom();
+    // A load has brought an owner of its own.
+    const owner = load.revealOwner;
+    if (!owner) return;
     owner.lightingRetry = { root, operation };
     operation.finally(() => {
       owner.lightingRetry = undefined;

@@ -105,9 +105,14 @@ test("a room whose cast is still read is shown at once; its resident follows und
     settle = resolve;
   });
   load.owner.castPending = true;
-  const element = document.body.appendChild(document.createElement("i"));
-  const cover = { element, ready: true, dispose: vi.fn(() => element.remove()) };
-  home.peers.covers = { ...home.peers.covers, create: () => cover, afterDraw: () => {} };
+  home.peers.covers = home.make.createSceneTransitionCovers({
+    canvas: home.stage.renderer!.domElement,
+    current: () => true,
+    getBackground: () => "#ffffff",
+  });
+  const cover = home.peers.covers.create(home.elements.viewport)!;
+  vi.spyOn(cover, "dispose");
+  home.peers.covers.create = () => cover;
   presence.prepareReveal = vi.fn(presence.prepareReveal);
   await ops.revealRoom(load, cast);
   expect(shown()).toMatchObject({ reason: "cast-pending" });
@@ -122,6 +127,19 @@ test("a room whose cast is still read is shown at once; its resident follows und
   expect(presence.prepareReveal).toHaveBeenCalledOnce();
   expect(shown()).toMatchObject({ status: "prepared" });
   expect(cover.dispose).toHaveBeenCalled();
+});
+
+test("a change of light on its way to the GPU delays the room instead of failing it", async () => {
+  presence.prepareReveal = async () => {
+    ops.drawProvenFrame.mockReturnValue(false);
+    const arrival = new Promise((done) => setTimeout(done, 20)).then(() =>
+      ops.drawProvenFrame.mockReturnValue(true),
+    );
+    Object.assign(home.state.lighting, { presenter: { settled: () => arrival.then(() => true) } });
+    return { human: true, pets: false, petsDeferred: false };
+  };
+  await ops.revealRoom(load, ready);
+  expect(shown()).toMatchObject({ status: "prepared" });
 });
 
 test("pets that fail are brought back by one retry, however often it is pressed", async () => {

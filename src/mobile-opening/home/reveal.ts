@@ -56,7 +56,11 @@ export function createReveal(home: Home): RevealOperations {
       const result = await prepareRoomReveal({
         signal: load.signal,
         current: owns,
-        prepare: (signal) => prepareActors(load, cast, owns, signal),
+        async prepare(signal) {
+          const selection = await prepareActors(load, cast, owns, signal);
+          await lightAtRest();
+          return selection;
+        },
         retire: (reason) => retire(owner, reason),
       });
       if (!owns()) throw abortError();
@@ -66,6 +70,9 @@ export function createReveal(home: Home): RevealOperations {
       owner.castCover = undefined;
     }
   }
+
+  /** No frame can be drawn while the visitor's change of light is on its way to the GPU. */
+  const lightAtRest = () => state.lighting.presenter?.settled();
 
   // Preparing the actors
 
@@ -88,6 +95,7 @@ export function createReveal(home: Home): RevealOperations {
     const empty = !roomCharacterChoice(room) && !resolveScenePetIds(room).length;
     if (empty || avatarStudied()) return "empty-or-study";
     const presence = await load.traced("presence-module", ops.presenceReady());
+    await lightAtRest();
     check();
     if (!presence) throw new Error("presence-module-unavailable");
     if (owner.revealed) coverShownRoom(owner, owns);
