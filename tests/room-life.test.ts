@@ -1,4 +1,4 @@
-import type { Page } from "playwright";
+import type { Page, Route } from "playwright";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import { data, watchGpu } from "./harness/room-page.ts";
 import {
@@ -50,14 +50,42 @@ async function brightness(page: Page): Promise<number> {
 }
 
 /** Headless pages are never hidden by themselves. */
-function setHidden(page: Page, hidden: boolean): Promise<void> {
-  return page.evaluate((value) => {
-    const define = (name: string, get: () => unknown) =>
-      Object.defineProperty(document, name, { configurable: true, get });
-    define("hidden", () => value);
-    define("visibilityState", () => (value ? "hidden" : "visible"));
-    document.dispatchEvent(new Event("visibilitychange"));
-  }, hidden);
+function pretendHidden(hidden: boolean): void {
+  const define = (name: string, value: unknown) =>
+    Object.defineProperty(document, name, { configurable: true, value });
+  define("hidden", hidden);
+  define("visibilityState", hidden ? "hidden" : "visible");
+  document.dispatchEvent(new Event("visibilitychange"));
+}
+
+const setHidden = (page: Page, hidden: boolean) => page.evaluate(pretendHidden, hidden);
+
+const setPanel = (page: Page, detail: unknown) =>
+  page.evaluate((value) => {
+    dispatchEvent(new CustomEvent("marquil:opening-panel", { detail: value }));
+  }, detail);
+
+/** A visitor who has not asked for a room yet, so that their requests can still be held. */
+async function arrive() {
+  const page = await site.visit("/oauth/google/callback/index.html", { savesData: true });
+  return { page, open: (query = "") => page.goto(`${site.origins.productWeb}/app/${query}`) };
+}
+
+/** Leaves the matching requests without an answer until `release` lets them and all others pass. */
+async function hold(page: Page, url: string, matches = (_: Route) => true) {
+  const held: Route[] = [];
+  let isOpen = false;
+  await page.route(url, (route) => {
+    if (isOpen || !matches(route)) return route.continue();
+    held.push(route);
+  });
+  return {
+    asked: () => expect.poll(() => held.length).toBeGreaterThan(0),
+    release() {
+      isOpen = true;
+      for (const route of held) route.continue().catch(() => {});
+    },
+  };
 }
 
 /** Takes the GPU context away, as a phone short of memory does; the result gives it back. */
@@ -118,6 +146,77 @@ test("a load that is interrupted by hiding the page starts again", async () => {
   await waitForRoom(page, "ready");
 });
 
+test("a page that was opened in the background waits to be looked at, without an error", async () => {
+  const { page, open } = await arrive();
+  await page.addInitScript(pretendHidden, true);
+  await open();
+  await says(page, '[data-room-warmup-stage="ready"]');
+  await page.waitForTimeout(500);
+  expect(await data(page, "loadState")).toBe("loading");
+  await setHidden(page, false);
+  await waitForRoom(page, "ready");
+});
+
+test("neither a step nor a hidden page loads a preview that has no files", async () => {
+  const { page, open } = await arrive();
+  const catalogue = await hold(page, "**/space-plaza/list");
+  await open();
+  await waitForRoom(page, "loading");
+  const title = () => page.locator("#roomTitle").textContent();
+  const first = await title();
+  await page.locator("#roomNavigation").press("ArrowDown");
+  await expect.poll(title).not.toBe(first);
+  await setHidden(page, true);
+  await setHidden(page, false);
+  await page.waitForTimeout(500);
+  expect(await data(page, "loadState")).toBe("loading");
+  catalogue.release();
+  await waitForRoom(page, "ready");
+});
+
+test.each([
+  ["a hidden page", setHidden],
+  ["a panel", (page: Page, active: boolean) => setPanel(page, { active, retainScene: true })],
+])("a shared room finds its neighbours although %s cut the search off", async (_, cover) => {
+  const { page, open } = await arrive();
+  const catalogue = await hold(page, "**/space-plaza/list");
+  await open(`?source=ruskel_tool&env=prod&id=${site.world.rows[3]!.public_share_id}`);
+  await says(page, '[data-load-state="ready"][data-feed-discovery="loading"]');
+  await cover(page, true);
+  catalogue.release();
+  await cover(page, false);
+  await says(page, `[data-total="${site.world.rows.length}"]`);
+});
+
+test("the room that the address names comes with the later page that lists it", async () => {
+  const { page, open } = await arrive();
+  const id = site.world.rows.at(-1)!.public_share_id;
+  const isLater = (route: Route) => route.request().postDataJSON()?.page > 1;
+  const later = await hold(page, "**/space-plaza/list", isLater);
+  await open(`?room=${id}`);
+  await says(page, '[data-total="50"]');
+  later.release();
+  await says(page, `[data-room-id="${id}"][data-load-state="ready"]`);
+});
+
+test("a page that is kept for the way back frees its room and loads it again", async () => {
+  const page = await openRoom();
+  const send = (type: string) =>
+    page.evaluate(
+      (name) => dispatchEvent(new PageTransitionEvent(name, { persisted: true })),
+      type,
+    );
+  const model = await data(page, "model");
+  const atlases = async () => JSON.parse((await data(page, "atlasMemory"))!);
+  const { residentCount } = await atlases();
+  await expect.poll(atlases).toMatchObject({ count: 3 * residentCount });
+  await send("pagehide");
+  expect(await atlases()).toMatchObject({ count: 0 });
+  expect(await data(page, "model")).toBeUndefined();
+  await send("pageshow");
+  await says(page, `[data-model="${model}"][data-load-state="ready"]`);
+});
+
 test("a lost GPU context comes back by itself once, then by the visitor's hand", async () => {
   const page = await openRoom();
   const retry = page.locator("#retryRoom");
@@ -141,13 +240,55 @@ test("a lost GPU context comes back by itself once, then by the visitor's hand",
   await waitForRoom(page, "ready");
 });
 
+test("every room has a recovery of its own, also in the middle of its load", async () => {
+  const page = await openRoom({ savesData: true });
+  const restore = await loseContext(page);
+  await waitForRoom(page, "error");
+  await restore();
+  await waitForRoom(page, "ready");
+  const scene = await hold(page, "**/space-plaza/*-*");
+  await page.locator("#next").click();
+  await scene.asked();
+  const restoreAgain = await loseContext(page);
+  await waitForRoom(page, "error");
+  scene.release();
+  await restoreAgain();
+  await waitForRoom(page, "ready");
+});
+
+test("a panel that frees the room gives it back as it was left", async () => {
+  const page = await openRoom();
+  await showTime(page, "End");
+  const first = await data(page, "orbit");
+  await page.locator("#viewport").press("ArrowLeft");
+  await expect.poll(() => data(page, "orbit")).not.toBe(first);
+  const turned = await data(page, "orbit");
+  await setPanel(page, true);
+  expect(JSON.parse((await data(page, "drawingBuffer"))!)).toMatchObject({ suspended: true });
+  await setPanel(page, false);
+  await says(page, '[data-load-state="ready"][data-lighting-position="2"]');
+  expect(await data(page, "orbit")).toBe(turned);
+});
+
+test("a room that loads behind a panel is not built again when the panel closes", async () => {
+  const { page, open } = await arrive();
+  const model = await hold(page, "**/*.glb");
+  await open();
+  await says(page, "[data-room-id]");
+  await model.asked();
+  await setPanel(page, { active: true, retainScene: true });
+  model.release();
+  await says(page, '[data-load-state="ready"][data-entry-load-status="deferred"]');
+  const warmup = await data(page, "roomWarmup");
+  await setPanel(page, false);
+  await says(page, '[data-entry-load-status="ready"][data-lighting-ready="true"]');
+  expect(await data(page, "roomWarmup")).toBe(warmup);
+});
+
 test("a panel that opens in the middle of a load gives the room back when it closes", async () => {
   const page = await site.visit("/app/");
   await says(page, '[data-load-state="loading"]');
-  const panel = (detail: unknown) =>
-    page.evaluate((value) => {
-      dispatchEvent(new CustomEvent("marquil:opening-panel", { detail: value }));
-    }, detail);
+  const panel = (detail: unknown) => setPanel(page, detail);
   await panel(true);
   await says(page, '[data-scene-ownership="released"]');
   await page.waitForTimeout(500);

@@ -34,9 +34,11 @@ export function createAttachedRoom(home: Home): AttachedRoomOperations {
     const { root, metadata, result } = room;
     if (!root || !result) return;
     const cutaway = usableCutaway(metadata?.cutaway);
+    // Noted first, so that a room whose walls can't be prepared is cleared like any other.
+    Object.assign(attached, room, { cutaway });
     home.stage.scene?.add(root);
-    Object.assign(attached, room, { cutaway, staticRoom: prepareStaticRoom(root, cutaway) });
-    ops.frameRoom({ bounds: new Box3().setFromObject(root), modelUrl: result.model_url, cutaway });
+    refreshStaticRoom();
+    ops.frameRoom({ bounds: new Box3().setFromObject(root), modelUrl: result.model_url });
     const report = root.userData.bakedRoomIntegrity;
     viewport.dataset.roomIntegrity = JSON.stringify(
       report ?? { version: 1, status: "unchanged-or-unchecked" },

@@ -51,6 +51,7 @@ export function createAuthorSpaces(home: Home): AuthorSpaceOperations {
       restore: restoreDiscovery,
       onResult: (detail) => sendPageEvent("marquil:author-spaces-result", detail),
       onReturn(detail) {
+        ops.resumeCatalog();
         ops.renderCatalogNotice();
         sendPageEvent("marquil:author-spaces-return", detail);
       },

@@ -26,11 +26,7 @@ function showRoom({ plazaOpens = true } = {}) {
   Object.assign(home.state.list, { rooms, filtered: rooms, current: rooms[0] });
   Object.assign(home.peers, { plaza });
   home.elements.viewport.dataset.loadState = "ready";
-  ops.frameRoom({
-    bounds: new Box3().setFromObject(root),
-    modelUrl: "scene.glb",
-    cutaway: undefined,
-  });
+  ops.frameRoom({ bounds: new Box3().setFromObject(root), modelUrl: "scene.glb" });
   return { home, ops, view: home.state.view, plaza };
 }
 

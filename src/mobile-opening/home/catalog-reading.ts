@@ -15,6 +15,8 @@ import { authorSpaceBlocks, panelActive } from "./guards.ts";
 import type { Home } from "./home.ts";
 import type { RoomListOperations } from "./operations.ts";
 
+const requestedId = () => new URLSearchParams(location.search).get("room");
+
 /** Where the rooms come from: the public catalogue, or the one room of an old share link. */
 export function createCatalogReading(
   home: Home,
@@ -23,10 +25,10 @@ export function createCatalogReading(
   | "startCatalog"
   | "showFirstRoom"
   | "loadOpeningCatalog"
+  | "requireCatalog"
   | "suspendCatalog"
   | "resumeCatalog"
   | "renderCatalogNotice"
-  | "openSharedScene"
 > {
   const { elements, peers, ops, state } = home;
   const notice = document.createElement("div");
@@ -99,6 +101,10 @@ export function createCatalogReading(
   /** The preview's rooms have no files: until a live catalogue comes, there is nothing to show. */
   const previewOnly = () => peers.catalog.snapshot().catalog?.offline === true;
 
+  function requireCatalog() {
+    if (!reading) loadOpeningCatalog();
+  }
+
   function suspendCatalog() {
     if (!reading) return;
     interrupted = reading.again;
@@ -138,9 +144,16 @@ export function createCatalogReading(
     if (openingElement.length) peers.plaza.setFilter(openingElement);
     if (rooms.length === 0) return showEmptyCatalog();
     const index = state.list.filtered.indexOf(state.list.current!);
-    if (index >= 0) keepShowing(index);
+    if (index >= 0 && !requestedRoomArrived()) keepShowing(index);
     else chooseRoom(result);
     ops.offerPlanet();
+  }
+
+  /** The room that the address names may stand on a later page; it comes unless the visitor has moved on. */
+  function requestedRoomArrived(): boolean {
+    const { filtered, current, socialEntry } = state.list;
+    const requested = filtered.find(({ id }) => id === requestedId());
+    return socialEntry === "initial" && requested !== undefined && requested !== current;
   }
 
   /** The shown room's own record takes its place in the new list, completed by the listed one. */
@@ -180,9 +193,8 @@ export function createCatalogReading(
   function chooseRoom({ offline }: OpeningCatalogResult) {
     if (state.list.filtered.length === 0) peers.plaza.setFilter("all");
     const { filtered, current } = state.list;
-    const requestedId = new URLSearchParams(location.search).get("room");
     const chosen = chooseOpeningRoom(filtered, {
-      requestedId,
+      requestedId: requestedId(),
       currentId: current?.id ?? roomAhead(),
     });
     const index = Math.max(0, filtered.indexOf(chosen!));
@@ -258,9 +270,9 @@ export function createCatalogReading(
     startCatalog,
     showFirstRoom,
     loadOpeningCatalog,
+    requireCatalog,
     suspendCatalog,
     resumeCatalog,
     renderCatalogNotice,
-    openSharedScene,
   };
 }

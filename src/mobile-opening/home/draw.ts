@@ -107,9 +107,10 @@ export function createDraw(home: Home): DrawOperations {
   function draw() {
     stale = true;
     if (!state.gpu.atlasSuspended || !pageVisible() || panelActive(home)) return loop?.draw();
-    home.ops
-      .restoreAtlases()
-      .catch((error) => home.ops.status("光照恢复失败，请重试", "error", true, error));
+    home.ops.restoreAtlases().catch(() => {
+      home.ops.setRetryAction(() => home.ops.loadRoom());
+      home.ops.status("光照恢复失败，请重试", "error", true);
+    });
   }
 
   /** Whether a frame drawn now would show the whole room in its light. */

@@ -35,15 +35,11 @@ export function createLifecycle(home: Home): LifecycleOperations {
     current: stillShown,
     available: () => roomMayReturn(home),
     restore: showAgain,
-    fallback: loadAnything,
+    fallback: () => ops.loadAnything(),
   });
   /** A restore that an older suspension began changes nothing. */
   let suspensions = 0;
   let restoring: Promise<boolean> | undefined;
-
-  function loadAnything() {
-    return state.list.current ? ops.loadRoom() : ops.loadOpeningCatalog();
-  }
 
   function suspendRoom({ keepCatalog = false } = {}) {
     peers.readySource.cancel();
@@ -103,6 +99,7 @@ export function createLifecycle(home: Home): LifecycleOperations {
       const uploaded = await upload;
       if (!owned() || !uploaded || !pageVisible()) return false;
       gpu.atlasSuspended = false;
+      ops.publishAtlasMemory();
       ops.draw();
       return true;
     } catch (error) {
@@ -128,7 +125,7 @@ export function createLifecycle(home: Home): LifecycleOperations {
     window.addEventListener("pageshow", ({ persisted }) => {
       if (!persisted || plazaActive(home)) return;
       if (roamMayResume(home)) ops.resumeOpeningRoom();
-      else if (!roaming(home)) loadAnything();
+      else if (!roaming(home)) ops.loadAnything();
       ops.resumeCatalog();
     });
   }
@@ -197,6 +194,7 @@ export function createLifecycle(home: Home): LifecycleOperations {
     peers.feed.ready();
     ops.syncPresence();
     ops.warmLighting();
+    ops.resumeSharedRoomFeed();
     ops.queueRoomPrefetch(state.load.requestId, state.list.current);
     return true;
   }
@@ -219,6 +217,7 @@ export function createLifecycle(home: Home): LifecycleOperations {
   function onContextRestored() {
     if (!gpu.contextUnavailable) return;
     gpu.contextUnavailable = false;
+    elements.retryRoom.disabled = false;
     ops.resumeCatalog();
     const { current } = state.list;
     if (!current) return;
@@ -255,7 +254,6 @@ export function createLifecycle(home: Home): LifecycleOperations {
     startAtlasResidency,
     startVisibility,
     suspendRoom,
-    suspendAtlases,
     restoreAtlases,
     invalidateVisibilityResume: resume.invalidate,
     admitLoad,

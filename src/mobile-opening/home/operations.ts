@@ -15,7 +15,6 @@ import type { RoomPresence } from "../presence/room-presence-group.ts";
 import type { BakedRoomManifest, TextureBindings } from "../room-files/room-manifest.ts";
 import type { OrbitView } from "../scene/gestures.ts";
 import type { AtlasMapSet, LightingBlend } from "../scene/lighting.ts";
-import type { RoomCutaway } from "../scene/static-room.ts";
 import type {
   CompanionFocusContext,
   FurnitureContext,
@@ -156,10 +155,14 @@ export interface RoomLoadOperations {
     stopSound?: StopSound,
     retainVisible?: boolean,
   ): Promise<void>;
+  /** The current room, or the catalogue when there is none. */
+  loadAnything(): Promise<void>;
   /** Makes everything late that any running load still brings. */
   supersedeLoad(): void;
   /** Hands foreground work for the shown room, such as a pet retry, to a new owner. */
   adoptActiveLoad(controller: AbortController): void;
+  /** Ends with the next load or suspension, also when the shown room's own load was cut off. */
+  foregroundSignal(): AbortSignal;
 }
 
 /** One load, in the hands of the pieces that help it. */
@@ -207,6 +210,8 @@ export interface RoomRecordOperations {
   refreshRoomRecord(load: RoomLoad, scene: ReadySceneRecord): void;
   /** Joins a shared room to the public feed; true when joined, never rejects. */
   connectSharedRoomFeed(room: RoomEntry, token: number, signal: AbortSignal): Promise<boolean>;
+  /** Starts that again if a suspension has ended it; for a room that comes back without a load. */
+  resumeSharedRoomFeed(): void;
 }
 
 /** `reveal.ts` */
@@ -225,7 +230,6 @@ export interface LifecycleOperations {
    * catalogue's read, which is for its own rooms.
    */
   suspendRoom(options?: { keepCatalog?: boolean }): void;
-  suspendAtlases(): void;
   /** True when the atlases are back, false when not usable yet, undefined when nothing was suspended. */
   restoreAtlases(): Promise<boolean | undefined>;
   invalidateVisibilityResume(): void;
@@ -284,12 +288,13 @@ export interface RoomListOperations {
   orderForViewer(rooms: readonly RoomEntry[]): RoomEntry[];
   queueRoomPrefetch(token: number, room: RoomEntry | undefined): void;
   loadOpeningCatalog(): Promise<void>;
+  /** Reads the catalogue unless a read is running. */
+  requireCatalog(): void;
   /** Ends a running catalogue read, for a page that is left for a while. */
   suspendCatalog(): void;
   /** Starts the read again that a suspension has ended; for every return to the page. */
   resumeCatalog(): void;
   renderCatalogNotice(): void;
-  openSharedScene(): Promise<void>;
   /** Puts other rooms, another position or another link in force, without loading anything. */
   setRoomList(
     next: Partial<Omit<ListState, "recommendationIdentityReady" | "recordingViewerScope">>,
@@ -305,7 +310,7 @@ export interface CameraViewOperations {
   fittedDistance(): number;
   refreshRoomOverviewZoom(reset?: boolean): void;
   /** Turns to a newly attached room and takes its first view. */
-  frameRoom(room: { bounds: Box3; modelUrl: string; cutaway: RoomCutaway | undefined }): void;
+  frameRoom(room: { bounds: Box3; modelUrl: string }): void;
   /** Forgets bounds, pan and close-up of a cleared room; angles and zoom stay. */
   forgetRoomFrame(): void;
   captureRoomView(): RetainedRoomView | undefined;

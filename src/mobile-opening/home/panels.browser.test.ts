@@ -46,13 +46,13 @@ test("a panel takes the room's memory unless it wants the room behind it", () =>
   });
   expect(ownership).toEqual(["released", "released", "retained"]);
   expect(ops.clearRoom).toHaveBeenCalledTimes(1);
-  expect(ops.loadRoom).toHaveBeenCalledTimes(1);
+  expect(ops.loadAnything).toHaveBeenCalledTimes(1);
   // The room behind the panel has lost its GPU context meanwhile.
   Object.assign(home.state.attached, { root: {}, roomId: "a" });
   viewport.dataset.loadState = "error";
   sendPageEvent("marquil:opening-panel", null);
   expect(viewport.dataset.sceneOwnership).toBe("active");
-  expect(ops.loadRoom).toHaveBeenCalledTimes(2);
+  expect(ops.loadAnything).toHaveBeenCalledTimes(2);
 });
 
 test("only a panel that was to be seen brings the page back when it fails", () => {
@@ -64,6 +64,15 @@ test("only a panel that was to be seen brings the page back when it fails", () =
   sendPageEvent("marquil:opening-shell-error", { phase: "open" });
   expect(ops.toast).toHaveBeenCalledWith("面板暂时无法打开，请重试");
   expect(home.elements.phone.inert).toBe(false);
+});
+
+test("a catalogue read that the roaming view cut off goes on when the page is back", () => {
+  ops.startRoam();
+  home.peers.roam.open({ action: "roam", roomId: "a" });
+  ops.setProductPanelActive(true);
+  expect(ops.resumeCatalog).not.toHaveBeenCalled();
+  ops.setProductPanelActive(false);
+  expect(ops.resumeCatalog).toHaveBeenCalled();
 });
 
 test("a comment begun in one room waits there", () => {

@@ -69,7 +69,7 @@ export function createPanels(home: Home): PanelOperations {
     if (!page.productPanelActive) return;
     if (!page.productSceneRetained) {
       if (state.attached.root || wasRetained) releaseScene();
-    } else if (!wasRetained && pageVisible()) loadAnything();
+    } else if (!wasRetained && pageVisible()) ops.loadAnything();
   }
 
   function takePage() {
@@ -79,21 +79,21 @@ export function createPanels(home: Home): PanelOperations {
     ops.pauseMusic();
     if (!page.productSceneRetained) return releaseScene();
     if (loadState(home) !== "ready") ops.clearRoom();
-    if (!state.attached.root && pageVisible()) loadAnything();
+    if (!state.attached.root && pageVisible()) ops.loadAnything();
   }
 
   function givePageBack() {
     ops.hideToast();
     if (!pageVisible()) return;
+    ops.resumeCatalog();
     if (!peers.authorSpace.blocked && peers.plaza.restoreNearbyProfileReturn()) return;
     if (roamHeld(home)) return void ops.resumeOpeningRoom();
     if (!plazaActive(home)) showRoomAgain();
-    ops.resumeCatalog();
     ops.resumeMusic();
   }
 
   function showRoomAgain() {
-    if (!currentRoomReady(home)) return loadAnything();
+    if (!currentRoomReady(home)) return void ops.loadAnything();
     const owner = state.load.revealOwner;
     if (owner && (!owner.revealed || owner.castResumeNeeded)) {
       const saved = page.productRoomView;
@@ -112,6 +112,7 @@ export function createPanels(home: Home): PanelOperations {
     peers.feed.ready();
     ops.syncPresence();
     followTime();
+    ops.resumeSharedRoomFeed();
     ops.queueRoomPrefetch(state.load.requestId, state.list.current);
   }
 
@@ -121,11 +122,6 @@ export function createPanels(home: Home): PanelOperations {
       return void ops.prepareLighting().then((isLit) => isLit && ops.warmLighting());
     if (clock.mode === "live") ops.requestLighting(clock.position, true);
     ops.warmLighting();
-  }
-
-  function loadAnything() {
-    if (state.list.current) ops.loadRoom();
-    else ops.loadOpeningCatalog();
   }
 
   /** Each step runs, also when one before it fails: what is left would block the next renderer. */

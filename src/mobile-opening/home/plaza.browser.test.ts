@@ -63,6 +63,14 @@ test("an entry counts once the room is there, and a broken one stops its load", 
   expect(await hooks.onEnter({ ...room!, id: "c" }, entry.signal, () => {})).toBe(false);
 });
 
+test("a cast that came while the plaza still covered its room is admitted when it closes", () => {
+  const { home, hooks } = startPlaza();
+  const resumeCast = vi.fn();
+  Object.assign(home.state.load.revealOwner!, { resumeCast });
+  hooks.onModeChange(false);
+  expect(resumeCast).toHaveBeenCalledOnce();
+});
+
 test("without anybody who knows places, the dice ask for one", async () => {
   const { hooks } = startPlaza();
   await expect(hooks.onDiceRoll({})).rejects.toMatchObject({ code: "location-required" });

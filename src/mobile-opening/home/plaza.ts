@@ -2,7 +2,6 @@ import { onPageEvent, sendPageEvent } from "../../lib/page-events.ts";
 import { MAX_MUSIC_VOLUME } from "../ambience/scene-music.ts";
 import type { RoomEntry } from "../feed/plaza-rooms.ts";
 import {
-  createLocationDiscoveryBridge,
   type DiceDraw,
   type LocationDiscoveryBridge,
   type NearbyPeople,
@@ -37,7 +36,7 @@ const MAX_RETURN_ZOOM = 1.2;
 /** Lets the plaza of all rooms take the screen, and brings the visitor back from it. */
 export function createPlaza(home: Home): PlazaOperations {
   const { elements, make, peers, ops, state } = home;
-  const discovery = createDiscoveryLookup();
+  const discovery = createDiscoveryLookup(make.createLocationDiscoveryBridge);
   /** Where the plaza was opened from. */
   let origin: ReturnType<typeof ops.captureRoomView>;
   /** A room is being entered from the plaza, which then closes over it. */
@@ -102,6 +101,8 @@ export function createPlaza(home: Home): PlazaOperations {
     peers.soundscape.resume();
     ops.draw();
     ops.prepareLighting().then((isLit) => isLit && ops.warmLighting());
+    // The cast of an entered room may have come while the plaza still covered it.
+    state.load.revealOwner?.resumeCast?.();
     ops.queueRoomPrefetch(state.load.requestId, state.list.current);
   }
 
@@ -130,6 +131,7 @@ export function createPlaza(home: Home): PlazaOperations {
     if (owner.castResumeNeeded) return void ops.loadRoom(undefined, undefined, true);
     owner.resumePetRecovery?.();
     ops.syncPresence();
+    ops.resumeSharedRoomFeed();
   }
 
   async function enterRoom(
@@ -201,7 +203,9 @@ function locationRequired(message: string): Error {
 }
 
 /** Who answers for places: an object put on the page, or the account shell where it is allowed to. */
-function createDiscoveryLookup(): () => LocationDiscoveryBridge | undefined {
+function createDiscoveryLookup(
+  createEventBridge: () => LocationDiscoveryBridge,
+): () => LocationDiscoveryBridge | undefined {
   let bridge = globalThis.MARQUIL_LOCATION_DISCOVERY_BRIDGE;
   let wasEnabled = globalThis.MARQUIL_LOCATION_DISCOVERY_EVENTS_ENABLED === true;
   return () => {
@@ -215,7 +219,7 @@ function createDiscoveryLookup(): () => LocationDiscoveryBridge | undefined {
     wasEnabled = isEnabled;
     if (!isEnabled) return undefined;
     try {
-      bridge ??= createLocationDiscoveryBridge();
+      bridge ??= createEventBridge();
     } catch {
       return undefined;
     }

@@ -154,6 +154,7 @@ export function createRoam(home: Home): RoamOperations {
     ops.syncInert();
     if (!(await returning)) return false;
     ops.resumeMusic();
+    ops.resumeCatalog();
     ops.queueRoomPrefetch(state.load.requestId, state.list.current);
     return true;
   }

@@ -46,8 +46,8 @@ export function createRoomDownload(home: Home): RoomDownloadOperations {
       const { files, state, maps } = await light;
       load.check();
       load.report({ phase: "render", value: LIGHT_FROM + LIGHT_SHARE });
-      const complete = maps.size > 0 && !maps.missing?.length;
-      const blend = complete ? createLightingBlend(model, maps) : undefined;
+      const complete = !maps.missing?.length;
+      const blend = complete && maps.size > 0 ? createLightingBlend(model, maps) : undefined;
       await load.traced("warmup", warm(load, model));
       load.check();
       if (!bindLoadedRoomIdentity(model, receipt, identity))
@@ -65,6 +65,8 @@ export function createRoomDownload(home: Home): RoomDownloadOperations {
       };
       ops.attachRoom({ ...files, ...attached });
       ops.loadFurniture(bytes);
+      // The caption may have grown since the canvas was opened.
+      ops.resize();
     } catch (error) {
       if (model && model !== home.state.attached.root) ops.disposeModel(model);
       light.then(({ maps }) => releaseRoomTextures(maps.values())).catch(() => {});

@@ -189,10 +189,10 @@ export function createRoomList(home: Home): RoomListOperations {
   /** Looks once more for the rooms around a shared one, and goes on to the next when there are any. */
   async function rediscoverFeed(direction: 1 | -1) {
     const room = list.current;
-    const { requestId, active } = state.load;
-    if (!room || !active) return;
+    if (!room) return;
     next.disabled = true;
-    const joined = await ops.connectSharedRoomFeed(room, requestId, active.signal);
+    const signal = ops.foregroundSignal();
+    const joined = await ops.connectSharedRoomFeed(room, state.load.requestId, signal);
     if (list.current !== room) return;
     if (joined && canChangeRoom(home)) peers.feed.step(direction);
     else ops.toast("暂时无法读取更多空间，请重试");

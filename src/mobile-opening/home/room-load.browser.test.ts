@@ -1,6 +1,7 @@
 import type { GLTFLoader } from "three/addons/loaders/GLTFLoader.js";
 import { afterEach, expect, test, vi } from "vitest";
 import type { RoomEntry } from "../feed/plaza-rooms.ts";
+import { createDraw } from "./draw.ts";
 import { createRoomLoad } from "./room-load.ts";
 import { createStatus } from "./status.ts";
 import { createTestHome } from "./test-home.ts";
@@ -55,4 +56,33 @@ test("a load that was left ends without a word", async () => {
   await done;
   expect(home.elements.viewport.dataset.loadState).toBe("loading");
   expect(home.elements.retryRoom.hidden).toBe(true);
+});
+
+test("the share cover is asked for once the room is shown", async () => {
+  const files = "https://rooms.test/a";
+  const result = { model_url: `${files}/scene.glb`, manifest_url: `${files}/manifest.json` };
+  const { ops, done } = openShared({ state: "ready", result });
+  ops.prepareLighting.mockResolvedValue(true);
+  ops.revealRoom.mockImplementation(async () => {
+    await new Promise((resolve) => setTimeout(resolve));
+    ops.showRoomReady();
+  });
+  const states: unknown[] = [];
+  const viewport = document.querySelector<HTMLElement>("#viewport")!;
+  ops.queuePublicRoomCover.mockImplementation(() => states.push(viewport.dataset.loadState));
+  await done;
+  expect(states).toEqual(["ready"]);
+});
+
+test("atlases that don't come back offer a retry that loads the room", async () => {
+  const { home, ops } = createTestHome(createStatus, createDraw);
+  Object.assign(home.state.gpu, { atlasSuspended: true });
+  ops.restoreAtlases.mockRejectedValue(new Error("decode"));
+  ops.startRetryButton();
+  // A shown room's button is for its pets.
+  ops.setRetryAction(() => {});
+  ops.draw();
+  await expect.poll(() => home.elements.loading.textContent).toBe("光照恢复失败，请重试");
+  home.elements.retryRoom.click();
+  expect(ops.loadRoom).toHaveBeenCalledOnce();
 });

@@ -1,4 +1,4 @@
-import { abortError } from "../../lib/abort.ts";
+import { abortError, isAbortError } from "../../lib/abort.ts";
 import { bindText } from "../../localization/display-bindings.ts";
 import { ui } from "../../localization/ui-text.ts";
 import { readStaticDisplayError } from "../../shell-display-locale.ts";
@@ -41,6 +41,8 @@ export function createRoomLoad(home: Home): RoomLoadOperations {
     const room = state.list.current;
     const panelCovers = panelActive(home) && !state.page.productSceneRetained;
     if (!room || panelCovers || roaming(home) || !ops.admitLoad()) return;
+    // A preview has no files: its room comes with the live catalogue.
+    if (room.offlinePreview) return ops.requireCatalog();
     ops.invalidateVisibilityResume();
     ops.hideRetry();
     const reload = () => loadRoom(undefined, stopSound);
@@ -48,7 +50,15 @@ export function createRoomLoad(home: Home): RoomLoadOperations {
     const retained = retainVisible && mayRetainFrame(room);
     const load = beginLoad(room, retained, onProgress, reload);
     const visit = ops.beginVisit(room, load.token);
-    if (!refuseLoad(load)) await runLoad(load, visit, stopSound);
+    const observation = peers.readySource.begin(load.signal);
+    if (refuseLoad(load)) return;
+    const failure = await runLoad(load, stopSound);
+    if (load.token !== loads.requestId) return;
+    peers.feed.ready();
+    peers.readySource.settled(observation);
+    visit.end(failure);
+    ops.socialForeground();
+    ops.queueRoomPrefetch(load.token, room);
   }
 
   function mayRetainFrame(room: RoomEntry): boolean {
@@ -187,28 +197,23 @@ export function createRoomLoad(home: Home): RoomLoadOperations {
 
   // The load itself
 
+  /** Tells how a load ended that did not come to its end. */
   async function runLoad(
     load: RoomLoad,
-    visit: ReturnType<typeof ops.beginVisit>,
     stopSound?: StopSound,
-  ) {
-    const observation = peers.readySource.begin(load.signal);
+  ): Promise<"failed" | "canceled" | undefined> {
     const stopCue = stopSound ?? startCue(load);
     load.signal.addEventListener("abort", stopCue, { once: true });
-    let failure: "failed" | "canceled" | undefined;
     try {
       await present(load);
     } catch (error) {
-      failure = load.isCurrent() ? "failed" : "canceled";
-      if (load.isCurrent()) fail(load, error);
+      // A page that was opened in the background shows its room once it is looked at.
+      if (!load.isCurrent() || (isAbortError(error) && !pageVisible())) return "canceled";
+      fail(load, error);
+      return "failed";
+    } finally {
+      stopCue();
     }
-    stopCue();
-    if (load.token !== loads.requestId) return;
-    peers.feed.ready();
-    peers.readySource.settled(observation);
-    visit.end(failure);
-    ops.socialForeground();
-    ops.queueRoomPrefetch(load.token, load.room);
   }
 
   function startCue(load: RoomLoad): StopSound {
@@ -220,8 +225,8 @@ export function createRoomLoad(home: Home): RoomLoadOperations {
   async function present(load: RoomLoad) {
     const restored = await load.traced("restore", ops.restoreAtlases());
     load.check();
-    if (restored === false) throw new Error(UNAVAILABLE);
-    if (!(await ops.verifyAuthorSpace(load))) throw abortError();
+    if (restored === false) throw abortError();
+    if (!(await ops.verifyAuthorSpace(load))) return;
     const scene = await load.traced("scene-read", readScene(load));
     load.check();
     if (scene.state !== "ready") return showUnreadyScene(load, scene);
@@ -230,7 +235,7 @@ export function createRoomLoad(home: Home): RoomLoadOperations {
     const cast = ops.readCast(load, scene);
     ops.refreshRoomRecord(load, scene);
     if (reuseRoom(load, scene)) {
-      ops.prepareLighting(load.token).then(ops.queuePublicRoomCover);
+      ops.prepareLighting(load.token);
       await ops.revealRoom(load, cast);
       ops.connectSharedRoomFeed(load.room, load.token, load.signal);
     } else {
@@ -243,6 +248,8 @@ export function createRoomLoad(home: Home): RoomLoadOperations {
       await ops.revealRoom(load, cast);
       fadeIn();
     }
+    // Only a room that is lit and shown can be pictured.
+    ops.queuePublicRoomCover();
   }
 
   function readScene(load: RoomLoad): Promise<SceneRecord> {
@@ -331,7 +338,6 @@ export function createRoomLoad(home: Home): RoomLoadOperations {
 
   function showNewRoom(load: RoomLoad) {
     const lighting = ops.prepareLighting(load.token);
-    lighting.then(ops.queuePublicRoomCover);
     ops.queueRoomPrefetch(load.token, load.room);
     ops.connectSharedRoomFeed(load.room, load.token, load.signal);
     ops.restoreProductView(load, lighting);
@@ -349,7 +355,8 @@ export function createRoomLoad(home: Home): RoomLoadOperations {
   }
 
   function fail(load: RoomLoad, error: unknown) {
-    const message = (error as Partial<Error> | undefined)?.message || UNAVAILABLE;
+    const reason = isAbortError(error) ? "" : (error as Partial<Error> | undefined)?.message;
+    const message = reason || UNAVAILABLE;
     peers.revealDiagnostics?.stage(load.token, "room", "load-error");
     load.progress.fail(message);
     peers.prefetch.cancel();
@@ -361,12 +368,17 @@ export function createRoomLoad(home: Home): RoomLoadOperations {
 
   return {
     loadRoom,
+    loadAnything: () => (state.list.current ? loadRoom() : ops.loadOpeningCatalog()),
     supersedeLoad() {
       loads.active?.abort();
       loads.requestId += 1;
     },
     adoptActiveLoad(controller) {
       loads.active = controller;
+    },
+    foregroundSignal() {
+      if (!loads.active || loads.active.signal.aborted) loads.active = new AbortController();
+      return loads.active.signal;
     },
   };
 }

@@ -188,6 +188,12 @@ export function createRoomRecord(home: Home): RoomRecordOperations {
     }
   }
 
+  function resumeSharedRoomFeed() {
+    const room = state.list.current;
+    if (room && dataset.feedDiscovery === "loading")
+      connectSharedRoomFeed(room, state.load.requestId, ops.foregroundSignal());
+  }
+
   /** Names each stage before it begins, for the record of a failure. */
   function joinFeed(room: RoomEntry, feed: SharedRoomFeed, enter: (stage: string) => void) {
     enter("metadata");
@@ -209,7 +215,7 @@ export function createRoomRecord(home: Home): RoomRecordOperations {
     refreshPresentation();
   }
 
-  return { readCast, adoptCast, refreshRoomRecord, connectSharedRoomFeed };
+  return { readCast, adoptCast, refreshRoomRecord, connectSharedRoomFeed, resumeSharedRoomFeed };
 }
 
 function shareImage(result: SceneResult): string | undefined {
