@@ -1,0 +1,79 @@
+import type { Page } from "playwright";
+import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { data } from "./harness/room-page.ts";
+import { openSite, type TestSite, waitForRoom } from "./harness/site.ts";
+
+let site: TestSite;
+beforeAll(async () => {
+  site = await openSite();
+});
+afterEach(async () => {
+  await site.endVisits();
+  expect(site.errors.splice(0)).toEqual([]);
+});
+afterAll(() => site.close());
+
+const CONTROLS = ".phone :is(button, input)";
+
+const SCREENS = [
+  { width: 320, height: 568 },
+  { width: 390, height: 844 },
+  { width: 844, height: 390 },
+  { width: 1280, height: 720 },
+];
+
+/** What keeps a finger from a control, or an eye from its words. Runs in the page. */
+function findFlaws(controls: HTMLElement[]): string[] {
+  return controls.flatMap((control) => {
+    const { left, top, right, bottom, width, height } = control.getBoundingClientRect();
+    // The rail's end buttons shrink to nothing under the knob.
+    if (!control.checkVisibility() || width === 0) return [];
+    const hit = document.elementFromPoint(left + width / 2, top + height / 2);
+    const flaws = {
+      small: Math.min(width, height) < 43.9,
+      outside: left < 0 || top < 0 || right > innerWidth || bottom > innerHeight,
+      covered: !control.contains(hit),
+      clipped: control.scrollWidth > width + 1 || control.scrollHeight > height + 1,
+      nameless: !(control.ariaLabel || control.textContent.trim()),
+    };
+    return Object.entries(flaws)
+      .filter(([, found]) => found)
+      .map(([flaw]) => `${control.id || control.className}: ${flaw}`);
+  });
+}
+
+async function openRoom(locale: string, size?: "desktop"): Promise<Page> {
+  const page = await site.visit("/app/", { locale, size, savesData: true });
+  await waitForRoom(page, "ready");
+  return page;
+}
+
+test.each(["zh-CN", "de-DE", "fr-FR", "id-ID", "th-TH"])(
+  "every control is named, whole and large enough for a finger in %s",
+  async (locale) => {
+    const page = await openRoom(locale);
+    expect(await page.locator("html").getAttribute("lang")).toBe(locale);
+    for (const screen of SCREENS) {
+      await page.setViewportSize(screen);
+      const flaws = () => page.locator(CONTROLS).evaluateAll(findFlaws);
+      await expect.poll(flaws, { message: `${screen.width} × ${screen.height}` }).toEqual([]);
+    }
+  },
+);
+
+test("the keyboard alone reaches every control and leads to the next room", async () => {
+  const page = await openRoom("en-US", "desktop");
+  const usable = page.locator(`${CONTROLS}:enabled:visible`);
+  await page.evaluate(() => {
+    addEventListener("focusin", ({ target }) => (target as Element).setAttribute("data-seen", ""));
+  });
+  for (let presses = 2 * (await usable.count()); presses > 0; presses--) {
+    await page.keyboard.press("Tab");
+  }
+  const missed = usable.and(page.locator(":not([data-seen])"));
+  expect(await missed.evaluateAll((all) => all.map(({ outerHTML }) => outerHTML))).toEqual([]);
+
+  const first = await data(page, "roomId");
+  await page.locator("#nextDesktop").press("Enter");
+  await page.locator(`#viewport[data-load-state="ready"]:not([data-room-id="${first}"])`).waitFor();
+});
