@@ -35,6 +35,7 @@ const plate = '#tolvane-opening-gate[data-state="failed"] button';
 
 test.each([
   ["its stylesheet", "opening-delivery.css", plate],
+  ["its start-up", "startup-entry-delivery.js", plate],
   ["its home screen", "marquil-home-delivery.js", plate],
   ["its text runtime", "mobile-i18n.js", `html[lang="de-DE"] ${room}`],
   ["the texts of its language", /de-DE-[\w-]+\.js/, `html[lang="en-US"] ${room}`],
@@ -46,6 +47,32 @@ test.each([
   const page = await site.visit("/app/", { locale: "de-DE" });
   await page.locator(usable).waitFor();
 });
+
+test("a first visit without films, pictures and their library still leads into a room", async () => {
+  site.faults.add(/\/motion\/|\/mobile-assets\/|\/startup-art\//, 404);
+  const page = await site.visit("/app/", { withStartup: true });
+  await page.locator("dialog.mobile-login-sheet button").last().click();
+  await page.locator(".dravenly-startup-landing").waitFor({ state: "detached" });
+  await waitForRoom(page, "ready");
+  expect(site.errors).toEqual([]);
+});
+
+test.each([
+  ["/app/", "#tolvane-opening-gate", room],
+  ["/mobile.html", "#marquil-boot", "#app"],
+])(
+  "a script that stalls leaves %s with a sentence and a button that helps",
+  async (path, panel, usable) => {
+    const mend = site.faults.add("mobile-i18n.js", "stall");
+    const page = await site.visit("about:blank", { locale: "de-DE" });
+    await page.goto(site.origins.productWeb + path, { waitUntil: "commit" });
+    await page.locator(`${panel} button`).waitFor();
+    expect(await page.locator(`${panel} p`).textContent()).toBe("Dein Raum wird geöffnet…");
+    mend();
+    await page.locator(`${panel} button`).click();
+    await page.locator(usable).waitFor();
+  },
+);
 
 test("a first room needs less than 290 kB of script, gzipped", async () => {
   const page = await site.visit("/app/");

@@ -1,6 +1,10 @@
+import bootCopyTable from "virtual:boot-copy";
 import { afterEach, expect, test, vi } from "vitest";
+import { sendPageEvent } from "../lib/page-events.ts";
+import { createBootCopy } from "../mobile-opening/boot/boot-copy.ts";
 import { applyWebAppTheme } from "./page-theme.ts";
 import { returnSignInCode } from "./sign-in-callback.ts";
+import { startWebAppBoot } from "./web-app-boot.ts";
 
 const testPage = location.href;
 const STATE = "0123456789abcdef0123456789abcdef";
@@ -50,4 +54,17 @@ test("the web app page opens in the light that the address or the home screen na
     applyWebAppTheme(window);
     expect(document.documentElement.dataset.theme, query).toBe(theme);
   }
+});
+
+test("a failure while the web app page parses stays on its panel until the app mounts", () => {
+  const copy = createBootCopy(window, document, bootCopyTable);
+  startWebAppBoot(window, copy, vi.fn());
+  sendPageEvent("marquil:boot-error", {});
+  document.body.innerHTML = `<section id="marquil-boot"><p id="marquil-boot-message"></p>
+    <button id="marquil-boot-retry" hidden></button></section>`;
+  document.dispatchEvent(new Event("readystatechange"));
+  expect(document.querySelector("p")!.textContent).toBe(copy.text("opening.boot.failed"));
+  expect(document.querySelector("button")!.hidden).toBe(false);
+  sendPageEvent("marquil:mounted");
+  expect(document.getElementById("marquil-boot")).toBeNull();
 });

@@ -11,37 +11,43 @@ export function startWebAppBoot(
 ): void {
   const { document } = window;
   const byId = (id: string) => document.getElementById(id);
+  let failed = false;
+  let slow = false;
 
-  const offerReload = () => {
+  const show = () => {
+    copy.paint();
+    const message = byId("marquil-boot-message");
+    if (message && failed) message.textContent = copy.text("opening.boot.failed") ?? "";
     const retry = byId("marquil-boot-retry");
-    if (retry) retry.hidden = false;
+    if (!retry) return;
+    retry.hidden = !failed && !slow;
+    retry.addEventListener("click", reload);
   };
   const fail = () => {
-    const message = byId("marquil-boot-message");
-    if (message) message.textContent = copy.text("opening.boot.failed") ?? "";
-    offerReload();
+    failed = true;
+    show();
   };
   const onResourceError = (event: Event) => {
     const name = (event.target as Element | null)?.nodeName?.toLowerCase();
     if (name === "script" || name === "link") fail();
-  };
-  const bind = () => {
-    copy.paint();
-    byId("marquil-boot-retry")?.addEventListener("click", reload);
   };
   const onMounted = () => {
     window.clearTimeout(timer);
     window.removeEventListener("error", onResourceError, true);
     window.removeEventListener("marquil:mounted", onMounted);
     window.removeEventListener("marquil:boot-error", fail);
-    document.removeEventListener("DOMContentLoaded", bind);
+    document.removeEventListener("readystatechange", show);
     byId("marquil-boot")?.remove();
   };
 
-  const timer = window.setTimeout(offerReload, SLOW_AFTER_MS);
+  const timer = window.setTimeout(() => {
+    slow = true;
+    show();
+  }, SLOW_AFTER_MS);
   window.addEventListener("error", onResourceError, true);
   window.addEventListener("marquil:mounted", onMounted);
   window.addEventListener("marquil:boot-error", fail);
-  if (document.readyState === "loading") document.addEventListener("DOMContentLoaded", bind);
-  else bind();
+  // Tells of the end of parsing at once; `DOMContentLoaded` waits for modules, which may stall.
+  document.addEventListener("readystatechange", show);
+  show();
 }
