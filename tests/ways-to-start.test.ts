@@ -89,8 +89,29 @@ test.concurrent("the phone shell's own intro and sign-in are taken over, not rep
 });
 
 test.concurrent("the mini-program's web view shows the film as images and asks nothing", async () => {
-  const page = await site.visit("/mobile-opening/index.html?miniapp=3.12.0", { withStartup: true });
+  const page = await site.visit("/app/?miniapp=3.12.0", { withStartup: true });
   await waitForRoom(page, "ready");
-  expect(site.requests.join()).toContain("/mobile-opening/motion/opening-film-v42.webp");
+  const filmStatus = await page.evaluate(() => {
+    const loaded = performance.getEntriesByType("resource") as PerformanceResourceTiming[];
+    return loaded.find(({ name }) => name.endsWith("/opening-film-v42.webp"))?.responseStatus;
+  });
+  expect(filmStatus).toBe(200);
   expect([await exit(page), await signIn(page).count()]).toEqual(["animated", 0]);
+});
+
+test.concurrent("a sign-in window hands its code to the page that opened it, or says that it is too late", async () => {
+  const state = "0123456789abcdef".repeat(2);
+  const callback = "/oauth/wechat/callback/";
+  const page = await site.visit("/oauth/google/callback/");
+  expect(await page.locator("h1").textContent()).toBe("Returning to 曜汀Tolvane");
+  const address = `${callback}?code=abc&state=${state}`;
+  const message = await page.evaluate((address) => {
+    window.open(address);
+    return new Promise((heard) => window.addEventListener("message", ({ data }) => heard(data)));
+  }, address);
+  expect(message).toEqual({ type: "marquil:wechat-code", code: "abc", state });
+
+  const alone = await site.visit(address);
+  expect(alone.url()).toBe(site.origins.productWeb + callback);
+  expect(await alone.locator("#status").textContent()).toContain("登录会话已失效");
 });

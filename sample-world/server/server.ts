@@ -6,7 +6,7 @@ import {
   type DeploymentOrigins,
   deploymentOrigins,
 } from "../../src/distribution/deployment-origins.ts";
-import { onRequest } from "../../src/web-app/opening-api-relay.ts";
+import { onRequest } from "../../src/mobile-opening/relay.ts";
 import type { WorldIndex } from "../world-format.ts";
 import { type Backend, createBackend } from "./backend.ts";
 import { selfSignedCertificate } from "./certificate.ts";
@@ -155,8 +155,10 @@ function siteFiles(
     if (pathname === "/")
       return new Response(null, { status: 302, headers: { location: "/app/" } });
     if (pathname.includes("/opening-api/")) return onRequest({ request });
-    if (pathname === "/mobile-opening/scene-catalog.json") return sceneCatalog(world);
-    const file = await findFile(folders, pathname);
+    // A page below `/app/` that keeps its address looks for the release's files there.
+    const path = pathname.replace(/^\/app\/(?!$|index\.html$)/, "/");
+    if (path === "/mobile-opening/scene-catalog.json") return sceneCatalog(world);
+    const file = await findFile(folders, path);
     if (!file) return new Response("Not found", { status: 404 });
     if (!pathname.endsWith("/runtime-config.js")) {
       return fileResponse(request, file.name, file.bytes);

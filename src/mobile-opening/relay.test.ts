@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { onRequest } from "./opening-api-relay.ts";
+import { onRequest } from "./relay.ts";
 
 const ID = "0123456789abcdef0123456789abcdef";
 
