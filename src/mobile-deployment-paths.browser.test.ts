@@ -53,6 +53,7 @@ test("no asset name leads to another host or out of the release", () => {
     "a/../../b",
     "..",
     "..?x",
+    ".. ",
     "\\evil.example/x",
     "..\\b",
     "%2e%2E/b",

@@ -81,14 +81,15 @@ export function publicDeploymentBasePath(page?: string): string {
 
 /**
  * Whether the URL parser would read the text as a host, a scheme or a way out of its folder. It
- * takes backslashes for slashes, drops tabs and line breaks, and decodes the dots of `%2e%2e`.
+ * takes backslashes for slashes, drops tabs, line breaks and closing blanks, and decodes the dots
+ * of `%2e%2e`.
  */
 function leavesFolder(asset: string): boolean {
   return (
     /^[a-z][a-z0-9+.-]*:/i.test(asset) ||
     // biome-ignore lint/suspicious/noControlCharactersInRegex: these are what must not pass
     /[\\\u0000-\u001f\u007f]/.test(asset) ||
-    /(?:^|\/)(?:\.|%2e){2}(?=[/?#]|$)/i.test(asset)
+    /(?:^|\/)(?:\.|%2e){2}(?=[/?#]| *$)/i.test(asset)
   );
 }
 
