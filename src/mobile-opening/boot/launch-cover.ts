@@ -1,3 +1,4 @@
+import { isFailedLoadState } from "../../lib/load-state.ts";
 import { type PageEventName, sendPageEvent } from "../../lib/page-events.ts";
 import { safeStorage } from "../../lib/storage.ts";
 import { isBootResourceFailure } from "./boot-resources.ts";
@@ -10,7 +11,6 @@ const SLOW_AFTER_MS = 12_000;
 const RELOAD_AFTER_MS = 350;
 /** Holds the path whose one automatic reload is spent, until a start succeeds. */
 const RECOVERY_KEY = "tolvane.opening-recovery.v1";
-const FAILED_LOAD_STATES = ["error", "failed", "invalid", "unsupported", "unavailable"];
 const OBSERVED_ATTRIBUTES = ["data-load-state", "hidden", "data-mode", "data-opening-editor-state"];
 
 /** State of the product's editor, which may have been restored over the opening page; null without. */
@@ -20,7 +20,7 @@ function editorState(document: Document): string | null {
 }
 
 const loadState = (document: Document) =>
-  document.getElementById("viewport")?.getAttribute("data-load-state") ?? "";
+  document.getElementById("viewport")?.getAttribute("data-load-state");
 
 function roomUsable(document: Document): boolean {
   const loading = document.getElementById("loading");
@@ -105,7 +105,7 @@ export function startLaunchCover(
     if (!homeReady) return;
     if (roomUsable(document)) return release("room");
     if (plazaUsable(document)) return release("plaza");
-    if (!recoveryRequested && FAILED_LOAD_STATES.includes(loadState(document))) {
+    if (!recoveryRequested && isFailedLoadState(loadState(document))) {
       recoveryRequested = true;
       sendPageEvent("tolvane:opening-recover", undefined, { target: window });
       if (plazaUsable(document)) return release("plaza");

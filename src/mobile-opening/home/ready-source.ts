@@ -1,3 +1,4 @@
+import { isFailedLoadState } from "../../lib/load-state.ts";
 import { type PageEvents, sendPageEvent } from "../../lib/page-events.ts";
 
 export const OPENING_READY_EVENT = "marquil:opening-scene-observation";
@@ -40,7 +41,6 @@ const OBSERVED_ATTRIBUTES = [
   "data-scene-ownership",
   "data-entry-load-status",
 ];
-const FAILED_LOAD_STATES = ["error", "invalid", "unsupported", "failed", "unavailable"];
 
 /**
  * Watches the room loader from outside and tells the product shell when a load starts, when its
@@ -77,7 +77,7 @@ export function createOpeningReadySource({
   const givenUp = () =>
     document.hidden ||
     active?.signal?.aborted ||
-    FAILED_LOAD_STATES.includes(surface.getAttribute("data-load-state") ?? "");
+    isFailedLoadState(surface.getAttribute("data-load-state"));
 
   const evaluate = () => {
     if (!active || disposed || complete) return;

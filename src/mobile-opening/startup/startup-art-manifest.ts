@@ -1,6 +1,6 @@
 import { deploymentOrigins } from "../../distribution/deployment-origins.ts";
 import { linkAbort } from "../../lib/abort.ts";
-import { joinChunks } from "../../lib/bytes.ts";
+import { joinChunks, readChunks } from "../../lib/bytes.ts";
 import { hasExactKeys, isRecord } from "../../lib/strict-records.ts";
 import { httpUrl } from "../reads/share-locator.ts";
 
@@ -194,35 +194,17 @@ async function readManifest(response: Response): Promise<unknown> {
     throw new Error("startup_art_unavailable");
   }
   limitSize(Number(response.headers.get("content-length")));
-  if (response.body) return parse(await readLimited(response.body));
+  if (response.body) {
+    const { chunks, length } = await readChunks(response.body, limitSize);
+    return JSON.parse(new TextDecoder("utf-8", { fatal: true }).decode(joinChunks(chunks, length)));
+  }
   const text = await response.text();
   limitSize(new TextEncoder().encode(text).length);
   return JSON.parse(text);
 }
 
-const parse = (bytes: Uint8Array) =>
-  JSON.parse(new TextDecoder("utf-8", { fatal: true }).decode(bytes));
-
 function limitSize(bytes: number): void {
   if (Number.isFinite(bytes) && bytes > MAX_JSON_BYTES) {
     throw new Error("startup_art_manifest_too_large");
-  }
-}
-
-async function readLimited(body: ReadableStream<Uint8Array>): Promise<Uint8Array> {
-  const reader = body.getReader();
-  const chunks: Uint8Array[] = [];
-  let length = 0;
-  try {
-    for (;;) {
-      const { done, value } = await reader.read();
-      if (done) return joinChunks(chunks, length);
-      length += value.length;
-      limitSize(length);
-      chunks.push(value);
-    }
-  } finally {
-    reader.cancel().catch(() => {});
-    reader.releaseLock();
   }
 }

@@ -1,4 +1,5 @@
-import type { PageEvents } from "../../lib/page-events.ts";
+import { onPageEvent, sendPageEvent } from "../../lib/page-events.ts";
+import { isEntryReason } from "./startup-policy.ts";
 
 type EntryDetail = Record<string, unknown>;
 
@@ -64,7 +65,7 @@ export function attachStartupJourney(
     name: "marquil:startup-enter-ready" | "marquil:startup-enter-complete",
     detail: EntryDetail,
   ) {
-    if (!listeners.signal.aborted) events.dispatchEvent(new CustomEvent(name, { detail }));
+    if (!listeners.signal.aborted) sendPageEvent(name, detail, { target: events });
   }
 
   function enter(reason: string) {
@@ -86,22 +87,30 @@ export function attachStartupJourney(
     );
   }
 
-  function hear<K extends keyof PageEvents>(name: K, react: (detail: PageEvents[K]) => void) {
-    const { signal } = listeners;
-    events.addEventListener(name, (event) => react((event as CustomEvent).detail), { signal });
-  }
-
-  hear("marquil:login-visible", (detail) => {
-    if (detail?.entrance === "startup" && !entering && !presentationOwned())
-      retry(plaza.prepareStartup, PREPARE_MS);
-  });
-  hear("marquil:login-hidden", () => {
-    if (!entering) stop();
-  });
-  hear("marquil:startup-enter", (detail) => {
-    const { reason = "" } = detail ?? {};
-    if (/^(guest|authenticated)$/.test(reason) && !entering && !presentationOwned()) enter(reason);
-  });
+  const isFree = () => !entering && !presentationOwned();
+  const hearing = { target: events, signal: listeners.signal };
+  onPageEvent(
+    "marquil:login-visible",
+    (detail) => {
+      if (detail?.entrance === "startup" && isFree())
+        retry(() => plaza.prepareStartup(), PREPARE_MS);
+    },
+    hearing,
+  );
+  onPageEvent(
+    "marquil:login-hidden",
+    () => {
+      if (!entering) stop();
+    },
+    hearing,
+  );
+  onPageEvent(
+    "marquil:startup-enter",
+    (detail) => {
+      if (isEntryReason(detail?.reason) && isFree()) enter(detail.reason);
+    },
+    hearing,
+  );
 
   function dispose() {
     stop();

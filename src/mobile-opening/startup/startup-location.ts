@@ -1,7 +1,6 @@
 import { onPageEvent, sendPageEvent } from "../../lib/page-events.ts";
 import { tabStorage } from "../../lib/storage.ts";
-import { GUEST_CHOICE_KEY } from "./startup-policy.ts";
-import { isEntryReason } from "./startup-return.ts";
+import { GUEST_CHOICE_KEY, isEntryReason } from "./startup-policy.ts";
 
 /** The start-up's layers and the sign-in sheet: while one of them is there, the visitor is not. */
 const IN_THE_WAY = ".dravenly-startup, .dravenly-startup-landing";

@@ -9,11 +9,11 @@ import { createStartupLayer, showLoadProgress } from "./startup-layer.ts";
 import { mountStartupMotion } from "./startup-motion.ts";
 import {
   consumeStartupGuestReturn,
+  isEntryReason,
   STARTUP_TIMING,
   type StartupExit,
   startupDecision,
 } from "./startup-policy.ts";
-import { isEntryReason } from "./startup-return.ts";
 
 export type StartupSession = "unknown" | "anonymous" | "authenticated" | "unavailable";
 

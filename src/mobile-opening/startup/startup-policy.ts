@@ -1,3 +1,4 @@
+import { isFailedLoadState } from "../../lib/load-state.ts";
 import { safeStorage } from "../../lib/storage.ts";
 
 /** The clock of the start-up: milliseconds since its overlay was mounted. The stylesheet uses it too. */
@@ -35,7 +36,9 @@ export type StartupExit =
   | "login-unavailable"
   | "guest";
 
-const FAILED_LOAD_STATES = ["error", "invalid", "unsupported", "failed", "unavailable"];
+/** The two ways in that `marquil:startup-enter` tells of. */
+export const isEntryReason = (reason: unknown): reason is "guest" | "authenticated" =>
+  reason === "guest" || reason === "authenticated";
 
 export interface StartupMoment {
   elapsed: number;
@@ -57,7 +60,7 @@ export function startupDecision({
   if (reducedMotion) return state === "ready" ? "ready" : "reduced-motion";
   if (elapsed >= STARTUP_TIMING.deadline) return "timeout";
   if (elapsed < STARTUP_TIMING.entrance) return undefined;
-  if (state && FAILED_LOAD_STATES.includes(state)) return "failed";
+  if (isFailedLoadState(state)) return "failed";
   return state === "ready" ? "ready" : "animated";
 }
 

@@ -1,6 +1,7 @@
 import { onPageEvent, sendPageEvent } from "../../lib/page-events.ts";
 import { publicAssetUrl } from "../../mobile-deployment-paths.ts";
 import { createSilentVideo, releaseVideo, startVideo } from "./silent-video.ts";
+import { isEntryReason } from "./startup-policy.ts";
 
 const SPHERE = publicAssetUrl("mobile-opening/motion/tolvane-return-v42-sphere.webp");
 const FILM = publicAssetUrl("mobile-opening/motion/tolvane-return-v42.mp4");
@@ -36,9 +37,6 @@ export interface StartupReturnOptions {
   /** Takes the landing out of the page. */
   remove(): void;
 }
-
-export const isEntryReason = (reason: unknown): reason is "guest" | "authenticated" =>
-  reason === "guest" || reason === "authenticated";
 
 /**
  * The way from the landing photograph back to the planet: a short film, then its last picture until
