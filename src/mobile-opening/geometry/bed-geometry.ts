@@ -24,7 +24,7 @@ export type BedGeometryQueries = ReturnType<typeof createBedGeometryQueries>;
 
 const [ALONG_X, AGAINST_X] = [new Vector3(1, 0, 0), new Vector3(-1, 0, 0)];
 const [ALONG_Z, AGAINST_Z] = [new Vector3(0, 0, 1), new Vector3(0, 0, -1)];
-const UP = new Vector3(0, 1, 0);
+const [UP, DOWN] = [new Vector3(0, 1, 0), new Vector3(0, -1, 0)];
 
 const CELL = 0.04;
 const MAX_CELLS = 8192;
@@ -80,19 +80,21 @@ export function createBedGeometryQueries(
   const normal = new Vector3();
   let pointCollision: PointCollision | null = null;
 
-  /** How far a point lies inside a mesh in some direction; 0 if the mesh faces it from outside. */
-  function depthTowards(entry: MeshEntry, point: Vector3, direction: Vector3): number {
+  /** How far a point lies inside a mesh in some direction; null unless the way leads out of it. */
+  function depthTowards(entry: MeshEntry, point: Vector3, direction: Vector3): number | null {
     const index = indices.indexOf(entry);
     const hit = index.nearest(new Ray(point, direction), Number.POSITIVE_INFINITY);
-    if (!hit) return 0;
+    if (!hit) return null;
     const facing = index.surfaceNormal(hit.face, normal).dot(direction);
-    return facing > 0.01 ? hit.distance : 0;
+    return facing > 0.01 ? hit.distance : null;
   }
 
   const isEnclosed = (point: Vector3, directions: readonly Vector3[]) =>
     registry
       .nearby(new Box3(point, point))
-      .some((entry) => directions.some((direction) => depthTowards(entry, point, direction) > 0));
+      .some((entry) =>
+        directions.some((direction) => depthTowards(entry, point, direction) !== null),
+      );
 
   function isBlocked(region: Box3, blocks: (triangle: Triangle) => boolean): boolean {
     if (![...region.min, ...region.max].every(Number.isFinite)) return true;
@@ -101,7 +103,7 @@ export function createBedGeometryQueries(
       .some((entry) => indices.indexOf(entry).query(region, (triangle) => blocks(triangle)));
   }
 
-  function isOutside(entry: MeshEntry, point: Vector3): boolean {
+  function outsideVerticalEnvelope(entry: MeshEntry, point: Vector3): boolean {
     const index = indices.indexOf(entry);
     let envelope = envelopes.get(index);
     if (envelope === undefined) {
@@ -111,16 +113,22 @@ export function createBedGeometryQueries(
     return envelope?.(point) === true;
   }
 
+  /** A point that just grazes one face is far from the others, but not deep inside. */
+  function isDeepInside(entry: MeshEntry, point: Vector3, margin: number): boolean {
+    if (outsideVerticalEnvelope(entry, point)) return false;
+    const depths = (ways: Vector3[]) =>
+      ways.flatMap((way) => depthTowards(entry, point, way) ?? []);
+    const ahead = depths([UP, ALONG_X, ALONG_Z]);
+    return ahead.length > 0 && Math.min(...ahead, ...depths([DOWN, AGAINST_X, AGAINST_Z])) > margin;
+  }
+
   return {
     /** Whether a point lies in no solid by more than `margin`; see `pointCollision`. */
     pointClear(point: Vector3, margin = 0.002): boolean {
       return registry.batch(() => {
-        const solid = registry.nearby(new Box3(point, point)).find((entry) => {
-          if (isOutside(entry, point)) return false;
-          const depths = [UP, ALONG_X, ALONG_Z].map((way) => depthTowards(entry, point, way));
-          const inside = depths.filter((depth) => depth > 0);
-          return inside.length > 0 && Math.min(...inside) > margin;
-        });
+        const solid = registry
+          .nearby(new Box3(point, point))
+          .find((entry) => isDeepInside(entry, point, margin));
         pointCollision = solid
           ? { id: solid.object.id, meshKey: solid.mesh.uuid, point: point.toArray() }
           : null;

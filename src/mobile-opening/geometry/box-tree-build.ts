@@ -77,10 +77,11 @@ interface PendingNode {
  */
 export function* buildBoxTree(boxes: ItemBoxes, centres: Float32Array): Generator<void, BoxTree> {
   const items = centres.length / 3;
-  const { order, list, sort, choose, distribute, settle } = createItemOrder(centres);
+  const { order, list, sort, choose, distribute, gather, settle } = createItemOrder(centres);
   yield* inSteps(0, items, list);
   const bounds = new Float64Array(nodeCapacity(items) * 6);
-  const links = new Int32Array(nodeCapacity(items) * 4).fill(-1);
+  const links = new Int32Array(nodeCapacity(items) * 4);
+  yield* inSteps(0, links.length, (from, to) => links.fill(-1, from, to));
   const tree: BoxTree = { order, bounds, links, used: 0 };
   const pending: PendingNode[] = [];
   let sinceRest = 0;
@@ -108,8 +109,13 @@ export function* buildBoxTree(boxes: ItemBoxes, centres: Float32Array): Generato
       if (split - start <= LEAF_ITEMS) sort(start, end, sorted);
       else
         while (choose(division)) {
-          if (isLong) yield* inSteps(division.start, division.end, distribute);
-          else distribute(division.start, division.end);
+          if (isLong) {
+            yield* inSteps(division.start, division.end, distribute);
+            yield* inSteps(division.start, division.end, gather);
+          } else {
+            distribute(division.start, division.end);
+            gather(division.start, division.end);
+          }
           settle(division);
         }
       pending.push({ start: split, end, axes: sorted, link: node * 4 + 1 });

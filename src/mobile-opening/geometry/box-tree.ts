@@ -78,6 +78,7 @@ export function visitRay(
   const boxRay = createBoxRay(ray);
   const nodes: number[] = [];
   const entries: number[] = [];
+  // Always finite, or the boxes that the ray passes by would be within reach.
   let reach = Math.min(limit, Number.MAX_VALUE);
   let node = used ? 0 : -1;
   while (node >= 0) {
@@ -106,7 +107,7 @@ export function visitRay(
         }
       }
     } else {
-      reach = visit(links[node * 4 + 2], links[node * 4 + 3]);
+      reach = Math.min(reach, visit(links[node * 4 + 2], links[node * 4 + 3]));
     }
     do {
       node = nodes.pop() ?? -1;

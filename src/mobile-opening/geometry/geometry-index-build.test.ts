@@ -1,6 +1,7 @@
-import { Matrix4, Vector3 } from "three";
-import { expect, test } from "vitest";
+import { Matrix4, Ray, Vector3 } from "three";
+import { expect, test, vi } from "vitest";
 import { createRandom, type Random } from "../../../sample-world/random.ts";
+import { visitRay } from "./box-tree.ts";
 import { nodeCapacity } from "./box-tree-build.ts";
 import {
   type GeometryIndexData,
@@ -86,4 +87,27 @@ test("a tree is the one that sorting every node gives", () => {
     const shape = { triangles, positionFloats: input.positions.length };
     expect(() => finish(validateGeometryIndex({ ...data, worldVertices }, shape))).not.toThrow();
   }
+});
+
+test("corners that are no numbers cost no triangle its place", () => {
+  const random = createRandom(1);
+  for (let round = 0; round < 10; round += 1) {
+    const input = createInput(random, 3000);
+    input.positions = input.positions.map(() => (random() < 0.02 ? Number.NaN : random()));
+    expect(new Set(finish(geometryIndexBuild(input)).order).size).toBe(3000);
+  }
+});
+
+test("a ray without an end opens only the leaves on its way", () => {
+  // A row of triangles along x, which the ray crosses where its halves meet.
+  const corners = Array.from({ length: 2400 }, (_, x) => [x, 0, 0, x + 1, 0, 0, x, 1, 0]);
+  const positions = new Float64Array(corners.flat());
+  const { elements: matrix } = new Matrix4();
+  const tree = finish(
+    geometryIndexBuild({ positions, matrix, mirrored: false, cacheVertices: false }),
+  );
+  const ray = new Ray(new Vector3(1200, 0.9, -1), new Vector3(0, 0, 1));
+  const visit = vi.fn(() => Infinity);
+  visitRay(tree, ray, Infinity, visit);
+  expect(visit).toHaveBeenCalledTimes(2);
 });

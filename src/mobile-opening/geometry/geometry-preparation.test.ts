@@ -4,6 +4,7 @@ import { type GeometryIndexData, geometryIndexBuild } from "./geometry-index-bui
 import type { IndexReply, IndexRequest } from "./geometry-index-worker.ts";
 import type { GeometryPreparationOptions } from "./geometry-preparation.ts";
 import { createGeometryQueries } from "./geometry-queries.ts";
+import { createPresenceGeometryWorker } from "./presence-geometry-worker.ts";
 import { finish } from "./steps.ts";
 
 type Answer = (request: IndexRequest, worker: FakeWorker) => void;
@@ -37,7 +38,7 @@ const protocol = "geometry-index/v1" as const;
 const answerWell: Answer = (request, worker) => {
   const { id } = request;
   const reply: IndexReply = { protocol, id, data: build(request) };
-  worker.reply({ ...reply, id: -id });
+  worker.reply({ protocol, id: -id, error: "meant for another" });
   worker.reply(reply);
 };
 /** A right answer with something spoilt. */
@@ -93,14 +94,18 @@ describe("a bad worker costs nothing but time", () => {
     expect(geometry.rayDistance(new Vector3(9, 0.1, 0), new Vector3())).toBe(expected);
   });
 
-  test("that doesn't exist", async () => {
-    const geometry = openRoom(new Mesh(shape()));
-    const workerFactory = () => {
-      throw new Error("no workers here");
-    };
-    await geometry.prepare({ workerFactory });
-    expect(geometry.indexedMeshes).toBe(1);
-  });
+  const refuse = () => {
+    throw new Error("no workers here");
+  };
+
+  test.each([refuse, createPresenceGeometryWorker])(
+    "that doesn't exist (%#)",
+    async (workerFactory) => {
+      const geometry = openRoom(new Mesh(shape()));
+      await geometry.prepare({ workerFactory });
+      expect(geometry.indexedMeshes).toBe(1);
+    },
+  );
 });
 
 describe("a preparation", () => {
@@ -135,6 +140,23 @@ describe("a preparation", () => {
     expect(FakeWorker.started).toBe(2);
   });
 
+  test("ends with its owner while the worker is busy", async () => {
+    let isWanted = true;
+    const leave = () => {
+      isWanted = false;
+    };
+    const work = openRoom(new Mesh(shape())).prepare(workerOf(leave, { current: () => isWanted }));
+    await expect(work).rejects.toThrow("Geometry preparation owner changed");
+  });
+
+  test("ends when a mesh moves that it had found ready", async () => {
+    const ready = new Mesh(shape());
+    await openRoom(ready).prepare();
+    const onProgress = () => ready.position.setX(1);
+    const work = openRoom(ready).prepare({ onProgress });
+    await expect(work).rejects.toThrow("Geometry preparation source changed");
+  });
+
   test("refuses meshes that it doesn't know", async () => {
     const meshKeys = ["nobody"];
     await expect(openRoom().prepare({ meshKeys })).rejects.toThrow(RangeError);
@@ -143,7 +165,7 @@ describe("a preparation", () => {
 
   test("goes on when its caller's yield hangs, as in a page that nobody sees", async () => {
     const geometry = openRoom(new Mesh(shape()));
-    const yieldControl = vi.fn(() => new Promise(() => {}));
+    const yieldControl = vi.fn().mockReturnValueOnce(new Promise(() => {}));
     await geometry.prepare({ budgetMs: 0, yieldControl });
     expect(geometry.indexedMeshes).toBe(1);
     expect(yieldControl).toHaveBeenCalled();

@@ -1,5 +1,9 @@
 import { abortError, isAbortError } from "../../lib/abort.ts";
-import { type GeometryIndexData, geometryIndexBuild } from "./geometry-index-build.ts";
+import {
+  type GeometryIndexData,
+  type GeometryIndexInput,
+  geometryIndexBuild,
+} from "./geometry-index-build.ts";
 import {
   buildGeometryIndexInWorker,
   preparationWorker,
@@ -10,8 +14,8 @@ import {
   findCompletedIndex,
   geometryIndexSignature,
   type IndexStore,
-  isSameSignature,
   rememberCompletedIndex,
+  sameIndexSignature,
 } from "./index-store.ts";
 import type { MeshEntry, MeshRegistry } from "./mesh-registry.ts";
 import {
@@ -61,6 +65,12 @@ function endWorker(owner: WorkerOwner): void {
   owner.worker = undefined;
 }
 
+/** Builds an index on the page's own thread, slice by slice. */
+export const buildGeometryIndexCooperatively = (
+  input: GeometryIndexInput,
+  budget: PreparationBudget,
+) => runWithin(geometryIndexBuild(input), budget);
+
 /** One mesh under preparation, held to the place and the triangles that it had at the start. */
 interface PinnedMesh {
   entry: MeshEntry;
@@ -92,7 +102,8 @@ export function createGeometryPreparation(registry: MeshRegistry, indices: Index
         budget.check();
         registry.batch(() => registry.refresh(entry));
         const holds =
-          entry.changedAt === changedAt && isSameSignature(signature, geometryIndexSignature(mesh));
+          entry.changedAt === changedAt &&
+          sameIndexSignature(signature, geometryIndexSignature(mesh));
         if (!holds) throw abortError("Geometry preparation source changed");
       },
     };
@@ -104,7 +115,11 @@ export function createGeometryPreparation(registry: MeshRegistry, indices: Index
     owner: WorkerOwner,
     pace: PreparationBudget,
   ): Promise<GeometryIndexData> {
-    const budget: PreparationBudget = { ...pace, check, rest: () => pace.rest().then(check) };
+    const budget: PreparationBudget = {
+      ...pace,
+      check,
+      yieldControl: () => pace.yieldControl().then(check),
+    };
     const copyInput = () =>
       runWithin(copyIndexInput(mesh, matrix, indices.hasRoomFor(mesh)), budget);
     const input = await copyInput();
@@ -112,7 +127,7 @@ export function createGeometryPreparation(registry: MeshRegistry, indices: Index
       owner.isTried = true;
       owner.worker = preparationWorker(options);
     }
-    if (!owner.worker) return runWithin(geometryIndexBuild(input), budget);
+    if (!owner.worker) return buildGeometryIndexCooperatively(input, budget);
     try {
       return await buildGeometryIndexInWorker(owner.worker, input, options, budget);
     } catch (error) {
@@ -120,11 +135,11 @@ export function createGeometryPreparation(registry: MeshRegistry, indices: Index
       if (isAbortError(error)) throw error;
       endWorker(owner);
       // The first copy went to the worker.
-      return runWithin(geometryIndexBuild(await copyInput()), budget);
+      return buildGeometryIndexCooperatively(await copyInput(), budget);
     }
   }
 
-  async function prepareAll(
+  async function prepareOwned(
     options: GeometryPreparationOptions,
     owner: WorkerOwner,
   ): Promise<GeometryPreparationResult> {
@@ -133,7 +148,8 @@ export function createGeometryPreparation(registry: MeshRegistry, indices: Index
     const selected = select(options.meshKeys);
     const triangles = selected.reduce((sum, { shape }) => sum + shape.triangles, 0);
     const result = { completed: 0, total: selected.length, triangles };
-    const built: { pinned: PinnedMesh; data: GeometryIndexData }[] = [];
+    /** What was taken over; with what to remember where that is new to the page. */
+    const staged: { pinned: PinnedMesh; fresh?: CompletedIndex }[] = [];
     for (const entry of selected) {
       budget.check();
       registry.batch(() => registry.refresh(entry));
@@ -148,24 +164,28 @@ export function createGeometryPreparation(registry: MeshRegistry, indices: Index
           const start = performance.now();
           indices.adopt(entry, data);
           hydrateCpuMs = performance.now() - start;
-          if (!known) built.push({ pinned, data });
+          const fresh = known ? undefined : { ...pinned.completed, data: Object.freeze(data) };
+          staged.push({ pinned, fresh });
         }
       }
       result.completed += 1;
       options.onProgress?.({ ...result, worker: owner.worker !== undefined, hydrateCpuMs });
       budget.check();
-      if (budget.isSpent()) await budget.rest();
+      if (budget.isSpent()) await budget.yieldControl();
     }
-    for (const { pinned } of built) pinned.check();
-    for (const { pinned, data } of built) {
-      rememberCompletedIndex(pinned.entry.mesh, { ...pinned.completed, data });
+    for (const { pinned } of staged) {
+      if (budget.isSpent()) await budget.yieldControl();
+      pinned.check();
+    }
+    for (const { pinned, fresh } of staged) {
+      if (fresh) rememberCompletedIndex(pinned.entry.mesh, fresh);
     }
     return result;
   }
 
   function enqueue(options: GeometryPreparationOptions, owner: WorkerOwner) {
     const task = queue.then(() =>
-      prepareAll(options, owner).catch((error) => {
+      prepareOwned(options, owner).catch((error) => {
         endWorker(owner);
         throw error;
       }),

@@ -138,6 +138,19 @@ describe("answers are those of looking at every triangle", () => {
     }
   });
 
+  test(`the way from a segment to a triangle, seed ${seed}`, () => {
+    for (let count = 0; count < 200; count += 1) {
+      const [start, end, ...corners] = Array.from({ length: 5 }, () => point(random, 1));
+      const triangle = new Triangle(...corners);
+      const distances = Array.from({ length: 1001 }, (_, at) => {
+        const sample = start.clone().lerp(end, at / 1000);
+        return triangle.closestPointToPoint(sample, new Vector3()).distanceTo(sample);
+      });
+      const { distance } = finiteSegmentTriangleContact(start, end, triangle)!;
+      expect(distance).toBeCloseTo(Math.min(...distances), 2);
+    }
+  });
+
   test(`room for a capsule, seed ${seed}`, () => {
     const octree = new Octree();
     const boxes = meshes.map((mesh) => new Box3().setFromObject(mesh));
@@ -275,6 +288,51 @@ test("a body is not clear inside a closed cupboard, even if that is inside out",
   cupboard.geometry.index!.array.reverse();
   cupboard.geometry.index!.needsUpdate = true;
   expect([at(0), at(1.3)]).toEqual([false, true]);
+});
+
+describe("a capsule may reach deeper into", () => {
+  // Its top is at 0.45 m, its front at z = 0.5.
+  const seat = box();
+  seat.position.y = -0.05;
+  const { capsuleClear } = queriesOf(seat);
+
+  test.each([
+    [{}, true],
+    [{ objectId: "another" }, false],
+    [{ surfaceY: 0.52 }, false],
+    [{ clearance: 0.03 }, false],
+  ])("the surface that it rests on, %o", (change, isClear) => {
+    const support = { objectId: "0", surfaceY: 0.45, clearance: 0.01, ...change };
+    const [from, to] = [new Vector3(0, 0.47, 0), new Vector3(0.2, 0.48, 0)];
+    expect(capsuleClear(from, to, 0.07, 0.012, support)).toBe(isClear);
+  });
+
+  test.each([
+    [0.039, 0.4, {}, true],
+    [0.043, 0.1, {}, true],
+    [0.043, 0.4, {}, false],
+    [0.046, 0.1, {}, false],
+    [0.043, 0.1, { objectId: "another" }, false],
+    [0.039, 0.1, { floorY: -0.25 }, false],
+  ])("the front of its low seat: %d m deep, %d m aside, %o", (depth, x, change, isClear) => {
+    const [origin, forward] = [new Vector3(0, 0.45, 0), new Vector3(0, 0, 1)];
+    const front = { objectId: "0", origin, forward, surfaceY: 0.45, floorY: 0, ...change };
+    const [knee, foot] = [0.3, 0.2].map((y) => new Vector3(x, y, 0.555 - depth));
+    expect(capsuleClear(knee, foot, 0.055, 0.04, null, front)).toBe(isClear);
+  });
+});
+
+test("beside a recorded bed action a point may graze a solid from any side", () => {
+  const geometry = createBedGeometryQueries([
+    { kind: "furniture", nodes: [box()], standable: false },
+  ]);
+  for (const side of [0, 1, 2].flatMap((axis) => [-1, 1].map((sign) => ({ axis, sign })))) {
+    const isClear = (depth: number) =>
+      geometry.pointClear(
+        new Vector3(0.1, 0.2, 0.3).setComponent(side.axis, side.sign * (0.5 - depth)),
+      );
+    expect([0, 0.001, 0.003].map(isClear), JSON.stringify(side)).toEqual([true, true, false]);
+  }
 });
 
 test.each([

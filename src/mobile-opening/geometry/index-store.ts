@@ -24,7 +24,7 @@ export function geometryIndexSignature({ geometry }: Mesh): IndexSignature {
   return [geometry, ...attributeSignature(position), ...attributeSignature(geometry.index)];
 }
 
-export const isSameSignature = (a: IndexSignature, b: IndexSignature) =>
+export const sameIndexSignature = (a: IndexSignature, b: IndexSignature) =>
   a.length === b.length && a.every((part, at) => part === b[at]);
 
 export interface CompletedIndex {
@@ -34,17 +34,17 @@ export interface CompletedIndex {
 }
 
 /** Prepared indices of the whole page: another room model over the same meshes finds them ready. */
-const completedIndices = new WeakMap<Mesh, CompletedIndex>();
+const completedGeometryIndices = new WeakMap<Mesh, CompletedIndex>();
 
 export function findCompletedIndex(mesh: Mesh, matrix: Matrix4): GeometryIndexData | undefined {
-  const completed = completedIndices.get(mesh);
+  const completed = completedGeometryIndices.get(mesh);
   if (!completed?.matrix.equals(matrix)) return undefined;
-  const isSame = isSameSignature(completed.signature, geometryIndexSignature(mesh));
+  const isSame = sameIndexSignature(completed.signature, geometryIndexSignature(mesh));
   return isSame ? { ...completed.data } : undefined;
 }
 
 export function rememberCompletedIndex(mesh: Mesh, completed: CompletedIndex): void {
-  completedIndices.set(mesh, completed);
+  completedGeometryIndices.set(mesh, completed);
 }
 
 export interface IndexStoreOptions {

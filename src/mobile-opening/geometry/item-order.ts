@@ -33,7 +33,8 @@ export interface ItemDivision {
  * then z.
  *
  * To divide a run so that all items before `split` are those that a stable sort by `axes[0]` would
- * put there: `while (choose(division)) { distribute(division.start, division.end); settle(division); }`
+ * put there, do rounds as long as `choose` answers true: `distribute` all of the division's part,
+ * then `gather` all of it, then `settle`.
  */
 export function createItemOrder(centres: Float32Array) {
   const items = centres.length / 3;
@@ -53,7 +54,11 @@ export function createItemOrder(centres: Float32Array) {
 
   /** Comes first: lists the items by their numbers. */
   function list(from: number, to: number) {
-    for (let item = from; item < to; item += 1) order[item] = item;
+    for (let item = from; item < to; item += 1) {
+      order[item] = item;
+      // A centre that is no number would spoil the bounds of a round, and sound items with them.
+      for (let at = item; at < centres.length; at += items) centres[at] ||= 0;
+    }
   }
 
   function isBefore(a: number, b: number, axes: SortAxes): boolean {
@@ -136,13 +141,20 @@ export function createItemOrder(centres: Float32Array) {
     aboveCount = toAbove;
   }
 
-  /** Puts the three parts after one another and goes on with the one that holds the split. */
+  /** Writes the parts that were set aside back into some places of the run, behind the lowest. */
+  function gather(from: number, to: number) {
+    const middle = belowCount;
+    const last = middle + withinCount;
+    const withinEnd = Math.min(to, last);
+    for (let at = Math.max(from, middle); at < withinEnd; at += 1) order[at] = within[at - middle];
+    for (let at = Math.max(from, last); at < to; at += 1) order[at] = above[at - last];
+  }
+
+  /** Goes on with the part that holds the split. */
   function settle(division: ItemDivision) {
     const { start, end, split } = division;
     const middle = belowCount;
     const last = middle + withinCount;
-    for (let at = 0; at < withinCount; at += 1) order[middle + at] = within[at];
-    for (let at = 0; at < aboveCount; at += 1) order[last + at] = above[at];
     if (withinCount === end - start) {
       // Told by one value, they must all be equal; then the sort before decides.
       if (division.isStuck) division.rank += 1;
@@ -154,5 +166,5 @@ export function createItemOrder(centres: Float32Array) {
     if (split <= last) division.end = split < middle ? middle : last;
   }
 
-  return { order, list, sort, choose, distribute, settle };
+  return { order, list, sort, choose, distribute, gather, settle };
 }

@@ -16,7 +16,7 @@ export interface PreparationBudget {
   /** Throws when the work must end. */
   check(): void;
   /** Gives control back once. */
-  rest(): Promise<void>;
+  yieldControl(): Promise<void>;
   /** Whether the time slice is used up and a rest is due. */
   isSpent(): boolean;
 }
@@ -51,7 +51,7 @@ export function preparationBudget(options: BudgetOptions = {}): PreparationBudge
   return {
     check,
     isSpent: () => performance.now() >= sliceEnd,
-    async rest() {
+    async yieldControl() {
       await restUntil(yieldControl(signal));
       check();
       sliceEnd = performance.now() + sliceMs;
@@ -67,6 +67,6 @@ export async function runWithin<Result>(
   for (;;) {
     const step = steps.next();
     if (step.done) return step.value;
-    if (budget.isSpent()) await budget.rest();
+    if (budget.isSpent()) await budget.yieldControl();
   }
 }

@@ -166,7 +166,7 @@ export function createRayQueries(registry: MeshRegistry, indices: IndexStore) {
         for (const entry of registry.nearby(path)) {
           if (objectId !== undefined && entry.object.id !== objectId) continue;
           const limit: number = nearest ?? length + 0.000001;
-          nearest = indices.indexOf(entry).nearest(ray, limit)?.distance ?? nearest;
+          nearest = indices.indexOf(entry).rayDistance(ray, limit) ?? nearest;
         }
         return nearest;
       });

@@ -84,11 +84,13 @@ describe.each(["living", "bedroom", "studio"] as const)("the sample room %s", (k
   test("knows its furniture, and every chair and sofa has a seat", () => {
     const semantics = catalogFurnitureSemantics(document);
     expect(semantics).toHaveLength(document.objects.length);
+    const isSeat = ({ category }: { category: string }) => ["椅子", "沙发"].includes(category);
+    expect(semantics.some(isSeat)).toBe(true);
     for (const semantic of semantics) {
       const node = furniture.get(semantic.sourceInstance)!;
       const { min, max } = new Box3().setFromObject(node);
       expect(semanticBoundsMatch(semantic, min.toArray(), max.toArray(), 0)).toBe(true);
-      if (!["椅子", "沙发"].includes(semantic.category)) continue;
+      if (!isSeat(semantic)) continue;
       const [seat] = seatsOn(node, root);
       expect(seat.contact[1]).toBeGreaterThan(0.3);
       expect(seat.contact[1]).toBeLessThan(0.5);
@@ -136,6 +138,15 @@ describe("an awkward room", () => {
       const { support } = enter(new Group().add(ground(), cupboard));
       expect([0, 2].map((x) => support.isBodyClear(x, 0, 0))).toEqual([false, true]);
     }
+  });
+
+  test("bears a body on a step, but not on its edge", () => {
+    const step = solid([1, 0.1, -3], [3, 0.2, 3], -1);
+    const { support } = enter(new Group().add(ground(), step));
+    const heights = [0, 2, 1.1].map((x) => support.findSupport(x, 0.3, 0)?.y);
+    // At the edge only the storey below is level.
+    expect(heights).toEqual([0, 0.2, 0].map((y) => expect.closeTo(y)));
+    expect([0, 0.2].map((y) => support.isBodyClear(1.3, 0.3, y))).toEqual([false, true]);
   });
 
   test("raises the body on what is low, and ends at what is high", () => {
@@ -206,9 +217,14 @@ describe("a seat", () => {
     new Group().add(solid([-3, -0.1, -3], [3, 0, 3], -1), item, ...more);
 
   test.each(modes)("of a chair is in its middle and faces away from its back, %o", (options) => {
-    for (const turn of [0, 0.5]) {
+    for (const [turn, mirror] of [
+      [0, 1],
+      [0.5, 1],
+      [0.5, -1],
+    ]) {
       const item = chair();
       item.rotation.y = turn;
+      item.scale.x = mirror;
       const seats = seatsOn(item, furnish(item), options);
       expect(seats).toHaveLength(1);
       expect(seats[0].contact[1]).toBeCloseTo(0.45);

@@ -18,7 +18,7 @@ export const sliceLength = ({ budgetMs }: SliceOptions) => clamp(Number(budgetMs
 
 /**
  * Runs geometry queries that come as steps in short slices. Each slice is a batch, so it sees one
- * state of the room. `check` runs before each and throws when the work must end.
+ * state of the room. `check` runs before each and after the last, and throws when the work must end.
  */
 export async function runQueriesInSlices<Result>(
   steps: Generator<unknown, Result>,
@@ -40,7 +40,10 @@ export async function runQueriesInSlices<Result>(
   try {
     for (;;) {
       const step = geometry.batch(runSlice);
-      if (step.done) return step.value;
+      if (step.done) {
+        check();
+        return step.value;
+      }
       await yieldControl(signal);
     }
   } finally {

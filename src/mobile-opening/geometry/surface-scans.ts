@@ -122,7 +122,7 @@ export function createSurfaceScans(registry: MeshRegistry, indices: IndexStore) 
     region.min.y = y;
   };
 
-  function scan(
+  function scanDown(
     x: number,
     z: number,
     maxY: number,
@@ -187,7 +187,7 @@ export function createSurfaceScans(registry: MeshRegistry, indices: IndexStore) 
     ): SurfaceHit[] {
       let hits: SurfaceHit[] = [];
       const matches = ({ object }: MeshEntry) => includeObstacles || object.standable;
-      scan(x, z, maxY, minY, { minNormalY, matches }, ({ entry: { object }, y }) => {
+      scanDown(x, z, maxY, minY, { minNormalY, matches }, ({ entry: { object }, y }) => {
         if (object.kind === "furniture" && y > maxFurnitureY + HALF_WIDTH) return;
         if (nearestOnly) {
           if (hits.length && hits[0].y >= y) return;
@@ -214,7 +214,7 @@ export function createSurfaceScans(registry: MeshRegistry, indices: IndexStore) 
       const hits: MeshSurfaceHit[] = [];
       // Upright faces have no height.
       const upward = { minNormalY: Math.max(HALF_WIDTH, minNormalY), matches: matching(filter) };
-      scan(x, z, maxY, minY, upward, (meeting) => {
+      scanDown(x, z, maxY, minY, upward, (meeting) => {
         const witness = () => witnessOf(meeting, x, z);
         const known = hits.find((hit) => isSameSurface(hit, meeting));
         if (known) merge(known, meeting, witness);
@@ -245,7 +245,7 @@ export function createSurfaceScans(registry: MeshRegistry, indices: IndexStore) 
       if (!isValid || !thresholds.every(isThreshold)) return hits;
       const levels = thresholds.map((threshold) => Math.max(HALF_WIDTH, threshold));
       const upward = { minNormalY: Math.min(...levels), matches: matching(filter) };
-      scan(x, z, maxY, minY, upward, (meeting) => {
+      scanDown(x, z, maxY, minY, upward, (meeting) => {
         const witness = () => witnessOf(meeting, x, z);
         levels.forEach((level, at) => {
           const hit = hits[at];
@@ -285,7 +285,7 @@ export function createSurfaceScans(registry: MeshRegistry, indices: IndexStore) 
           minNormalY: Number.NEGATIVE_INFINITY,
           matches: (entry: MeshEntry) => entry === target,
         };
-        scan(x, z, max.y + tolerance, min.y - tolerance, all, (meeting) => {
+        scanDown(x, z, max.y + tolerance, min.y - tolerance, all, (meeting) => {
           const triangleWitness = witnessOf(meeting, x, z);
           if (triangleWitness && rows.length < MAX_BOUNDARIES) {
             rows.push({ ...hitOf(meeting), triangleWitness });

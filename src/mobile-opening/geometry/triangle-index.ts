@@ -102,12 +102,12 @@ export class MeshTriangleIndex {
     capsule?: Capsule,
   ): boolean {
     const { order } = this.data;
-    const planes = capsule && this.#reservePlanes();
+    const planes = capsule && this.#prepareCapsulePlanes();
     const triangle = new Triangle();
     return visitRegion(this.data, region, (first, end) => {
       for (let place = first; place < end; place += 1) {
         const face = order[place];
-        if (planes && this.#isOutOfReach(face, capsule, planes)) continue;
+        if (planes && this.#outsideCapsulePlane(face, capsule, planes)) continue;
         if (visit(this.triangle(face, triangle), face)) return true;
       }
       return false;
@@ -153,7 +153,12 @@ export class MeshTriangleIndex {
     return face < 0 ? null : { distance, face };
   }
 
-  #reservePlanes(): PlaneCache | undefined {
+  /** How far the nearest triangle is along a ray of unit direction, or null beyond `limit`. */
+  rayDistance(ray: Ray, limit: number): number | null {
+    return this.nearest(ray, limit)?.distance ?? null;
+  }
+
+  #prepareCapsulePlanes(): PlaneCache | undefined {
     const triangles = this.data.order.length;
     if (this.#planes || !triangles) return this.#planes;
     if (!this.reserveCapsulePlanes?.(triangles * PLANE_BYTES)) return undefined;
@@ -165,7 +170,11 @@ export class MeshTriangleIndex {
   }
 
   /** The first question of the capsule test itself, answered without reading the triangle. */
-  #isOutOfReach(face: number, { start, end, radius }: Capsule, { values, ready }: PlaneCache) {
+  #outsideCapsulePlane(
+    face: number,
+    { start, end, radius }: Capsule,
+    { values, ready }: PlaneCache,
+  ) {
     const at = face * 4;
     if (!ready[face]) {
       const { normal, constant } = this.triangle(face, new Triangle()).getPlane(new Plane());
