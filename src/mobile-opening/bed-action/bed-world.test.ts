@@ -6,7 +6,12 @@ import { runBedPreparation } from "./preparation.ts";
 import { realBedObjects } from "./real-bed.ts";
 import type { VertexTest } from "./skin-sampler.ts";
 import { bedGeometryHash } from "./track.ts";
-import { type BedWorldSource, createBedWorldSnapshotSteps } from "./world-snapshot.ts";
+import {
+  type BedSnapshotMesh,
+  type BedWorldSource,
+  createBedWorldSnapshotSteps,
+  type SnapshotProgress,
+} from "./world-snapshot.ts";
 
 /** A box in the middle of the room, as wide as it is deep. */
 function slab(bottom: number, top: number, side: number, sourceInstance: number): Mesh {
@@ -31,7 +36,7 @@ function openRoom(change: Partial<BedWorldSource> = {}) {
     floorY: 0,
     ...change,
   };
-  return { scene, floor, bed, copy: () => finish(createBedWorldSnapshotSteps(source)) };
+  return { scene, floor, bed, source, copy: () => finish(createBedWorldSnapshotSteps(source)) };
 }
 
 /** A body that is one point. */
@@ -100,6 +105,14 @@ describe("a copied bed", () => {
     expect(await bedGeometryHash(copy().snapshot)).not.toBe(await bedGeometryHash(snapshot));
   });
 
+  test("is out of date if the room changed while it was copied", () => {
+    const { floor, source } = openRoom();
+    const steps = createBedWorldSnapshotSteps(source);
+    while ((steps.next().value as SnapshotProgress).stage !== "snapshot-indices");
+    floor.geometry.translate(0, 0.1, 0);
+    expect(finish(steps).isCurrent()).toBe(false);
+  });
+
   test.each<[string, Partial<BedWorldSource>]>([
     ["Invalid bed world snapshot input", { yaw: Number.NaN }],
     ["bed-world-needs-real-bed-and-floor", { bedId: "room-7" }],
@@ -111,13 +124,14 @@ describe("a copied bed", () => {
     expect(openRoom(change).copy).toThrow(message);
   });
 
-  test.each<[string, (mesh: { positions: Float64Array; indices: Uint32Array }) => unknown]>([
+  test.each<[string, (mesh: BedSnapshotMesh, all: unknown[]) => unknown]>([
+    ["Invalid bed world mesh", (_, all) => all.push(null)],
     ["Invalid bed world triangle data", ({ indices }) => indices.fill(99, 0, 1)],
     ["Invalid bed world triangle data", ({ positions }) => positions.fill(501, 0, 1)],
     ["Invalid bed world mesh", (mesh) => Object.assign(mesh, { matrix: [] })],
   ])("that arrives spoilt is refused: %s (%#)", (message, spoil) => {
     const { snapshot } = openRoom().copy();
-    spoil(snapshot.meshes[0]);
+    spoil(snapshot.meshes[0], snapshot.meshes);
     expect(() => createBedWorldFromSnapshot(snapshot)).toThrow(message);
   });
 });

@@ -38,6 +38,7 @@ const isTriple = (value: unknown) =>
   Array.isArray(value) && value.length === 3 && value.every(Number.isFinite);
 
 function checkSnapshot(snapshot: BedWorldSnapshot): void {
+  if (!snapshot) throw new Error("Invalid bed world protocol");
   const { schema, signature, bedId, revision, meshes, region } = snapshot;
   const isKnown =
     schema === "bed-world-triangles-v1" &&
@@ -54,7 +55,9 @@ function checkSnapshot(snapshot: BedWorldSnapshot): void {
 function checkMeshes(meshes: readonly BedSnapshotMesh[]): void {
   const totals = { meshes: 0, vertices: 0, triangles: 0, bytes: 0 };
   const keys = new Set<string>();
-  for (const { meshKey, owner, kind, positions, indices, matrix } of meshes) {
+  for (const mesh of meshes) {
+    if (!mesh) throw new Error("Invalid bed world mesh");
+    const { meshKey, owner, kind, positions, indices, matrix } = mesh;
     const isValid =
       typeof meshKey === "string" &&
       !keys.has(meshKey) &&

@@ -1,4 +1,4 @@
-import { yieldTask } from "../../lib/yielding.ts";
+import { yieldToTimers } from "../geometry/presence-geometry-runtime.ts";
 
 /** What a preparation cost; milliseconds. */
 export interface PreparationMetrics {
@@ -18,6 +18,7 @@ export interface PreparationOptions<Progress> {
   /** How long the page's thread is kept at a time. */
   budgetMs?: number;
   now?: () => number;
+  /** Lets other work run; a zero-delay timer by default. */
   yieldTask?: () => Promise<void>;
   isCurrent?: () => boolean;
   /** Hears of the work at most five times a second. */
@@ -58,7 +59,7 @@ export async function runBedPreparation<Progress, Value>(
       options.onProgress?.(step.value);
     }
     if (stepEnd - sliceStart < budgetMs) continue;
-    await (options.yieldTask ?? yieldTask)();
+    await (options.yieldTask ?? yieldToTimers)();
     sliceStart = now();
     counts.yields += 1;
     waits.yieldWaitMs += sliceStart - stepEnd;

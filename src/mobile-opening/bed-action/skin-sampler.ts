@@ -1,12 +1,5 @@
-import {
-  Box3,
-  Matrix4,
-  type Object3D,
-  SkinnedMesh as Skinned,
-  type SkinnedMesh,
-  Vector3,
-} from "three";
-import { attributeVersion } from "../geometry/presence-geometry-runtime.ts";
+import { type Box3, type Object3D, type SkinnedMesh, Vector3 } from "three";
+import { posedSkin } from "./posed-skin.ts";
 
 /** What the primitives need of a character. */
 export interface BedActor {
@@ -46,47 +39,7 @@ export type BedSkinSampler = ReturnType<typeof createBedSkinSampler>;
 const FOOT_WEIGHT = 0.65;
 const JOINTS = [0, 1, 2, 3] as const;
 
-/** Boxes of the vertices that follow each joint, as the mesh was bound, and what they hold for. */
-interface JointBoxes {
-  source: readonly unknown[];
-  /** Null if some vertex's weights don't add up, so that no box would hold. */
-  boxes: Map<number, Box3> | null;
-}
-
-/** Differs whenever other joint boxes are due. */
-function skinSource({ geometry, bindMatrix }: SkinnedMesh): readonly unknown[] {
-  const { position, skinIndex, skinWeight } = geometry.attributes;
-  const attributes = [position, skinIndex, skinWeight];
-  return [...attributes, ...attributes.map(attributeVersion), ...bindMatrix.elements];
-}
-
-/** Bones move vertices between their places alone; morphs and replaced skinning need not. */
-function isPlainlySkinned(mesh: SkinnedMesh): boolean {
-  const isMorphed = mesh.morphTargetInfluences?.some((influence) => Math.abs(influence) > 1e-8);
-  return !isMorphed && mesh.applyBoneTransform === Skinned.prototype.applyBoneTransform;
-}
-
-function measureJoints({ geometry, bindMatrix }: SkinnedMesh): JointBoxes["boxes"] {
-  const { position, skinIndex, skinWeight } = geometry.attributes;
-  const boxes = new Map<number, Box3>();
-  const point = new Vector3();
-  for (let vertex = 0; vertex < position.count; vertex += 1) {
-    point.fromBufferAttribute(position, vertex).applyMatrix4(bindMatrix);
-    let sum = 0;
-    for (const slot of JOINTS) {
-      const weight = skinWeight.getComponent(vertex, slot);
-      sum += weight;
-      if (weight <= 0) continue;
-      const joint = skinIndex.getComponent(vertex, slot);
-      const box = boxes.get(joint) ?? new Box3();
-      boxes.set(joint, box.expandByPoint(point));
-    }
-    if (Math.abs(sum - 1) > 1e-5) return null;
-  }
-  return boxes;
-}
-
-/** Counts the vertices that are a foot's, by mesh. */
+/** The numbers of a mesh's vertices that are a foot's. */
 function findFootVertices(mesh: SkinnedMesh, feet: ReadonlySet<Object3D>): number[] {
   const { position, skinIndex, skinWeight } = mesh.geometry.attributes;
   if (!skinIndex || !skinWeight) return [];
@@ -114,7 +67,6 @@ export function createBedSkinSampler(character: BedActor) {
   for (const name of ["LeftFoot", "RightFoot"])
     bones[name]?.traverse((bone) => footBones.add(bone));
   const feet = meshes.map((mesh) => findFootVertices(mesh, footBones));
-  const joints = new WeakMap<SkinnedMesh, JointBoxes>();
   const point = new Vector3();
 
   function update() {
@@ -123,29 +75,6 @@ export function createBedSkinSampler(character: BedActor) {
     root.updateMatrixWorld(true);
     character.syncAppearance?.();
     for (const skeleton of new Set(meshes.map((mesh) => mesh.skeleton))) skeleton.update();
-  }
-
-  const locate = (mesh: SkinnedMesh, vertex: number) =>
-    mesh.getVertexPosition(vertex, point).applyMatrix4(mesh.matrixWorld);
-
-  /** A box that the posed mesh surely lies in, or null if none can be told quickly. */
-  function boundsOf(mesh: SkinnedMesh): Box3 | null {
-    const { geometry, skeleton, matrixWorld, bindMatrixInverse } = mesh;
-    const { skinIndex, skinWeight } = geometry.attributes;
-    if (!isPlainlySkinned(mesh) || !skinIndex || !skinWeight) return null;
-    const source = skinSource(mesh);
-    const isKnown = joints.get(mesh)?.source.every((part, at) => part === source[at]);
-    if (!isKnown) joints.set(mesh, { source, boxes: measureJoints(mesh) });
-    const boxes = joints.get(mesh)?.boxes;
-    if (!boxes) return null;
-    const toWorld = new Matrix4().multiplyMatrices(matrixWorld, bindMatrixInverse);
-    const bounds = new Box3();
-    for (const [joint, box] of boxes) {
-      const { matrixWorld } = skeleton.bones[joint];
-      const moved = new Matrix4().multiplyMatrices(matrixWorld, skeleton.boneInverses[joint]);
-      bounds.union(box.clone().applyMatrix4(moved.premultiply(toWorld)));
-    }
-    return bounds.expandByScalar(1e-4);
   }
 
   return {
@@ -160,7 +89,8 @@ export function createBedSkinSampler(character: BedActor) {
       update();
       let lowest = Number.POSITIVE_INFINITY;
       meshes.forEach((mesh, at) => {
-        for (const vertex of feet[at]) lowest = Math.min(lowest, locate(mesh, vertex).y);
+        const { locate } = posedSkin(mesh);
+        for (const vertex of feet[at]) lowest = Math.min(lowest, locate(vertex, point).y);
       });
       return lowest;
     },
@@ -172,14 +102,15 @@ export function createBedSkinSampler(character: BedActor) {
       let boundsExcluded = 0;
       for (const mesh of meshes) {
         const { count } = mesh.geometry.attributes.position;
-        const bounds = mayIntersectBounds && boundsOf(mesh);
+        const skin = posedSkin(mesh);
+        const bounds = mayIntersectBounds && skin.bounds();
         if (bounds && !mayIntersectBounds(bounds)) {
           boundsExcluded += count;
           continue;
         }
         for (let index = 0; index < count; index += 1) {
           visited += 1;
-          if (test(locate(mesh, index), mesh, index)) continue;
+          if (test(skin.locate(index, point), mesh, index)) continue;
           const { name, uuid: meshKey } = mesh;
           const witness = { point: point.toArray(), mesh: name, meshKey, index };
           return { clear: false, visited, witness };

@@ -95,6 +95,21 @@ describe("an actor", () => {
     expect(position.y).toBeLessThan(0);
   });
 
+  test("that falls onto something that doesn't bear it turns back", () => {
+    const trap: SupportWorld = { ...world, isBodyClear: (x, _, y) => x > 0.7 || y > 0.2 };
+    const position = { x: 1.2, y: 0.25, z: 0 };
+    const motion = createSupportedMotion();
+    const step = (dx: number) => advanceSupportedMotion(position, motion, dx, 0, 0.02, trap);
+    while (position.x > 0.65) step(-0.1);
+    for (let count = 0; count < 50; count += 1) step(0);
+    expect(motion).toMatchObject({
+      recoveryReason: "contact-deadlock",
+      recoveries: 1,
+      grounded: true,
+    });
+    expect(position.y).toBeCloseTo(0.25);
+  });
+
   test("that is walled in turns back to where it stood, or else asks for help", () => {
     const [cos, sin] = [Math.cos(Math.PI / 8), Math.sin(Math.PI / 8)];
     let isShut = false;
@@ -167,5 +182,8 @@ describe("an actor whose way to bed ended early", () => {
   test("isn't taken over with a record of another moment", () => {
     expect(recover(0, { root: [0, 2e-5, 0] }).accepted).toBe(false);
     expect(recover(0, { velocity: [0, Number.NaN, 0] }).accepted).toBe(false);
+    const withPatches = (supportPatches: unknown) =>
+      recover(0, { supportPatches } as object).accepted;
+    expect([[null], {}, null].map(withPatches)).toEqual([false, false, true]);
   });
 });

@@ -85,19 +85,24 @@ const isPoint = (point: unknown): point is readonly number[] =>
 
 const toPoint = ([x, y, z]: readonly number[]): FeetPoint => ({ x, y, z });
 
+const patchesOf = ({ supportPatches }: BedTrackRecovery) => supportPatches ?? [];
+
 function isValidRecovery(recovery?: BedTrackRecovery | null): recovery is BedTrackRecovery {
   if (!recovery) return false;
-  const { supportKind, root, feet, velocity, supportPatches = [] } = recovery;
+  const { supportKind, root, feet, velocity } = recovery;
+  const patches = patchesOf(recovery);
   return (
     ["feet", "knees"].includes(supportKind) &&
     [root, feet, velocity].every(isPoint) &&
-    supportPatches.every(({ points }) => Array.isArray(points) && points.every(isPoint))
+    Array.isArray(patches) &&
+    patches.every((patch) => Array.isArray(patch?.points) && patch.points.every(isPoint))
   );
 }
 
 /** Whether what a recovery record says bears the actor really does. */
 function isSupported(recovery: BedTrackRecovery, world: SupportWorld): boolean {
-  const { supportKind, feet, supportPatches = [] } = recovery;
+  const { supportKind, feet } = recovery;
+  const patches = patchesOf(recovery);
   const find = world.findMotionSupport ?? world.findSupport;
   const rests = ([x, y, z]: readonly number[], radius: number) => {
     const support = find?.call(world, x, z, y, 0.025, radius);
@@ -108,8 +113,8 @@ function isSupported(recovery: BedTrackRecovery, world: SupportWorld): boolean {
     return rests(feet, 0.16) && world.isBodyClear(x, z, y);
   }
   return (
-    supportPatches.length > 0 &&
-    supportPatches.every(
+    patches.length > 0 &&
+    patches.every(
       ({ points }) => points.length >= 3 && points.every((point) => rests(point, 0.015)),
     )
   );
@@ -163,13 +168,13 @@ export function createBedSupportedRecovery({
     /** Takes the actor over; false for a record that is malformed or not of this moment. */
     accept({ recovery }: { recovery?: BedTrackRecovery | null }): boolean {
       if (!isValidRecovery(recovery)) return false;
-      const { root, feet, velocity, supportKind, supportPatches = [], lastSafe } = recovery;
+      const { root, feet, velocity, supportKind, lastSafe } = recovery;
       const here = character.root.position.toArray();
       if (here.some((value, axis) => !(Math.abs(value - root[axis]) <= 1e-5))) return false;
       const isHeld = () => isSupported(recovery, world);
       const isBorne = isHeld();
       const grounded = recovery.grounded === true && isBorne;
-      const bearing = [feet, ...supportPatches.flatMap(({ points }) => points)];
+      const bearing = [feet, ...patchesOf(recovery).flatMap(({ points }) => points)];
       const motion = { ...createSupportedMotion(), velocity: velocity[1], grounded };
       state = {
         position: { ...toPoint(feet), y: Math.min(...bearing.map(([, y]) => y)) },

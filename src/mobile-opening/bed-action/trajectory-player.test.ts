@@ -5,7 +5,7 @@ import {
   Group,
   Skeleton,
   SkinnedMesh,
-  type Vector3,
+  Vector3,
 } from "three";
 import { expect, test, vi } from "vitest";
 import { type BedActor, createBedSkinSampler } from "./skin-sampler.ts";
@@ -104,11 +104,19 @@ test("a room that changes leaves the actor to its recovery", () => {
   expect(player.ownsCharacter).toBe(false);
 });
 
+test("a pose that is refused ends the action there", () => {
+  const { player } = play({ onPose: ({ values }) => values[0] > 0.15 && player.fail("no-room") });
+  player.tick(0.2);
+  const recovery = { root: [expect.closeTo(0.2), 0, 0] };
+  expect(player.tick(0.2)).toMatchObject({ status: "blocked", reason: "no-room", recovery });
+});
+
 test.each<Partial<BedTrack>>([
   { hz: 30 as 60 },
   { count: 60 },
   { holdIndex: 61 },
   { stride: 10 },
+  { recoveries: undefined },
   { values: new Float64Array(61 * 20).fill(Number.NaN) },
 ])("a track that isn't one is refused (%#)", (change) => {
   expect(() => play({ track: createTrack(change) })).toThrow("Invalid bed trajectory protocol");
@@ -158,6 +166,39 @@ test("the skin follows its bones, and its bounds hold it", () => {
   ).toMatchObject({ boundsExcluded: 6 });
   const { witness } = skin.everyVertex(({ y }) => y > 0);
   expect(witness).toMatchObject({ index: 3, point: [5, expect.closeTo(-2), expect.closeTo(0)] });
+});
+
+test("the skin is where the renderer has it, however it is skinned", () => {
+  const actor = createActor();
+  const mesh = actor.model.children[1] as SkinnedMesh;
+  const { geometry } = mesh;
+  const skin = createBedSkinSampler(actor);
+  actor.bones.LeftFoot!.rotation.set(1, 2, 3);
+  actor.root.position.x = 5;
+  const expectSame = (hasBounds: boolean) => {
+    const isSame = (point: Vector3, _: unknown, vertex: number) =>
+      mesh.localToWorld(mesh.getVertexPosition(vertex, new Vector3())).distanceTo(point) < 1e-5;
+    expect(skin.everyVertex(isSame)).toMatchObject({ clear: true, visited: 6 });
+    expect(skin.everyVertex(isSame, () => false).visited).toBe(hasBounds ? 0 : 6);
+  };
+  expectSame(true);
+  geometry.attributes.skinWeight.setXY(4, 0.5, 0.4).needsUpdate = true;
+  expectSame(false);
+  geometry.attributes.skinWeight.setXY(4, 0.5, 0.5).needsUpdate = true;
+  expectSame(true);
+
+  geometry.morphAttributes.position = [geometry.attributes.position.clone().setY(0, 3)];
+  mesh.morphTargetInfluences = [0.5];
+  expectSame(false);
+  mesh.morphTargetInfluences = [0];
+
+  mesh.applyBoneTransform = function (this: SkinnedMesh, vertex: number, out: Vector3) {
+    SkinnedMesh.prototype.applyBoneTransform.call(this, vertex, out);
+    return out.addScalar(vertex === 2 ? 0.1 : 0);
+  } as SkinnedMesh["applyBoneTransform"];
+  expectSame(false);
+  geometry.setAttribute("limbPreserve", new BufferAttribute(new Float32Array(6), 1).setX(2, 0.5));
+  expectSame(false);
 });
 
 test("a track fits only an actor that is built alike", () => {

@@ -74,6 +74,7 @@ function isValidTrack(track: BedTrack): boolean {
     count >= 2 &&
     count <= BED_TRACK_LIMITS.frames &&
     hz === 60 &&
+    [names, diagnostics, recoveries].every(Array.isArray) &&
     names.length <= BED_TRACK_LIMITS.bones &&
     stride === (names.length + 1) * POSE_BLOCK &&
     values instanceof Float64Array &&
@@ -98,7 +99,7 @@ export type BedTrajectoryPlayer = ReturnType<typeof createBedTrajectoryPlayer>;
  */
 export function createBedTrajectoryPlayer(options: BedTrajectoryOptions) {
   const { track, onPose, onDiagnostic, revision, isCurrent, applyBudgetMs = 3 } = options;
-  if (!isValidTrack(track)) throw new Error("Invalid bed trajectory protocol");
+  if (!track || !isValidTrack(track)) throw new Error("Invalid bed trajectory protocol");
   const { count, hz, names, stride, values, recoveries } = track;
   const duration = (count - 1) / hz;
   const holdTime = track.holdIndex / hz;
@@ -144,18 +145,18 @@ export function createBedTrajectoryPlayer(options: BedTrajectoryOptions) {
     const upper = Math.min(lower + 1, count - 1);
     const share = place - lower;
     fillFrame(lower * stride, upper * stride, share);
-    const start = performance.now();
-    onPose({ names, values: frame });
-    const applyMs = performance.now() - start;
-    metrics.maxApplyMs = Math.max(metrics.maxApplyMs, applyMs);
-    metrics.appliedFrames += 1;
-    if (applyMs > applyBudgetMs) metrics.budgetOverruns += 1;
     recovery = {
       ...recoveries[lower],
       root: Array.from(frame.subarray(0, 3)),
       feet: mix(recoveries[lower].feet, recoveries[upper].feet, share),
       velocity: mix(recoveries[lower].velocity, recoveries[upper].velocity, share),
     };
+    const start = performance.now();
+    onPose({ names, values: frame });
+    const applyMs = performance.now() - start;
+    metrics.maxApplyMs = Math.max(metrics.maxApplyMs, applyMs);
+    metrics.appliedFrames += 1;
+    if (applyMs > applyBudgetMs) metrics.budgetOverruns += 1;
     return track.diagnostics[lower];
   }
 
@@ -220,6 +221,8 @@ export function createBedTrajectoryPlayer(options: BedTrajectoryOptions) {
       advance(dt);
       metrics.simulationSeconds += dt;
       const details = sample();
+      // Whoever poses the actor may have ended the action over that very pose.
+      if (!isActive) return diagnostic;
       isActive = isBackwards ? time > 0 : time < duration;
       if (isActive) return report({ ...details, cancelled });
       return report({ ...details, status: "done", phase: "done", cancelled, recoveryReason });

@@ -170,13 +170,13 @@ function worldMatrixOf({ matrixWorld }: Mesh): number[] {
   return matrix;
 }
 
-/** Remembers what a mesh was copied from; the answer tells whether it still is that. */
-function pin(mesh: Mesh, matrix: readonly number[]): () => boolean {
+/** Remembers what a mesh is made of; the answer tells whether it still is that, at some place. */
+function pin(mesh: Mesh): (matrix: readonly number[]) => boolean {
   const { geometry, parent } = mesh;
   const { position } = geometry.attributes;
   const { index } = geometry;
   const versions = [attributeVersion(position), attributeVersion(index)];
-  return () => {
+  return (matrix) => {
     mesh.updateWorldMatrix(true, false);
     return (
       mesh.parent === parent &&
@@ -218,6 +218,9 @@ export function* createBedWorldSnapshotSteps(
       const totals = JSON.stringify({ vertices, triangles, bytes, mesh: name });
       throw new Error(`bed-world-snapshot-budget-exceeded:${totals}`);
     }
+    // Before the copy: a change between two of its steps leaves it half old and half new.
+    const isSame = pin(mesh);
+    const versions = [attributeVersion(position), attributeVersion(geometry.index) ?? null];
     const positions = yield* copyPositions(mesh);
     const indices = yield* copyIndices(mesh);
     const matrix = worldMatrixOf(mesh);
@@ -232,8 +235,7 @@ export function* createBedWorldSnapshotSteps(
       indices,
       matrix,
     });
-    pins.push(pin(mesh, matrix));
-    const versions = [attributeVersion(position), attributeVersion(geometry.index) ?? null];
+    pins.push(() => isSame(matrix));
     states.push([meshKey, geometry.uuid, ...versions, matrix]);
   }
   const hasBed = meshes.some(({ owner }) => owner === bedId);
