@@ -11,6 +11,14 @@ export interface Measurement {
   settle?(): unknown;
 }
 
+/** In the same list: a time that has a limit instead of a reference. */
+export interface LimitedTime {
+  name: string;
+  limitMs: number;
+  /** Does the work once and tells the time in question. */
+  measureMs(): Promise<number>;
+}
+
 const ROUNDS = 15;
 /** Long enough to drown the clock's grain and short pauses. */
 const ROUND_MS = 40;
@@ -28,6 +36,13 @@ export async function compare({ ours, reference, settle }: Measurement): Promise
     ratios.push(our / their);
   }
   return ratios.sort((a, b) => a - b)[ROUNDS >> 1];
+}
+
+/** Our time over its limit, in the median: up to 1 is within it. */
+export async function compareWithLimit({ limitMs, measureMs }: LimitedTime): Promise<number> {
+  const times: number[] = [];
+  for (let round = 0; round < ROUNDS; round += 1) times.push(await measureMs());
+  return times.sort((a, b) => a - b)[ROUNDS >> 1] / limitMs;
 }
 
 /** Warms the code up on the way. */

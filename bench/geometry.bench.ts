@@ -1,3 +1,4 @@
+import { chromium } from "playwright";
 import {
   Box3,
   BoxGeometry,
@@ -14,12 +15,15 @@ import {
   Vector3,
 } from "three";
 import { acceleratedRaycast, MeshBVH } from "three-mesh-bvh";
+import { bundleClassic } from "../build/bundle.ts";
+import { findChromium } from "../build/chromium.ts";
 import { between, createRandom } from "../sample-world/random.ts";
 import { createGeometryQueries } from "../src/mobile-opening/geometry/geometry-queries.ts";
 import { createSurfaceSupport } from "../src/mobile-opening/geometry/presence-geometry-runtime.ts";
 import { openSampleRoom } from "../src/mobile-opening/geometry/testing/sample-room.ts";
 import { MeshTriangleIndex } from "../src/mobile-opening/geometry/triangle-index.ts";
-import type { Measurement } from "./compare.ts";
+import type { LimitedTime, Measurement } from "./compare.ts";
+import type { SliceTrial } from "./geometry.page.ts";
 
 /** A million triangles that lie in every direction. */
 const { attributes, index } = new TorusKnotGeometry(2, 0.6, 2500, 200);
@@ -94,6 +98,28 @@ function floorSamples(farMeshes: number): () => unknown {
     support.seatGeometry.batch(() => places.map(([x, z]) => support.findStepSupport(x, z, 0)));
 }
 
+const [pageScript, workerScript] = await Promise.all([
+  bundleClassic("bench/geometry.page.ts", {}),
+  bundleClassic("src/mobile-opening/geometry/geometry-index-worker.ts", {}),
+]);
+const browser = await chromium.launch({ executablePath: findChromium() });
+
+/** Ends everything that this file has started. */
+export const close = () => browser.close();
+
+/** Each round has a new page: nothing is indexed yet, and no code is warm. */
+function longestSlice(name: string, trial: SliceTrial): LimitedTime {
+  return {
+    name: `geometry-longest-slice over 8 ms, a million triangles, ${name}`,
+    limitMs: 8,
+    async measureMs() {
+      const page = await browser.newPage();
+      await page.addScriptTag({ content: pageScript });
+      return page.evaluate((trial) => longestSliceMs(trial), trial).finally(() => page.close());
+    },
+  };
+}
+
 export default [
   {
     name: "geometry-index-build, a million triangles",
@@ -107,4 +133,7 @@ export default [
     ours: floorSamples(meshes),
     reference: floorSamples(50),
   })),
-] satisfies Measurement[];
+  longestSlice("with a worker", { meshes: 1, workerScript }),
+  longestSlice("without one", { meshes: 1 }),
+  longestSlice("in 2000 meshes", { meshes: 2000 }),
+] satisfies (Measurement | LimitedTime)[];
