@@ -37,6 +37,10 @@ test("the whole room stands between header and controls, as near as it can", () 
   const { home, ops, view } = showRoom();
   const { viewport, homeTop, timePanel } = home.elements;
   const { middle } = measureStage(home.elements);
+  expect(middle).toBeCloseTo(
+    (homeTop.getBoundingClientRect().bottom + timePanel.getBoundingClientRect().top) / 2,
+    0,
+  );
   const { direction, right, up } = cameraBasis(view);
   const distance = ops.fittedDistance() * view.zoom;
   const focal = viewport.clientHeight / 2 / Math.tan((18 * Math.PI) / 180);

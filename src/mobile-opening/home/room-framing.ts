@@ -36,9 +36,9 @@ const MARGIN = 12;
 const SIDE_MARGIN = 4;
 
 /**
- * Where the room is shown: between caption and time panel. Where that is less high than wide, the
- * room also rises beside the caption, as far as its walls, which fall away to the left, stay clear of
- * it. `middle` is the height of the room's centre, from the page's top.
+ * Where the room is shown: around `middle`, which lies halfway between the header and the time panel.
+ * On wide screens the caption hangs below the header, and the room rises beside it as far as its
+ * walls, which fall away to the left, stay clear of it. All in CSS pixels from the page's top.
  */
 export function measureStage({ viewport, homeTop, caption, timePanel }: PageElements): {
   top: number;
@@ -47,12 +47,16 @@ export function measureStage({ viewport, homeTop, caption, timePanel }: PageElem
   area: OpenArea;
 } {
   const width = viewport.offsetWidth;
-  const bottom = timePanel.offsetTop;
-  const lowest = homeTop.offsetTop + homeTop.offsetHeight;
+  const headerEnd = homeTop.offsetTop + homeTop.offsetHeight;
+  const middle = (headerEnd + timePanel.offsetTop) / 2;
   const beside = Math.max(0, width / 2 - homeTop.offsetLeft - caption.offsetWidth);
-  const highest = Math.max(homeTop.offsetTop, lowest - beside / 2);
-  const top = clamp(bottom - width, highest, lowest);
-  const middle = top + (bottom - top) * ROOM_CENTRE;
+  const highest = Math.max(headerEnd, homeTop.offsetTop + caption.offsetHeight - beside / 2);
+  const height = Math.min(
+    (middle - highest) / ROOM_CENTRE,
+    (timePanel.offsetTop - middle) / (1 - ROOM_CENTRE),
+  );
+  const top = middle - height * ROOM_CENTRE;
+  const bottom = top + height;
   return {
     top,
     bottom,
