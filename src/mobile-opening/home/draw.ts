@@ -1,12 +1,6 @@
-import {
-  type Material,
-  type Mesh,
-  type Object3D,
-  type PerspectiveCamera,
-  type Texture,
-  Vector2,
-} from "three";
+import { type Mesh, type Object3D, type PerspectiveCamera, Vector2 } from "three";
 import { setUiText } from "../../localization/ui-text.ts";
+import { materialTextures, modelMaterials } from "../../scene-assets/model-materials.ts";
 import { openingPixelRatio } from "../presence/opening-pixel-ratio.ts";
 import { releaseRoomTextures } from "../room-files/room-warmup.ts";
 import { createDrawingBufferOwner } from "../scene/drawing-buffer-owner.ts";
@@ -244,17 +238,8 @@ export function createDraw(home: Home): DrawOperations {
 }
 
 function disposeModel(model: Object3D) {
-  const materials = new Set<Material>();
-  model.traverse((node) => {
-    const { geometry, material } = node as Partial<Mesh>;
-    geometry?.dispose();
-    for (const used of [material ?? []].flat()) materials.add(used);
-  });
-  const textures = new Set<Texture>();
-  for (const material of materials) {
-    for (const value of Object.values(material))
-      if ((value as Texture | null)?.isTexture) textures.add(value);
-    material.dispose();
-  }
-  releaseRoomTextures(textures);
+  model.traverse((node) => (node as Partial<Mesh>).geometry?.dispose());
+  const materials = modelMaterials(model);
+  for (const material of materials) material.dispose();
+  releaseRoomTextures(materialTextures(materials));
 }
