@@ -20,6 +20,13 @@ export default defineConfig({
       },
       {
         extends: true,
+        // Found only in the middle of a run, these would make Vite reload the running tests.
+        optimizeDeps: {
+          include: [
+            "three/addons/libs/meshopt_decoder.module.js",
+            "three/addons/loaders/GLTFLoader.js",
+          ],
+        },
         test: {
           name: "browser",
           include: ["src/**/*.browser.test.ts"],
