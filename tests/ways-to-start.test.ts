@@ -72,7 +72,8 @@ test.concurrent("an invalid link says so behind the film", async () => {
   const page = await site.visit("/app/?source=ruskel_tool&id=broken", { withStartup: true });
   await waitForRoom(page, "invalid");
   expect(await page.locator("#loading").textContent()).toMatch(/\S/);
-  expect(await page.locator(".dravenly-startup").count()).toBe(0);
+  // The home screen starts while the film still fades.
+  await page.locator(".dravenly-startup").waitFor({ state: "detached" });
 });
 
 test.concurrent("the phone shell's own intro and sign-in are taken over, not repeated", async () => {
