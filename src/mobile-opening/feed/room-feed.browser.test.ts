@@ -183,16 +183,29 @@ test("a frame asked for before a resize paints the page at its new size", () => 
   expect(surface.dataset.feedOffset).toBe(offset);
 });
 
-test("steps without a gesture, and leaves the page as it was found", async () => {
+test("steps without a gesture, and leaves the page as it was found", () => {
   const onTransitionCancel = vi.fn();
-  const { feed, find, commits, rest } = openFeed({ onTransitionCancel });
+  const frames: FrameRequestCallback[] = [];
+  let time = 0;
+  const { feed, find, commits } = openFeed({
+    onTransitionCancel,
+    now: () => time,
+    requestFrame: (callback) => frames.push(callback),
+    cancelFrame: () => frames.pop(),
+  });
+  const drawFrame = () => {
+    time += 16;
+    frames.shift()!(time);
+  };
   expect(feed.step(-1)).toBe(true);
   expect(feed.step(1)).toBe(false);
-  await rest();
+  while (frames.length > 0 && time < 5000) drawFrame();
+  expect(feed.busy()).toBe(false);
   expect(commits).toEqual([-1]);
 
   feed.step(1);
-  await vi.waitFor(() => expect(find("h2").style.translate).not.toBe("3px 5px"));
+  drawFrame();
+  expect(find("h2").style.translate).not.toBe("3px 5px");
   feed.dispose();
   expect(onTransitionCancel).toHaveBeenCalledOnce();
   expect(find("h2").style.translate).toBe("3px 5px");
