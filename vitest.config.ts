@@ -8,6 +8,7 @@ export default defineConfig({
   test: {
     // A busy machine may take its time; what never comes still fails.
     expect: { poll: { timeout: 10_000 } },
+    testTimeout: 30_000,
     projects: [
       {
         extends: true,

@@ -148,7 +148,7 @@ test("cancelling a file ends it for all readers until it is asked for again", as
   const fetchImpl = holding();
   const { reader, phases } = createReader({ fetchImpl: fetchImpl as typeof fetch });
   const both = [reader.fetchOptionalAsset(url), reader.fetchOptionalAsset(`/${path}`)];
-  await vi.waitFor(() => expect(fetchImpl).toHaveBeenCalledTimes(1));
+  await expect.poll(() => fetchImpl).toHaveBeenCalledTimes(1);
   reader.cancel(path);
   for (const read of both) await expect(read).rejects.toMatchObject({ name: "AbortError" });
   expect(phases().filter((phase) => phase === "ASSET_CANCELLED")).toHaveLength(2);
@@ -165,7 +165,7 @@ test("a hidden page transfers nothing", async () => {
   const fetchImpl = holding();
   const { reader } = createReader({ fetchImpl: fetchImpl as typeof fetch });
   const running = reader.fetchOptionalAsset(url);
-  await vi.waitFor(() => expect(fetchImpl).toHaveBeenCalledTimes(1));
+  await expect.poll(() => fetchImpl).toHaveBeenCalledTimes(1);
   reader.suspend();
   await expect(running).rejects.toMatchObject({ name: "AbortError" });
   await expect(reader.fetchOptionalAsset(url)).rejects.toMatchObject({ name: "AbortError" });

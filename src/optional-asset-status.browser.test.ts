@@ -36,7 +36,7 @@ test("only a transfer that takes a while is shown, with its progress", async () 
   tell("cached");
   tell("loading", { loaded: 3 * 1024 * 1024 });
   expect(card()).toBeNull();
-  await vi.waitFor(() => expect(card()).not.toBeNull());
+  await expect.poll(() => card()).not.toBeNull();
   expect(card()!.querySelector("output")!.textContent).toBe("3.0 / 9.4 MB");
   const meter = card()!.querySelector("[role=progressbar]")!;
   expect([meter.getAttribute("aria-valuenow"), meter.getAttribute("aria-valuemax")]).toEqual([
@@ -92,7 +92,7 @@ test("a retry that brought the file tells those who wait for it", async () => {
   tell("failed", { firstRun: true });
   button("重试").click();
   expect(captions()).toEqual(["加载中…"]);
-  await vi.waitFor(() => expect(heard).toEqual([{ path: husky }, "presence"]));
+  await expect.poll(() => heard).toEqual([{ path: husky }, "presence"]);
   stop.abort();
 });
 
@@ -101,7 +101,7 @@ test("a retry that ends before any transfer is shown as failed, or as cancelled 
   const unread = new Error("no policy");
   reader.retryDownload.mockRejectedValueOnce(unread).mockRejectedValueOnce(unread);
   button("重试").click();
-  await vi.waitFor(() => expect(captions()).toEqual(["加载失败，请重试"]));
+  await expect.poll(() => captions()).toEqual(["加载失败，请重试"]);
   button("重试").click();
   button("取消").click();
   await new Promise((next) => setTimeout(next));

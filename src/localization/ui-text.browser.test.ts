@@ -1,4 +1,4 @@
-import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { beforeEach, expect, onTestFinished, test } from "vitest";
 import { sendPageEvent } from "../lib/page-events.ts";
 import { publishShellLocale } from "../shell-display-locale.ts";
 import { bindText, literalText } from "./display-bindings.ts";
@@ -9,7 +9,7 @@ import { localizeStatic, setUiAttribute, setUiText, ui, uiMarkup } from "./ui-te
 async function show(locale: string) {
   publishShellLocale(locale, "manual");
   await refreshDisplayLanguage();
-  await vi.waitFor(() => expect(displayLanguage().locale).toBe(locale));
+  await expect.poll(() => displayLanguage().locale).toBe(locale);
 }
 
 beforeEach(() => show("zh-CN"));
@@ -38,7 +38,7 @@ test("a locale that the account shell commits is taken over and announced with i
   window.addEventListener("marquil:display-locale-changed", note);
   publishShellLocale("de-DE", "manual");
   sendPageEvent("marquil:display-locale-changed");
-  await vi.waitFor(() => expect(displayLanguage().locale).toBe("de-DE"));
+  await expect.poll(() => displayLanguage().locale).toBe("de-DE");
   window.removeEventListener("marquil:display-locale-changed", note);
   expect(seen.at(-1)).not.toBe("重试");
 });

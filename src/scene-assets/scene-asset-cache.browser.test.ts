@@ -61,7 +61,7 @@ test("callers share a download, and it ends when the last one has left", async (
   const [leaving, staying] = [new AbortController(), new AbortController()];
   const left = cache.get("a.glb", { signal: leaving.signal });
   const kept = cache.get("a.glb", { signal: staying.signal });
-  await vi.waitFor(() => expect(requests).toHaveLength(1));
+  await expect.poll(() => requests).toHaveLength(1);
   leaving.abort();
   await expect(left).rejects.toMatchObject({ name: "AbortError" });
   requests[0]!.finish(fill(3));
@@ -69,12 +69,12 @@ test("callers share a download, and it ends when the last one has left", async (
 
   const only = new AbortController();
   const abandoned = cache.get("b.glb", { signal: only.signal });
-  await vi.waitFor(() => expect(requests).toHaveLength(2));
+  await expect.poll(() => requests).toHaveLength(2);
   only.abort();
   const again = cache.get("b.glb");
   await expect(abandoned).rejects.toThrow("Scene request cancelled");
   expect(requests[1]!.signal.aborted).toBe(true);
-  await vi.waitFor(() => expect(requests).toHaveLength(3));
+  await expect.poll(() => requests).toHaveLength(3);
   requests[2]!.finish(fill(4));
   expect((await again).byteLength).toBe(4);
 });
@@ -85,7 +85,7 @@ test("invalidating a file in mid-download leaves nothing of it on the disk", asy
   const { cache } = open({ fetchAsset });
   const read = cache.get("a.glb");
   read.catch(() => {});
-  await vi.waitFor(() => expect(fetchAsset).toHaveBeenCalled());
+  await expect.poll(() => fetchAsset).toHaveBeenCalled();
   await cache.invalidate("a.glb");
   finish(fill(5));
   await expect(read).rejects.toMatchObject({ name: "AbortError" });
@@ -172,7 +172,7 @@ test("a download is held back from the disk until others need its place", async 
   await cache.canPrefetch();
   expect(cache.getStats()).toMatchObject({ pendingStores: 1, entryCount: 0 });
   for (const url of "2345") await cache.get(url);
-  await vi.waitFor(() => expect(cache.getStats().entryCount).toBe(5));
+  await expect.poll(() => cache.getStats().entryCount).toBe(5);
   await cache.get("6");
   await cache.invalidate("1");
   expect(["1", "6"].map(cache.isCached)).toEqual([false, true]);

@@ -45,5 +45,5 @@ test("what is no image fails, and a late bitmap is closed", async () => {
   const slow = () => new Promise<ImageBitmap>((done) => setTimeout(done, 20, bitmap));
   const read = decodeAtlasImage(page, { size: 4, timeoutMs: 5, bitmapImpl: slow });
   await expect(read).rejects.toThrow("Texture decode timed out");
-  await vi.waitFor(() => expect(bitmap.width).toBe(0));
+  await expect.poll(() => bitmap.width).toBe(0);
 });

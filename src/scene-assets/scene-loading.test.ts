@@ -24,7 +24,7 @@ test("a wait ends by its deadline and hands on what comes too late", async () =>
   await expect(
     waitFor(slow, { timeoutMs: 5, label: "Texture decode", onLateValue: late }),
   ).rejects.toMatchObject({ name: "TimeoutError", message: "Texture decode timed out" });
-  await vi.waitFor(() => expect(late).toHaveBeenCalledWith("image"));
+  await expect.poll(() => late).toHaveBeenCalledWith("image");
 
   const never = vi.fn();
   const aborted = waitFor(never, { signal: AbortSignal.abort() });
@@ -59,12 +59,12 @@ test("a refused, stalled or aborted download fails and leaves no request open", 
   await expect(fetchSceneAsset(stalled, { idleTimeoutMs: 50 })).rejects.toThrow(
     "Download timed out",
   );
-  await vi.waitFor(() => expect(closed).toHaveBeenCalledTimes(1));
+  await expect.poll(() => closed).toHaveBeenCalledTimes(1);
 
   const visit = new AbortController();
   const read = fetchSceneAsset(stalled, { signal: visit.signal, onProgress: () => visit.abort() });
   await expect(read).rejects.toMatchObject({ name: "AbortError" });
-  await vi.waitFor(() => expect(closed).toHaveBeenCalledTimes(2));
+  await expect.poll(() => closed).toHaveBeenCalledTimes(2);
 });
 
 test.each([

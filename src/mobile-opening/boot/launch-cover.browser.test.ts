@@ -62,7 +62,7 @@ test("the gate opens for whatever can be used first", async () => {
   room.send("marquil:opening-ready");
   room.document.getElementById("loading")!.hidden = true;
   room.document.getElementById("viewport")!.dataset.loadState = "ready";
-  await vi.waitFor(() => expect(usable(room)).toBe("room"));
+  await expect.poll(() => usable(room)).toBe("room");
 
   const failed = await start();
   failed.window.addEventListener("tolvane:opening-recover", () => {
@@ -126,10 +126,10 @@ test("a restored editor owns the page and is never reloaded", async () => {
   expect([plate(page)!.dataset.state, covered(page)]).toEqual(["loading", true]);
   const surface = page.document.querySelector<HTMLElement>(".editor-surface")!;
   surface.dataset.openingEditorState = "failed";
-  await vi.waitFor(() => expect(plate(page)!.dataset.state).toBe("failed"));
+  await expect.poll(() => plate(page)!.dataset.state).toBe("failed");
   expect(page.timers.has(350)).toBe(false);
   surface.dataset.openingEditorState = "confirmation";
-  await vi.waitFor(() => expect(usable(page)).toBe("editor"));
+  await expect.poll(() => usable(page)).toBe("editor");
 });
 
 test("a page that comes back unfinished from the back-forward cache starts again", async () => {

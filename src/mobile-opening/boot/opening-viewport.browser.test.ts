@@ -19,7 +19,7 @@ test("follows the visible part of narrow pages, and gives back what it found", a
   expect([width(surface), commits.mock.calls.length]).toEqual(["", 0]);
 
   await page.viewport(390, 844);
-  await vi.waitFor(() => expect(width(surface)).toBe("390px"));
+  await expect.poll(() => width(surface)).toBe("390px");
   expect(surface.dataset.visibleViewport).toBe("true");
   const before = commits.mock.calls.length;
 
@@ -29,9 +29,7 @@ test("follows the visible part of narrow pages, and gives back what it found", a
   await new Promise(requestAnimationFrame);
   expect(surface.style.getPropertyValue("--opening-visible-height")).toBe("844px");
   field.blur();
-  await vi.waitFor(() =>
-    expect(surface.style.getPropertyValue("--opening-visible-height")).toBe("500px"),
-  );
+  await expect.poll(() => surface.style.getPropertyValue("--opening-visible-height")).toBe("500px");
   expect(commits).toHaveBeenCalledTimes(before + 1);
 
   dispose();

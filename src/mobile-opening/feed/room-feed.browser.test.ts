@@ -38,7 +38,7 @@ function openFeed(options: Partial<RoomFeedOptions> = {}) {
   });
   onTestFinished(() => feed.dispose());
   const rest = () =>
-    vi.waitFor(() => expect([feed.busy(), surface.dataset.feedPhase]).toEqual([false, "idle"]));
+    expect.poll(() => [feed.busy(), surface.dataset.feedPhase]).toEqual([false, "idle"]);
   return { feed, find, surface, commits, rest, neighbor: find(".opening-feed-neighbor") };
 }
 
@@ -72,7 +72,7 @@ test("a swipe moves the page with the finger and brings the next room in from be
   const { find, surface, commits, rest, neighbor } = openFeed();
   expect(neighbor.hidden).toBe(true);
   await touch([[[200, 700]], [[200, 600]], [[200, 500]]], { end: "none" });
-  await vi.waitFor(() => expect(surface.dataset.feedOffset).toBe("-188.64"));
+  await expect.poll(() => surface.dataset.feedOffset).toBe("-188.64");
   expect(find("canvas").style.translate).toBe("0px -188.638px");
   expect(find("h2").hasAttribute("data-feed-moving")).toBe(true);
   expect(neighbor).toMatchObject({ hidden: false, textContent: "画室" });
@@ -120,7 +120,8 @@ test("only the region swipes, and neither a cancelled touch nor a second finger 
 });
 
 test("a button in the region keeps its taps and keys but not the end of a drag", async () => {
-  const { find, rest } = openFeed();
+  // The clock stands, so the click below follows its drag at once however busy the machine is.
+  const { find, rest } = openFeed({ now: () => 0 });
   const onClick = vi.fn();
   const button = find("#next");
   button.addEventListener("click", onClick);
@@ -128,7 +129,7 @@ test("a button in the region keeps its taps and keys but not the end of a drag",
   const at = (dy: number): Finger[] => [[left + 50, top + 30 + dy]];
 
   await touch([at(0)]);
-  await vi.waitFor(() => expect(onClick).toHaveBeenCalledTimes(1));
+  await expect.poll(() => onClick).toHaveBeenCalledTimes(1);
 
   // A short drag ends on the button, where a mouse would click it.
   await touch([at(0), at(-15), at(-25)]);
@@ -162,10 +163,10 @@ test("the main mouse button swipes like a finger, the others don't", async () =>
 test("a feed that loses the page during a drag goes back without a commit", async () => {
   const { find, surface, commits } = openFeed();
   await touch([[[200, 800]], [[200, 500]]], { end: "none" });
-  await vi.waitFor(() => expect(surface.dataset.feedPhase).toBe("dragging"));
+  await expect.poll(() => surface.dataset.feedPhase).toBe("dragging");
   find(".phone").inert = true;
   await touch([], { end: "touchEnd" });
-  await vi.waitFor(() => expect(surface.dataset.feedOffset).toBe("0.00"));
+  await expect.poll(() => surface.dataset.feedOffset).toBe("0.00");
   expect(commits).toEqual([]);
 });
 

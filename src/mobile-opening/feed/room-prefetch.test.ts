@@ -88,7 +88,7 @@ test("warms the next rooms one request at a time, so that the foreground finds t
   });
   prefetch.schedule([room("a"), room("b"), room("c")], 2, policy);
   expect(prefetch.snapshot()).toMatchObject({ active: null, queued: ["a", "b"] });
-  await vi.waitFor(() => expect(prefetch.snapshot().completed).toEqual(["a", "b"]));
+  await expect.poll(() => prefetch.snapshot().completed).toEqual(["a", "b"]);
 
   const files = [
     "manifest.json",
@@ -104,7 +104,7 @@ test("warms the next rooms one request at a time, so that the foreground finds t
   expect(paths()).toHaveLength(8);
 
   prefetch.schedule([room("b"), room("a")], 2, { count: 2, maxBytes: MIB });
-  await vi.waitFor(() => expect(prefetch.snapshot().completed).toHaveLength(2));
+  await expect.poll(() => prefetch.snapshot().completed).toHaveLength(2);
   const { downloadedBytes, cachedBytes } = prefetch.snapshot();
   expect(cachedBytes).toBe(6000);
   expect(downloadedBytes).toBeLessThan(1000);
@@ -130,7 +130,7 @@ function startPrefetch(options: Partial<RoomPrefetchOptions> & { capacityBytes?:
     ...options,
   });
   const download = async (index: number) => {
-    await vi.waitFor(() => expect(downloads.length).toBeGreaterThan(index));
+    await expect.poll(() => downloads.length).toBeGreaterThan(index);
     return downloads[index]!;
   };
   return { prefetch, downloads, download };
@@ -147,7 +147,7 @@ test("a swipe to the room that is downloading keeps its download and ends all ot
   prefetch.confirm(room("a"), sceneOf("a"));
   expect(model.signal.aborted).toBe(false);
   model.finish();
-  await vi.waitFor(() => expect(prefetch.snapshot().active).toBeNull());
+  await expect.poll(() => prefetch.snapshot().active).toBeNull();
   expect(downloads).toHaveLength(1);
 
   prefetch.schedule([room("a"), room("b"), room("c")], 0, policy);
@@ -193,11 +193,11 @@ test("waits between two requests while the visitor is busy", async () => {
     },
   });
   reader.schedule([room("a")], 0, policy);
-  await vi.waitFor(() => expect(documents).toHaveLength(1));
+  await expect.poll(() => documents).toHaveLength(1);
   await pause();
   expect(documents).toEqual(["a/manifest.json"]);
   reader.resume();
-  await vi.waitFor(() => expect(documents).toContain("a/bindings.json"));
+  await expect.poll(() => documents).toContain("a/bindings.json");
 
   const { prefetch, downloads, download } = startPrefetch();
   prefetch.schedule([room("a")], 0, policy);
@@ -218,7 +218,7 @@ test("ends a download as soon as it announces more than the budget", async () =>
   expect(model.signal.aborted).toBe(false);
   model.onProgress({ loaded: 20, total: 2 * MIB });
   expect(model.signal.aborted).toBe(true);
-  await vi.waitFor(() => expect(prefetch.snapshot().skipped).toEqual(["a"]));
+  await expect.poll(() => prefetch.snapshot().skipped).toEqual(["a"]);
   expect(prefetch.snapshot().downloadedBytes).toBe(20 + JSON.stringify(manifest).length);
 });
 
@@ -226,7 +226,7 @@ test("the second room never pushes the first one out of a small storage", async 
   const { prefetch, download } = startPrefetch({ capacityBytes: MIB - 1000 });
   prefetch.schedule([room("a"), room("b")], 0, { count: 2, maxBytes: MIB });
   for (const index of [0, 1, 2]) (await download(index)).finish();
-  await vi.waitFor(() => expect(prefetch.snapshot().skipped).toEqual(["b"]));
+  await expect.poll(() => prefetch.snapshot().skipped).toEqual(["b"]);
   expect(prefetch.snapshot().completed).toEqual(["a"]);
 });
 
@@ -238,7 +238,7 @@ test("tells rooms that failed from those that had nothing to warm", async () => 
     },
   });
   prefetch.schedule([room("a"), room("b")], 0, policy);
-  await vi.waitFor(() => expect(prefetch.snapshot().skipped).toEqual(["b"]));
+  await expect.poll(() => prefetch.snapshot().skipped).toEqual(["b"]);
   expect(prefetch.snapshot().failed).toEqual(["a"]);
 });
 
@@ -249,7 +249,7 @@ test.each([
   const { prefetch, download } = startPrefetch({ prepareCompanions });
   prefetch.schedule([room("a")], 0, policy);
   for (const index of [0, 1, 2]) (await download(index)).finish();
-  await vi.waitFor(() => expect(prefetch.snapshot().partial).toEqual(["a"]));
+  await expect.poll(() => prefetch.snapshot().partial).toEqual(["a"]);
 });
 
 test("the scenes of both rooms come before any cast, whose bytes stay held until the next window", async () => {
@@ -262,7 +262,7 @@ test("the scenes of both rooms come before any cast, whose bytes stay held until
   });
   prefetch.schedule([room("a"), room("b")], 0, { count: 2, maxBytes: 96 * MIB });
   for (let index = 0; index < 6; index++) (await download(index)).finish();
-  await vi.waitFor(() => expect(prefetch.snapshot().completed).toEqual(["a", "b"]));
+  await expect.poll(() => prefetch.snapshot().completed).toEqual(["a", "b"]);
   expect(prefetch.snapshot().budgetBytes).toBe(48 * MIB);
   expect(casts[0]).toMatchObject({ after: 6, signal: { aborted: false } });
   prefetch.schedule([], 0, policy);
@@ -277,7 +277,7 @@ test("a room opened by a link is warmed only through a public detail that confir
   );
   const { prefetch } = startPrefetch({ readScene: anotherRoom });
   prefetch.schedule([shared("a"), { ...shared("b"), publicationId }], 0, policy);
-  await vi.waitFor(() => expect(prefetch.snapshot().skipped).toEqual(["a", "b"]));
+  await expect.poll(() => prefetch.snapshot().skipped).toEqual(["a", "b"]);
   expect(anotherRoom).toHaveBeenCalledExactlyOnceWith(
     { kind: "plaza", id: "b", publicationId },
     expect.objectContaining({ priority: "low" }),
@@ -288,7 +288,7 @@ test("a file that cannot be kept ends the whole window", async () => {
   const read = vi.fn(async () => new Blob(["model"]));
   const { prefetch } = startPrefetch({ assets: { read, isCached: () => false } });
   prefetch.schedule([room("a"), room("b")], 0, policy);
-  await vi.waitFor(() => expect(prefetch.snapshot().skipped).toEqual(["a"]));
+  await expect.poll(() => prefetch.snapshot().skipped).toEqual(["a"]);
   await pause();
   expect(read).toHaveBeenCalledOnce();
 });

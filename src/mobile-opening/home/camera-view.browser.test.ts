@@ -97,10 +97,10 @@ test.each([true, false])(
     const overview = view.zoom;
     home.elements.homeNav.click();
     expect(home.elements.homeNav.ariaBusy).toBe("true");
-    await vi.waitFor(() => expect(plaza.open).toHaveBeenCalledWith("a"));
+    await expect.poll(() => plaza.open).toHaveBeenCalledWith("a");
     expect(home.elements.homeNav.ariaBusy).toBe(null);
     expect(plaza.overview).toHaveBeenCalledTimes(plazaOpens ? 1 : 0);
-    if (!plazaOpens) await vi.waitFor(() => expect(view.zoom).toBeCloseTo(overview), 3000);
+    if (!plazaOpens) await expect.poll(() => view.zoom).toBeCloseTo(overview);
   },
 );
 

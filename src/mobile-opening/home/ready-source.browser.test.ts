@@ -1,4 +1,4 @@
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { createOpeningReadySource, OPENING_READY_EVENT } from "./ready-source.ts";
 
 function setUp(repeat = true) {
@@ -34,7 +34,7 @@ test("a settled room is ready once the start-up overlay has left the page", asyn
   source.settled(key);
   expect(heard).toEqual(["start 0", "cancel 1", "start 1"]);
   overlay.remove();
-  await vi.waitFor(() => expect(heard.at(-1)).toBe("ready 2"));
+  await expect.poll(() => heard.at(-1)).toBe("ready 2");
   source.settled(key);
   expect(heard).toHaveLength(4);
   source.dispose();
@@ -44,7 +44,7 @@ test("a failed load, an aborted one and a left page are given up", async () => {
   const { surface, target, heard, source } = setUp();
   source.begin();
   surface.setAttribute("data-load-state", "unsupported");
-  await vi.waitFor(() => expect(heard.at(-1)).toBe("cancel 1"));
+  await expect.poll(() => heard.at(-1)).toBe("cancel 1");
   surface.removeAttribute("data-load-state");
   const load = new AbortController();
   source.begin(load.signal);

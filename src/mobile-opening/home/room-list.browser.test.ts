@@ -80,7 +80,7 @@ test("the live catalogue replaces the preview, and from then on keeps the shown 
   ops.showFirstRoom();
   expect(list.current?.offlinePreview).toBe(true);
   expect(ops.loadRoom).not.toHaveBeenCalled();
-  await vi.waitFor(() => expect(ops.loadRoom).toHaveBeenCalledTimes(1));
+  await expect.poll(() => ops.loadRoom).toHaveBeenCalledTimes(1);
   const shown = list.current!;
   expect(shown.title).toMatch(/^Listed/);
 
@@ -99,7 +99,7 @@ test("a preview without a live catalogue says so and offers another read", async
   ops.startCatalog();
   ops.showFirstRoom();
   expect(ops.status).toHaveBeenLastCalledWith("加载中…", "loading");
-  await vi.waitFor(() => expect(ops.setRetryAction).toHaveBeenCalledTimes(1));
+  await expect.poll(() => ops.setRetryAction).toHaveBeenCalledTimes(1);
   expect(ops.status).toHaveBeenLastCalledWith(expect.any(String), "empty", true);
   serveCatalog([1]);
   await ops.setRetryAction.mock.lastCall![0]();
@@ -118,6 +118,6 @@ test("a catalogue read that a hidden page cut off begins again on return", async
   ops.suspendCatalog();
   serveCatalog([1]);
   ops.resumeCatalog();
-  await vi.waitFor(() => expect(list.current?.title).toBe("Listed 1"));
+  await expect.poll(() => list.current?.title).toBe("Listed 1");
   expect(home.peers.catalog.snapshot()).toMatchObject({ loading: false, error: null });
 });

@@ -42,7 +42,7 @@ test("a later hide or an open panel takes the restore's effect away", async () =
   restore.mockImplementation(() => new Promise((done) => (finish = done)));
   resume.suspend();
   const overtaken = resume.resume();
-  await vi.waitFor(() => expect(restore).toHaveBeenCalled());
+  await expect.poll(() => restore).toHaveBeenCalled();
   resume.suspend();
   expect(restore.mock.calls[0][1]()).toBe(false);
   finish(false);

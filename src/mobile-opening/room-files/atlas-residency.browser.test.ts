@@ -128,12 +128,12 @@ test("texels are read in batches, with one decode for all that was asked", async
   const source: BakedTextureSource = night.userData.bakedSource;
   decode.mockClear();
   expect([source.getPatch(2, 2), source.getPatch(3, 3)]).toEqual([null, null]);
-  await vi.waitFor(() => expect(onChange).toHaveBeenCalledTimes(1));
+  await expect.poll(() => onChange).toHaveBeenCalledTimes(1);
   expect([...source.getPatch(2, 2)!.slice(0, 4)]).toEqual([0, 0, 255, 255]);
   expect([source.revision, decode.mock.calls.length, openImages()]).toEqual([1, 1, 0]);
 
   for (let texel = 0; texel < 96; texel++) source.getPatch(texel + 10, 0);
-  await vi.waitFor(() => expect(source.revision).toBe(2));
+  await expect.poll(() => source.revision).toBe(2);
   expect(source.getPatch(105, 0)).not.toBeNull();
   expect(source.getPatch(2, 2)).toBeNull();
 });

@@ -64,7 +64,7 @@ test("on a second visit no model is asked for again, unless it proved damaged", 
   expect((await first.reader.read(url, { type: "arrayBuffer" })).byteLength).toBe(5);
   expect((await first.reader.read(url, { type: "blob" })).size).toBe(5);
   expect(first.read).toHaveBeenCalledTimes(1);
-  await vi.waitFor(() => expect(first.reader.diagnostics().entryCount).toBe(1));
+  await expect.poll(() => first.reader.diagnostics().entryCount).toBe(1);
 
   const second = open("mended");
   const onProgress = vi.fn();
@@ -99,7 +99,7 @@ test("a room that is left doesn't end its successor's read of the same document"
   });
   const rooms = [new AbortController(), new AbortController()];
   const reads = rooms.map(({ signal }) => reader.read(`${root}objects.json`, { signal }));
-  await vi.waitFor(() => expect(signals).toHaveLength(1));
+  await expect.poll(() => signals).toHaveLength(1);
   for (const [index, room] of rooms.entries()) {
     expect(signals[0]!.aborted).toBe(false);
     room.abort();

@@ -37,7 +37,7 @@ function lit(resultsUrl: string | undefined, state = "day") {
   const sync = (options = {}) =>
     syncRoomCharacterLighting(sample, context, new Group(), { requestRender, ...options });
   sync();
-  const settled = () => vi.waitFor(() => expect(requestRender).toHaveBeenCalled());
+  const settled = () => expect.poll(() => requestRender).toHaveBeenCalled();
   return { sample, root, sync, settled, requestRender };
 }
 

@@ -101,7 +101,7 @@ describe("presenter", () => {
     for (const position of [0.2, 0.3]) void presenter.present(sample(position, night));
     jobs[0].finish();
     expect(await first).toBe(true);
-    await vi.waitFor(() => expect(jobs).toHaveLength(2));
+    await expect.poll(() => jobs).toHaveLength(2);
     void presenter.present(sample(0.4, night));
     jobs[1].finish();
     expect(await presenter.settled()).toBe(true);

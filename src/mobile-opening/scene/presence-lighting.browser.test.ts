@@ -143,7 +143,7 @@ describe("presence lighting", () => {
     const place = new Vector3();
     const bright = states(230, 60);
     expect(lighting.update(place, base, bright)).toBe(base);
-    await vi.waitFor(() => expect(onUpdate).toHaveBeenCalledOnce());
+    await expect.poll(() => onUpdate).toHaveBeenCalledOnce();
     const day = lighting.update(place, base, bright).key.r;
     expect(day).toBeGreaterThan(base.key.r);
     expect(lighting.diagnostics).toMatchObject({ source: "room-bake", rays: 9, samples: 9 });
@@ -161,7 +161,7 @@ describe("presence lighting", () => {
     const visit = async (x: number, ms: number, probes: number) => {
       wait(ms);
       lighting.update(new Vector3(x, 0, 0), base, null);
-      await vi.waitFor(() => expect(onUpdate).toHaveBeenCalledTimes(probes));
+      await expect.poll(() => onUpdate).toHaveBeenCalledTimes(probes);
       await Promise.resolve();
     };
     await visit(0, 0, 1);

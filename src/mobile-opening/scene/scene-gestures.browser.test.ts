@@ -264,12 +264,12 @@ describe("real touches", () => {
     bind({ now: undefined, requestFrame: undefined, cancelFrame: undefined });
     await touch("Start", [120, 120]);
     await touch("End");
-    await vi.waitFor(() => expect(opened).toHaveBeenCalledOnce());
+    await expect.poll(() => opened).toHaveBeenCalledOnce();
     expect(view).toEqual(HOME);
     await touch("Start", [120, 120]);
     for (let x = 125; x <= 220; x += 5) await touch("Move", [x, 120]);
     await touch("End");
-    await vi.waitFor(() => expect(view.yaw).toBeLessThan(-0.85));
+    await expect.poll(() => view.yaw).toBeLessThan(-0.85);
     expect(opened).toHaveBeenCalledOnce();
   });
 
@@ -286,7 +286,7 @@ describe("real touches", () => {
     for (let spread = 0; spread <= 50; spread += 5) {
       await touch("Move", [150, 250 - spread], [150, 350 + spread]);
     }
-    await vi.waitFor(() => expect(view.zoom).toBeCloseTo(0.5, 2));
+    await expect.poll(() => view.zoom).toBeCloseTo(0.5, 2);
     expect(view.yaw).toBe(0);
     expect(feed.reset).toHaveBeenCalled();
     await touch("End");

@@ -1,4 +1,4 @@
-import { afterEach, expect, test, vi } from "vitest";
+import { afterEach, expect, test } from "vitest";
 import { mountStartupArtwork } from "./startup-artwork.ts";
 
 const manifestUrl = "https://content.invalid/manifest.json";
@@ -43,7 +43,7 @@ test("a library photograph that fails later gives the built-in one back as it wa
   expect(layer.dataset).toMatchObject({ artSource: "remote", artId: "sea", artRevision: "r-1" });
   expect(layer.style.getPropertyValue("--startup-art-focus-x")).toBe("25%");
   // Its address leads nowhere, so that the browser reports the failure by itself.
-  await vi.waitFor(() => expect(image.src).toBe(builtIn));
+  await expect.poll(() => image.src).toBe(builtIn);
   expect({ ...layer.dataset }).toEqual({ artSource: "bundled", artLibraryState: "fallback" });
   expect(layer.style).toHaveLength(0);
 });

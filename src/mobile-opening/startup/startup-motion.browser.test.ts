@@ -41,7 +41,7 @@ test("a film that may not start becomes images, unless its time is nearly over",
   const play = vi.spyOn(HTMLVideoElement.prototype, "play").mockRejectedValue(refusal);
   onTestFinished(() => play.mockRestore());
   const early = mount(1000);
-  await vi.waitFor(() => expect(early.shown("img")).not.toBeNull());
+  await expect.poll(() => early.shown("img")).not.toBeNull();
   await hear(early.shown("img")!, "load");
   expect([early.layer.dataset.motion, early.shown("video")]).toEqual(["playing", null]);
   vi.advanceTimersByTime(3550);
