@@ -1,14 +1,16 @@
 import { afterEach, expect, test } from "vitest";
 import { mountStartupArtwork } from "./startup-artwork.ts";
 
-const manifestUrl = "https://content.invalid/manifest.json";
+// Browsers refuse this port at once; a made-up name would wait for the machine's resolver.
+const library = "https://127.0.0.1:1";
+const manifestUrl = `${library}/manifest.json`;
 const item = { id: "sea", theme: "any", order: 0, focus_x: 0.25 };
 const manifest = {
   schema_version: 1,
   product: "tolvane",
   revision: "r-1",
   selection: "first",
-  items: [{ ...item, image_url: "https://content.invalid/sea.webp" }],
+  items: [{ ...item, image_url: `${library}/sea.webp` }],
 };
 const fetcher = async () => Response.json(manifest);
 
