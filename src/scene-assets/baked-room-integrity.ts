@@ -1,3 +1,4 @@
+import { isTriple, type Triple } from "../lib/numbers.ts";
 import { isRecord } from "../lib/strict-records.ts";
 
 const GLB_MAGIC = 0x46546c67;
@@ -5,8 +6,6 @@ const JSON_CHUNK = 0x4e4f534a;
 /** Header and chunk header in front of the JSON. */
 const JSON_START = 20;
 const OBJECTS_TIMEOUT_MS = 8000;
-
-type Triple = [number, number, number];
 
 interface Placement {
   position: Triple;
@@ -163,9 +162,7 @@ function isFurnitureObject(
   if (typeof assetId !== "string" || !assetId || !Number.isInteger(sourceInstance)) return false;
   if (originalCoordinates !== "source-layout" || !isRecord(originalTransform)) return false;
   const { position, rotation, scale, size } = originalTransform;
-  return [position, rotation, scale, size].every(
-    (triple) => Array.isArray(triple) && triple.length === 3 && triple.every(Number.isFinite),
-  );
+  return [position, rotation, scale, size].every(isTriple);
 }
 
 /** Spares most rooms the decoding of their model's JSON. */

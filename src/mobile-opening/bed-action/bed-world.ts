@@ -1,5 +1,5 @@
 import { Box3, BufferAttribute, BufferGeometry, Mesh, MeshBasicMaterial, Vector3 } from "three";
-import { clamp } from "../../lib/numbers.ts";
+import { clamp, isTriple } from "../../lib/numbers.ts";
 import {
   createBedGeometryQueries,
   type MeshSurfaceHit,
@@ -33,9 +33,6 @@ export type BedCollision = SkinInspection & { environment: PointCollision | null
 /** The oldest entry goes first when there are too many; see `queryMetrics`. */
 const MAX_SURFACE_CACHE = 8192;
 const MAX_SIGNATURE = 128_000;
-
-const isTriple = (value: unknown) =>
-  Array.isArray(value) && value.length === 3 && value.every(Number.isFinite);
 
 function checkSnapshot(snapshot: BedWorldSnapshot): void {
   if (!snapshot) throw new Error("Invalid bed world protocol");

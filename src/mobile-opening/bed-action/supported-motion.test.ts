@@ -1,5 +1,6 @@
 import { Box3, BoxGeometry, Group, Mesh, Vector3 } from "three";
 import { describe, expect, test } from "vitest";
+import type { Triple } from "../../lib/numbers.ts";
 import {
   createBedGeometryQueries,
   createSurfaceSupport,
@@ -13,8 +14,6 @@ import {
 } from "./supported-motion.ts";
 import { createBedRecoveryWorld, createBedSupportedRecovery } from "./supported-recovery.ts";
 import type { BedTrackRecovery } from "./trajectory-player.ts";
-
-type Triple = [x: number, y: number, z: number];
 
 function solid(min: Triple, max: Triple): Mesh {
   const [low, high] = [new Vector3(...min), new Vector3(...max)];

@@ -1,4 +1,4 @@
-import { clamp, finiteOr } from "../../lib/numbers.ts";
+import { clamp, finiteOr, isTriple } from "../../lib/numbers.ts";
 import type { BedGeometryQueries } from "../geometry/presence-geometry-runtime.ts";
 import type { BedActor } from "./skin-sampler.ts";
 import {
@@ -80,9 +80,6 @@ interface RecoveryState {
 
 const STEP_SECONDS = 1 / 60;
 
-const isPoint = (point: unknown): point is readonly number[] =>
-  Array.isArray(point) && point.length === 3 && point.every(Number.isFinite);
-
 const toPoint = ([x, y, z]: readonly number[]): FeetPoint => ({ x, y, z });
 
 const patchesOf = ({ supportPatches }: BedTrackRecovery) => supportPatches ?? [];
@@ -93,9 +90,9 @@ function isValidRecovery(recovery?: BedTrackRecovery | null): recovery is BedTra
   const patches = patchesOf(recovery);
   return (
     ["feet", "knees"].includes(supportKind) &&
-    [root, feet, velocity].every(isPoint) &&
+    [root, feet, velocity].every(isTriple) &&
     Array.isArray(patches) &&
-    patches.every((patch) => Array.isArray(patch?.points) && patch.points.every(isPoint))
+    patches.every((patch) => Array.isArray(patch?.points) && patch.points.every(isTriple))
   );
 }
 

@@ -1,7 +1,6 @@
 import { Box3, type Mesh, type Object3D, type SkinnedMesh, Vector3 } from "three";
+import type { Triple } from "../../lib/numbers.ts";
 import { attributeVersion, type GeometryObject } from "../geometry/presence-geometry-runtime.ts";
-
-type Triple = [x: number, y: number, z: number];
 
 /** One mesh near the bed, in numbers alone, so that it can be sent to a worker. */
 export interface BedSnapshotMesh {

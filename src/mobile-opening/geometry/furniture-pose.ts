@@ -1,6 +1,5 @@
 import { type Box3, Matrix4, Quaternion, Vector3 } from "three";
-
-type Triple = [x: number, y: number, z: number];
+import type { Triple } from "../../lib/numbers.ts";
 
 /** How a body sits or lies on a piece of furniture, and where a camera looks at it from. */
 export interface FurniturePose {

@@ -1,7 +1,7 @@
+import { isTriple, type Triple } from "../../lib/numbers.ts";
 import { isRecord } from "../../lib/strict-records.ts";
 import { displayError } from "../../shell-display-locale.ts";
 
-type Triple = [x: number, y: number, z: number];
 type IdentityStatus = "stable" | "legacy" | "ambiguous";
 
 /** Where a piece of furniture comes from, as far as the room's document says. */
@@ -92,9 +92,6 @@ function furnitureIdentity(entry: Record<string, unknown>): FurnitureIdentity | 
     (sceneUuid && sceneUuid === identity.parentSceneUuid);
   return isUnproven || isOwnParent ? null : identity;
 }
-
-const isTriple = (value: unknown): value is Triple =>
-  Array.isArray(value) && value.length === 3 && value.every(Number.isFinite);
 
 function readSemantic(
   sourceInstance: string,

@@ -1,12 +1,10 @@
 import { type Box3, Vector3 } from "three";
 import { abortError } from "../../lib/abort.ts";
-import { clamp } from "../../lib/numbers.ts";
+import { clamp, type Triple } from "../../lib/numbers.ts";
 import { CAMERA_DISTANCE, SEATED_ROOT } from "./furniture-pose.ts";
 import type { GeometryQueries } from "./geometry-queries.ts";
 import { runQueriesInSlices, type SliceOptions, sliceLength } from "./sliced-queries.ts";
 import { finish } from "./steps.ts";
-
-type Triple = [x: number, y: number, z: number];
 
 /** A place to sit that was measured on a piece of furniture. */
 export interface SeatCandidate {
