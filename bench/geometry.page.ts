@@ -1,6 +1,6 @@
 import { Group, Mesh, TorusKnotGeometry } from "three";
+import { yieldToTimers } from "../src/lib/yielding.ts";
 import { createGeometryQueries } from "../src/mobile-opening/geometry/geometry-queries.ts";
-import { yieldToTimers } from "../src/mobile-opening/geometry/preparation-budget.ts";
 
 export interface SliceTrial {
   /** How many meshes share the million triangles. */

@@ -12,6 +12,9 @@ export function yieldTask(): Promise<void> {
   });
 }
 
+/** Lets everything else that waits have its turn. */
+export const yieldToTimers = () => new Promise<void>((resolve) => setTimeout(resolve));
+
 /** Resolves once the page has nothing more urgent to do, or after `timeoutMs`. */
 export function whenIdle(timeoutMs: number): Promise<void> {
   return new Promise((resolve) => {

@@ -1,4 +1,4 @@
-import { yieldToTimers } from "../geometry/presence-geometry-runtime.ts";
+import { yieldToTimers } from "../../lib/yielding.ts";
 
 /** What a preparation cost; milliseconds. */
 export interface PreparationMetrics {

@@ -1,5 +1,6 @@
 import { abortError } from "../../lib/abort.ts";
 import { clamp, finiteOr } from "../../lib/numbers.ts";
+import { yieldToTimers } from "../../lib/yielding.ts";
 
 export interface BudgetOptions {
   signal?: AbortSignal | null;
@@ -23,9 +24,6 @@ export interface PreparationBudget {
 
 /** Pages that nobody sees draw no frames; work that waits for one goes on after this while. */
 const LONGEST_REST_MS = 250;
-
-/** Lets everything else that waits have its turn. */
-export const yieldToTimers = () => new Promise<void>((resolve) => setTimeout(resolve));
 
 /** Waits for the caller's yield, but not forever: other preparations queue behind this one. */
 async function restUntil(yielded: unknown): Promise<void> {

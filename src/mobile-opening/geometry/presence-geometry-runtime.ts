@@ -29,7 +29,6 @@ export type {
 export type { GeometryQueries } from "./geometry-queries.ts";
 export type { MeshDescriptor } from "./mesh-descriptors.ts";
 export { attributeVersion, type GeometryObject } from "./mesh-registry.ts";
-export { yieldToTimers } from "./preparation-budget.ts";
 export {
   findFurnitureSeats,
   furnitureSeatSteps,

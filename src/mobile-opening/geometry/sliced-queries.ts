@@ -1,6 +1,6 @@
 import { clamp } from "../../lib/numbers.ts";
+import { yieldToTimers } from "../../lib/yielding.ts";
 import type { GeometryQueries } from "./geometry-queries.ts";
-import { yieldToTimers } from "./preparation-budget.ts";
 
 export interface SliceOptions {
   signal?: AbortSignal | null;

@@ -1,5 +1,6 @@
 import type { Texture } from "three";
 import { abortError, isAbortError, throwIfAborted } from "../../lib/abort.ts";
+import { yieldToTimers } from "../../lib/yielding.ts";
 
 /** Patches kept of one atlas; the oldest go first. */
 const MAX_PATCHES = 96;
@@ -99,7 +100,7 @@ export function createAtlasResidency(options: AtlasResidencyOptions): AtlasResid
   const { decode, makeTexture, upload, readPatch, onChange } = options;
   const beforeWork = options.beforeWork ?? (async () => {});
   const beforeUpload = options.beforeUpload ?? (async () => {});
-  const yieldTask = options.yieldTask ?? (() => new Promise<void>((done) => setTimeout(done)));
+  const yieldTask = options.yieldTask ?? yieldToTimers;
   const records = new Set<AtlasRecord>();
   const activations = new WeakMap<object, number>();
   let queue: Promise<unknown> = Promise.resolve();

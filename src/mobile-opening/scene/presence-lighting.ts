@@ -10,9 +10,9 @@ import {
   type Vector2,
   Vector3,
 } from "three";
-import { abortableDelay } from "../../lib/abort.ts";
 import type { CharacterLightingSample } from "../../lib/game/character-lighting.ts";
 import { clamp, finiteOr } from "../../lib/numbers.ts";
+import { yieldToTimers } from "../../lib/yielding.ts";
 import { architectureMeshes } from "../geometry/architecture-floor.ts";
 import {
   type BakedTexelReader,
@@ -125,7 +125,7 @@ export function createPresenceLighting(
   {
     onUpdate,
     now = () => performance.now(),
-    yieldControl = () => abortableDelay(0),
+    yieldControl = yieldToTimers,
     reader = createBakedTexelReader(),
   }: {
     /** After each probe; the host draws then. */
