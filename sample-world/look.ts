@@ -3,10 +3,12 @@
  * eyes: `tsx sample-world/look.ts [world folder] [room,room] [name=value …]` writes PNG files to
  * /tmp/look. Settings: `states=0,2`, `sizes=phone,desktop`, `yaw`, `pitch`, `zoom`, `x`, `y`, `z`.
  */
+
 import { mkdir, readFile } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
 import { type Browser, chromium } from "playwright";
+import { LIGHTS } from "../src/lib/lights.ts";
 import type { WorldIndex, WorldRoom } from "./world-format.ts";
 
 const HERE = dirname(fileURLToPath(import.meta.url));
@@ -58,7 +60,7 @@ async function photograph(browser: Browser, room: WorldRoom, sizeName: keyof typ
       (view) => (window as unknown as { show(view: unknown): Promise<void> }).show(view),
       { state, ...Object.fromEntries(Object.entries(settings).map(([k, v]) => [k, Number(v)])) },
     );
-    const name = `${room.key}-${["day", "evening", "night"][state]}-${sizeName}${settings.as ?? ""}`;
+    const name = `${room.key}-${LIGHTS[state]}-${sizeName}${settings.as ?? ""}`;
     await page.screenshot({ path: join(OUT, `${name}.png`) });
     console.log(join(OUT, `${name}.png`));
   }

@@ -1,3 +1,4 @@
+import { LIGHTS } from "../../src/lib/lights.ts";
 import { currentSceneTime } from "../../src/mobile-opening/ambience/scene-clock.ts";
 import type { PlazaWireRow, WorldIndex } from "../world-format.ts";
 
@@ -18,7 +19,6 @@ export interface Backend {
 
 /** The API root is part of a service's identity, so it is checked and not merely skipped. */
 const API_ROOT = "/tolvane/api/v1";
-const LIGHTS = ["day", "evening", "night"];
 
 export function createBackend(world: WorldIndex): Backend {
   const underway = new Map<string, ShareProgress[]>();

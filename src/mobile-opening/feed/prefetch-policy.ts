@@ -1,4 +1,5 @@
 import { MIB } from "../../lib/bytes.ts";
+import { LIGHTS } from "../../lib/lights.ts";
 import type { BakedRoomManifest } from "../room-files/room-manifest.ts";
 import { lightingStops } from "../scene/lighting.ts";
 import { isPublicationId, type RoomEntry, type RoomSource } from "./plaza-rooms.ts";
@@ -54,8 +55,6 @@ export function upcomingRooms<Room extends Pick<RoomEntry, "id">>(
   return found;
 }
 
-const PERIODS = ["day", "evening", "night"];
-
 /** The lighting state that a room opens with at a position of the time slider, 0 to 2. */
 export function initialLightingState(
   manifest: Pick<BakedRoomManifest, "states">,
@@ -63,7 +62,7 @@ export function initialLightingState(
   position: number,
 ): string | undefined {
   const states = lightingStops(availableStates(manifest, result)).map(({ state }) => state);
-  const period = PERIODS[Math.min(2, Math.max(0, Math.round(position)))];
+  const period = LIGHTS[Math.min(2, Math.max(0, Math.round(position)))];
   return states.find((state) => state.split("_", 1)[0] === period) ?? states[0];
 }
 

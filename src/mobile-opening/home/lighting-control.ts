@@ -1,3 +1,4 @@
+import { LIGHTS } from "../../lib/lights.ts";
 import { setUiText } from "../../localization/ui-text.ts";
 import { availableStates } from "../feed/scene-records.ts";
 import { releaseRoomTextures } from "../room-files/room-warmup.ts";
@@ -16,8 +17,6 @@ import type { Home } from "./home.ts";
 import type { LightingOperations, RoomFiles } from "./operations.ts";
 import type { RevealPhase } from "./reveal-diagnostics.ts";
 import type { LightingState } from "./state.ts";
-
-const BUTTON_MODES = ["day", "evening", "night"];
 
 /**
  * Lights the attached room. The displayed time moves only when a light is really shown, so that slow
@@ -75,7 +74,7 @@ export function createLighting(home: Home): LightingOperations {
     lighting.ready = ready && available.length > 0;
     elements.viewport.dataset.lightingReady = String(lighting.ready);
     for (const button of elements.timeButtons) {
-      const mode = BUTTON_MODES[Number(button.dataset.time)];
+      const mode = LIGHTS[Number(button.dataset.time)];
       const offered = states.some((state) => state.split("_", 1)[0] === mode);
       button.disabled = !lighting.ready || !offered;
     }

@@ -1,3 +1,4 @@
+import { LIGHTS } from "../../lib/lights.ts";
 import { clamp } from "../../lib/numbers.ts";
 import { sendPageEvent } from "../../lib/page-events.ts";
 import { tabStorage } from "../../lib/storage.ts";
@@ -7,7 +8,6 @@ import { currentSceneTime, sceneTime } from "../ambience/scene-clock.ts";
 import type { Home } from "./home.ts";
 import type { Theme, TimePanelOperations } from "./operations.ts";
 
-const MODES: readonly Theme[] = ["day", "evening", "night"];
 const LABELS = ["白天", "傍晚", "夜晚"];
 /** The page behind the room by day, at dusk and by night. */
 const BACKDROPS = [
@@ -126,13 +126,13 @@ export function createTimePanel(home: Home): TimePanelOperations {
     bindAttribute(slider, "aria-valuetext", () => timeText(position));
     for (const button of timeButtons)
       button.ariaPressed = String(Number(button.dataset.time) === position);
-    changeTheme(MODES[Math.round(position)]!);
+    changeTheme(LIGHTS[Math.round(position)]!);
     home.ops.selectMusic(position);
     prefetchForPeriod(Math.round(position));
   }
 
   function renderColours(position: number) {
-    const mode = MODES[Math.round(position)]!;
+    const mode = LIGHTS[Math.round(position)]!;
     const backdrop = backdropAt(position);
     phone.dataset.background = mode === "night" ? "black" : "white";
     phone.dataset.time = mode;

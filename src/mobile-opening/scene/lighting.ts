@@ -8,6 +8,7 @@ import {
   type Texture,
 } from "three";
 import { abortError } from "../../lib/abort.ts";
+import { LIGHTS } from "../../lib/lights.ts";
 import { applyBakedAtlasCentroid } from "../../scene-assets/baked-room-integrity.ts";
 import { materialTextures, modelMaterials } from "../../scene-assets/model-materials.ts";
 import { displayError } from "../../shell-display-locale.ts";
@@ -15,7 +16,6 @@ import { releaseRoomTextures } from "../room-files/room-warmup.ts";
 import { prepareCoplanarFloorLayers } from "./coplanar-floor-layers.ts";
 
 /** The time-of-day axis, shared by the slider, the atlas blend and the characters: 0 day, 1 evening, 2 night. */
-const MODES = ["day", "evening", "night"];
 
 /** A baked state of the room, such as "night_open_on", and the fixed place of its mode on the axis. */
 export interface LightingStop {
@@ -66,7 +66,7 @@ export interface LightingBlend {
 
 /** The first state of each mode, in the order of the day. A missing mode leaves a gap, not a shift. */
 export function lightingStops(states: readonly string[]): LightingStop[] {
-  return MODES.flatMap((mode, position) => {
+  return LIGHTS.flatMap((mode, position) => {
     const state = states.find((name) => name.split("_", 1)[0] === mode);
     return state === undefined ? [] : [{ state, position }];
   });
