@@ -189,17 +189,6 @@ export function wicker(code: string, size = 0.022): Paint {
   };
 }
 
-/** A cast colour with stripes across it, for throws, cushions and towels. */
-export function striped(base: string, stripe: string, every: number, width: number): Paint {
-  const [ground, other] = [cloth(base), cloth(stripe)];
-  return {
-    color(point, out) {
-      const at = ((point.v % every) + every) % every;
-      (at < width ? other : ground).color(point, out);
-    },
-  };
-}
-
 /** A leaf: lighter along the midrib, its own green by seed. Lets some light through. */
 export function leaf(code: string, young: string): Paint {
   const [deep, light] = [hex(code), hex(young)];

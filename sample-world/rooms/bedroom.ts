@@ -43,7 +43,6 @@ export function buildBedroom(seed: number): RoomPlan {
   const walnut = wood("#9a6f4c", "#6b4630");
   const white = lacquer("#f4f0e9");
   const brass = lacquer("#c39b58", 0.05);
-  const _linen = cloth("#efe8dc");
   const pottery = speckled("#dcd5c9", "#8c8478", 0.18);
   const globe = globeLamp(brass, 0.11, "#fff1dc", [0, 0.35, 0.75]);
   const table = tableLamp(

@@ -176,8 +176,6 @@ function decideRemote(
   }
 }
 
-export type CatalogReleaseLoader = ReturnType<typeof createCatalogReleaseLoader>;
-
 /**
  * Reads one locale's catalogues from the baseline release, or from a compatible remote one. A
  * broken remote release costs nothing but the reason that the snapshot then carries.

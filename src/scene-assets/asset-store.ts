@@ -46,8 +46,6 @@ export interface PendingWrite {
   done: Promise<void>;
 }
 
-export type AssetStore = ReturnType<typeof createAssetStore>;
-
 /**
  * Compressed files on disk, bounded by evicting what was used longest ago. Every failure of the
  * platform's storage ends here: a read then finds nothing and a write stores nothing. URLs are

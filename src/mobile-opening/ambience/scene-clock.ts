@@ -114,8 +114,6 @@ export function createSceneClock(options: {
   };
 }
 
-export type SceneClock = ReturnType<typeof createSceneClock>;
-
 /** Writes the time on the board and returns its minutes. Without `live` the board follows `position`. */
 export function renderSceneTime(
   board: Element,

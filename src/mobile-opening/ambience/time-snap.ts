@@ -24,5 +24,3 @@ export function createTimeSnap() {
     },
   };
 }
-
-export type TimeSnap = ReturnType<typeof createTimeSnap>;

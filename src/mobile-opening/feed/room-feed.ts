@@ -27,8 +27,6 @@ export type RoomFeedOptions<Layout = unknown> = Omit<FeedPageOptions<Layout>, "p
   reducedMotion?: boolean;
 };
 
-export type RoomFeed = ReturnType<typeof createRoomFeed>;
-
 /** A drag ends in a click that nobody meant. */
 const CLICK_SUPPRESSION_MS = 500;
 const TAP_PX = 9;

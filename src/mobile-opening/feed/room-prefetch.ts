@@ -57,8 +57,6 @@ export type RoomPrefetchOptions = PrefetchJobOptions & {
   clearTimer?: (timer: never) => void;
 };
 
-export type RoomPrefetch = ReturnType<typeof createRoomPrefetch>;
-
 const noOutcomes = (): Outcomes => ({ completed: [], partial: [], skipped: [], failed: [] });
 
 function createJob(

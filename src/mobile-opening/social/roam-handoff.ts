@@ -95,5 +95,3 @@ export function createRoamHandoff<Snapshot extends { roomId: string }>(
     },
   };
 }
-
-export type RoamHandoff = ReturnType<typeof createRoamHandoff>;
