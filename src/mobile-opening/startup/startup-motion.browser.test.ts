@@ -41,8 +41,11 @@ test("a film that may not start becomes images, unless its time is nearly over",
   const play = vi.spyOn(HTMLVideoElement.prototype, "play").mockRejectedValue(refusal);
   onTestFinished(() => play.mockRestore());
   const early = mount(1000);
-  await expect.poll(() => early.shown("img")).not.toBeNull();
-  await hear(early.shown("img")!, "load");
+  // The image isn't there yet; its load passes the layer before the film hears of it.
+  await new Promise((done) => {
+    early.layer.addEventListener("load", () => requestAnimationFrame(done), { capture: true });
+  });
+  expect(early.shown("img")).not.toBeNull();
   expect([early.layer.dataset.motion, early.shown("video")]).toEqual(["playing", null]);
   vi.advanceTimersByTime(3550);
   expect([early.layer.dataset.motion, early.shown("img")]).toEqual(["settled", null]);
