@@ -15,8 +15,6 @@ import { displayError } from "../../shell-display-locale.ts";
 import { releaseRoomTextures } from "../room-files/room-warmup.ts";
 import { prepareCoplanarFloorLayers } from "./coplanar-floor-layers.ts";
 
-/** The time-of-day axis, shared by the slider, the atlas blend and the characters: 0 day, 1 evening, 2 night. */
-
 /** A baked state of the room, such as "night_open_on", and the fixed place of its mode on the axis. */
 export interface LightingStop {
   state: string;
