@@ -15,7 +15,7 @@ import {
 } from "three";
 import { MeshoptDecoder } from "three/addons/libs/meshopt_decoder.module.js";
 import { GLTFLoader } from "three/addons/loaders/GLTFLoader.js";
-import { cameraBasis } from "../src/mobile-opening/home/room-framing.ts";
+import { cameraBasis } from "../src/mobile-opening/home/view/room-framing.ts";
 import { openingPixelRatio } from "../src/mobile-opening/presence/opening-pixel-ratio.ts";
 
 const root = new URLSearchParams(location.search).get("root");

@@ -1,6 +1,6 @@
 import { MeshoptDecoder } from "three/addons/libs/meshopt_decoder.module.js";
 import { GLTFLoader } from "three/addons/loaders/GLTFLoader.js";
-import { atlasUrl, type SceneResult } from "../src/mobile-opening/feed/scene-records.ts";
+import { atlasUrl } from "../src/mobile-opening/feed/scene-records.ts";
 import {
   createOpeningAssetReader,
   type OpeningAssetReader,
@@ -9,6 +9,7 @@ import type {
   BakedRoomManifest,
   TextureBindings,
 } from "../src/mobile-opening/room-files/room-manifest.ts";
+import type { SceneResult } from "../src/mobile-opening/room-files/scene-result.ts";
 
 /** What a room needs from its files before it can be drawn. */
 interface RoomReader {

@@ -65,6 +65,6 @@ const policy = { schema: 1, enabled: false, registryVersion: version, region: "C
 
 const write = (path: string, value: unknown) =>
   writeFileSync(join(repository, path), `${JSON.stringify(value, null, 2)}\n`);
-write("src/optional-asset-release.json", { version, assets, firstRun });
+write("src/optional-assets/optional-asset-release.json", { version, assets, firstRun });
 write("public/optional-asset-policy.json", policy);
 console.log(`Registered ${assets.length} optional files and ${firstRun.length} first-run models.`);

@@ -9,7 +9,7 @@ export const moduleScripts: Record<string, string> = {
   "mobile-i18n.js": "src/localization/mobile-i18n.ts",
   "native-runtime.js": "src/integrations/native-app/native-runtime.ts",
   "mobile-opening/marquil-home-delivery.js": "src/mobile-opening/marquil-home.ts",
-  "mobile-opening/first-room-delivery.js": "src/mobile-opening/home/first-room.ts",
+  "mobile-opening/first-room-delivery.js": "src/mobile-opening/home/room/first-room.ts",
   "mobile-opening/startup-entry-delivery.js": "src/mobile-opening/startup/startup-entry.ts",
   "mobile-opening/room-presence-delivery.js": "src/mobile-opening/presence/room-presence-group.ts",
   "mobile-opening/opening-viewport.js": "src/mobile-opening/boot/opening-viewport.ts",

@@ -1,15 +1,15 @@
 import { loadPageMessages } from "virtual:page-messages";
 import { sendPageEvent } from "../lib/page-events.ts";
 import { deviceStorage } from "../lib/storage.ts";
+import { type CompiledMessage, formatCompiled, type MessageValues } from "./compiled-message.ts";
+import type { DisplayLocale } from "./locales.ts";
 import {
   committedShellLocale,
   publishShellLocale,
   resolvedShellLocale,
   resolveShellPreference,
   SHELL_LOCALE_KEY,
-} from "../shell-display-locale.ts";
-import { type CompiledMessage, formatCompiled, type MessageValues } from "./compiled-message.ts";
-import type { DisplayLocale } from "./locales.ts";
+} from "./shell-display-locale.ts";
 
 interface DisplayLanguage {
   locale: DisplayLocale;

@@ -1,7 +1,7 @@
 import { buildDistribution } from "../distribution/build-distribution.ts";
-import { committedShellLocale } from "../shell-display-locale.ts";
 import { canonicalMobileLocale } from "./catalog-locales.ts";
 import type { DisplayLocale } from "./locales.ts";
+import { committedShellLocale } from "./shell-display-locale.ts";
 
 /**
  * The locale of requests and native notices: what the shell has committed, else the distribution's

@@ -1,15 +1,15 @@
 import { onPageEvent } from "../lib/page-events.ts";
 import {
-  hasShellLocalePreferenceOwner,
-  observeShellLocalePreference,
-  publishShellLocale,
-} from "../shell-display-locale.ts";
-import {
   displayLanguage,
   refreshDisplayLanguage,
   storedDisplayPreference,
 } from "./display-language.ts";
 import { resolveDisplayPreference } from "./locales.ts";
+import {
+  hasShellLocalePreferenceOwner,
+  observeShellLocalePreference,
+  publishShellLocale,
+} from "./shell-display-locale.ts";
 import { localizeStatic, ui } from "./ui-text.ts";
 
 declare global {

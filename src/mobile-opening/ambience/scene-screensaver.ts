@@ -1,6 +1,7 @@
 // Not built yet: the full-screen ambient mode.
-import type { CompanionFocusContext } from "../home/context-records.ts";
+
 import type { FocusRequest } from "../presence/companion-focus-handoff.ts";
+import type { CompanionFocusContext } from "../presence/presence-context.ts";
 import type { SceneClockState } from "./scene-clock.ts";
 
 export interface SceneScreensaverOptions {

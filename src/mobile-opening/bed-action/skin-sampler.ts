@@ -1,5 +1,5 @@
 import { type Box3, type Object3D, type SkinnedMesh, Vector3 } from "three";
-import { posedSkin } from "./posed-skin.ts";
+import { posedSkin } from "../../lib/game/posed-skin.ts";
 
 /** What the primitives need of a character. */
 export interface BedActor {

@@ -1,6 +1,7 @@
 import { Box3, type Mesh, type Object3D, type SkinnedMesh, Vector3 } from "three";
+import { attributeVersion } from "../../lib/attribute-version.ts";
 import type { Triple } from "../../lib/numbers.ts";
-import { attributeVersion, type GeometryObject } from "../geometry/presence-geometry-runtime.ts";
+import type { GeometryObject } from "../geometry/presence-geometry-runtime.ts";
 
 /** One mesh near the bed, in numbers alone, so that it can be sent to a worker. */
 export interface BedSnapshotMesh {

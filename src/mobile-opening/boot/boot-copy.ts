@@ -1,4 +1,4 @@
-import { resolvedShellLocale } from "../../shell-display-locale.ts";
+import { resolvedShellLocale } from "../../localization/shell-display-locale.ts";
 import type { BootCopyTable, BootMessage } from "./boot-copy-table.ts";
 
 /** The boot texts in the one locale that was chosen while the page parsed. */

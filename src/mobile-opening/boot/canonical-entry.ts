@@ -1,5 +1,5 @@
 import { deploymentOrigins } from "../../distribution/deployment-origins.ts";
-import { insideMiniProgram } from "../../shell-display-locale.ts";
+import { insideMiniProgram } from "../../localization/shell-display-locale.ts";
 
 const STABLE_ENTRY = /^\/(?:app\/?|(?:app\/)?mobile-opening\/(?:(?:index|marquil-home)\.html)?)$/;
 

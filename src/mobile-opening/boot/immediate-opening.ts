@@ -1,5 +1,5 @@
 import { config, transportUrl } from "../../distribution/deployment-config.ts";
-import { resolvedShellLocale } from "../../shell-display-locale.ts";
+import { resolvedShellLocale } from "../../localization/shell-display-locale.ts";
 import { holdOpeningRead, type OpeningReadScope } from "../reads/opening-read.ts";
 import { parseEntry, type ShareEntry, sceneUrl } from "../reads/share-locator.ts";
 

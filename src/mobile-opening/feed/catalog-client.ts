@@ -1,6 +1,6 @@
 import { deploymentOrigins } from "../../distribution/deployment-origins.ts";
+import { publicAssetPath } from "../../every-page/mobile-deployment-paths.ts";
 import { isRecord } from "../../lib/strict-records.ts";
-import { publicAssetPath } from "../../mobile-deployment-paths.ts";
 import { type ResourceReadOptions, readResource } from "../reads/share-client.ts";
 import { httpUrl, isSceneId, type ShareEntry, shareError } from "../reads/share-locator.ts";
 import {

@@ -1,5 +1,5 @@
 import { canonicalLocale } from "../../localization/locales.ts";
-import { resolvedShellLocale } from "../../shell-display-locale.ts";
+import { resolvedShellLocale } from "../../localization/shell-display-locale.ts";
 import { type OfficialRoom, officialRooms } from "./official-rooms.ts";
 import { ownerStoryData } from "./owner-story-data.ts";
 import type { OwnerStory, RoomEntry } from "./plaza-rooms.ts";

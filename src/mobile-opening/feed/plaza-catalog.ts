@@ -1,5 +1,5 @@
 import { abortError, linkAbort } from "../../lib/abort.ts";
-import { resolvedShellLocale } from "../../shell-display-locale.ts";
+import { resolvedShellLocale } from "../../localization/shell-display-locale.ts";
 import { httpUrl, isSceneId, type ShareReadError, shareError } from "../reads/share-locator.ts";
 import {
   isCount,

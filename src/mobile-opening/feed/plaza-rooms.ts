@@ -1,12 +1,12 @@
 import { config } from "../../distribution/deployment-config.ts";
 import { isRecord } from "../../lib/strict-records.ts";
-import type { WorkPlaceFields } from "../plaza/work-place.ts";
 import { httpUrl, isSceneId, type ShareEntry } from "../reads/share-locator.ts";
+import type { SceneResult } from "../room-files/scene-result.ts";
 import { plazaFormatError } from "./plaza-transport.ts";
 import { type PublicLocation, readPublicLocation } from "./public-location.ts";
 import type { RoomCompanions, RoomResident } from "./room-cast.ts";
 import { plazaDisplayTitle } from "./room-presentation.ts";
-import type { SceneResult } from "./scene-records.ts";
+import type { WorkPlaceFields } from "./work-place.ts";
 
 export type { PublicLocation, WorkPlaceFields };
 

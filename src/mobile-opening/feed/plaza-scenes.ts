@@ -2,6 +2,7 @@ import { isRecord } from "../../lib/strict-records.ts";
 import { type ResourceReadOptions, readResource } from "../reads/share-client.ts";
 import { httpUrl, ShareReadError } from "../reads/share-locator.ts";
 import { bakedAssetRevision, bakedRevisionAsset } from "../room-files/baked-revisions.ts";
+import type { SceneResult } from "../room-files/scene-result.ts";
 import {
   isPublicationId,
   normalizePlazaRoom,
@@ -14,7 +15,6 @@ import { type CastReadOptions, type PublicRoomCast, readRoomCast } from "./room-
 import {
   type ReadySceneRecord,
   type SceneRecord,
-  type SceneResult,
   type SpaceShare,
   validateArtifacts,
 } from "./scene-records.ts";

@@ -1,7 +1,7 @@
 import { config, transportUrl } from "../../distribution/deployment-config.ts";
 import { abortError, isAbortError, linkAbort } from "../../lib/abort.ts";
 import { isRecord } from "../../lib/strict-records.ts";
-import { displayError, resolvedShellLocale } from "../../shell-display-locale.ts";
+import { displayError, resolvedShellLocale } from "../../localization/shell-display-locale.ts";
 import { takeOpeningRead } from "../reads/opening-read.ts";
 import { checkAborted, isForeignResponse } from "../reads/share-client.ts";
 import { ShareReadError, shareError } from "../reads/share-locator.ts";

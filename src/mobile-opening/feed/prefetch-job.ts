@@ -7,10 +7,11 @@ import {
   isImmutableOpeningAsset,
 } from "../room-files/opening-assets.ts";
 import type { BakedRoomManifest, TextureBindings } from "../room-files/room-manifest.ts";
+import type { SceneResult } from "../room-files/scene-result.ts";
 import type { NextCompanionOptions } from "./next-companions.ts";
 import type { RoomEntry, RoomSource } from "./plaza-rooms.ts";
 import { initialLightingState, prefetchSource } from "./prefetch-policy.ts";
-import { atlasUrl, type SceneRecord, type SceneResult } from "./scene-records.ts";
+import { atlasUrl, type SceneRecord } from "./scene-records.ts";
 
 const MAX_ATLASES = 32;
 const MAX_PLAN_BYTES = 4 * MIB;

@@ -1,9 +1,10 @@
 import { MIB } from "../../lib/bytes.ts";
 import { LIGHTS } from "../../lib/lights.ts";
 import type { BakedRoomManifest } from "../room-files/room-manifest.ts";
+import type { SceneResult } from "../room-files/scene-result.ts";
 import { lightingStops } from "../scene/lighting.ts";
 import { isPublicationId, type RoomEntry, type RoomSource } from "./plaza-rooms.ts";
-import { availableStates, type SceneResult } from "./scene-records.ts";
+import { availableStates } from "./scene-records.ts";
 
 /** The window never reaches further than this. */
 export const MAX_ROOMS = 2;

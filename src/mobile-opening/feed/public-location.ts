@@ -1,6 +1,6 @@
 import { isRecord } from "../../lib/strict-records.ts";
-import { type WorkPlaceFields, workPlaceFields } from "../plaza/work-place.ts";
 import { plazaFormatError } from "./plaza-transport.ts";
+import { type WorkPlaceFields, workPlaceFields } from "./work-place.ts";
 
 /** The public, coarse place of a room: never coordinates, never a network address. */
 export type PublicLocation = Partial<WorkPlaceFields> & {

@@ -1,5 +1,5 @@
 import { isRecord } from "../../lib/strict-records.ts";
-import { displayError } from "../../shell-display-locale.ts";
+import { displayError } from "../../localization/shell-display-locale.ts";
 import { isSceneId } from "../reads/share-locator.ts";
 import { characterAssetUrl } from "./character-assets.ts";
 import type { RoomEntry } from "./plaza-rooms.ts";

@@ -5,6 +5,7 @@ import { sha256Hex } from "../../lib/digest.ts";
 import { readResource } from "../reads/share-client.ts";
 import { startBackend } from "../reads/testing/backend.ts";
 import { createOpeningAssetReader } from "../room-files/opening-assets.ts";
+import type { SceneResult } from "../room-files/scene-result.ts";
 import type { RoomEntry } from "./plaza-rooms.ts";
 import type { PrefetchAssets, PrefetchReadOptions } from "./prefetch-job.ts";
 import {
@@ -14,7 +15,6 @@ import {
   roomPrefetchPolicy,
   upcomingRooms,
 } from "./room-prefetch.ts";
-import type { SceneResult } from "./scene-records.ts";
 
 const DELAY = 5;
 

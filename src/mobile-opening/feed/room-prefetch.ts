@@ -1,5 +1,6 @@
 import { abortError, isAbortError } from "../../lib/abort.ts";
 import { MIB } from "../../lib/bytes.ts";
+import type { SceneResult } from "../room-files/scene-result.ts";
 import type { RoomEntry } from "./plaza-rooms.ts";
 import {
   createPrefetchRunner,
@@ -16,7 +17,6 @@ import {
   prefetchSource,
   roomPrefetchPolicy,
 } from "./prefetch-policy.ts";
-import type { SceneResult } from "./scene-records.ts";
 
 export {
   initialLightingState,

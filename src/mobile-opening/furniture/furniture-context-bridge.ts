@@ -1,18 +1,5 @@
 // Not built yet: the viewer's identity for the furniture. Nobody is known, and nothing is personal.
-import type { FurnitureContext } from "../home/context-records.ts";
-
-/** The identity part of a `FurnitureContext`, which the bridge fills in. */
-export interface FurnitureIdentityFields {
-  accountId: string | undefined;
-  ownerId: string | undefined;
-  environment: string | undefined;
-  modelSha256: string | undefined;
-  /** Raised at every change of the viewer. */
-  identityEpoch: number;
-  localAlbumScope: unknown;
-  localAlbumIdentity: unknown;
-  publicAlbumScope: unknown;
-}
+import type { FurnitureContext, FurnitureIdentityFields } from "./furniture-context.ts";
 
 export interface FurnitureContextBridgeOptions {
   getContext(): FurnitureContext;

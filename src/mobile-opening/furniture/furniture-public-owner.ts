@@ -1,5 +1,5 @@
 // Not built yet: the receipt that names a published room's owner.
-import type { SceneResult } from "../feed/scene-records.ts";
+import type { SceneResult } from "../room-files/scene-result.ts";
 
 export interface FurniturePublicOwner {
   readonly roomId: string;

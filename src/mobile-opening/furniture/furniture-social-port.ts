@@ -1,5 +1,5 @@
 // Not built yet: the account-bound content of the furniture.
-import type { FurnitureContext } from "../home/context-records.ts";
+import type { FurnitureContext } from "./furniture-context.ts";
 
 export function createFurnitureSocialPort(_options: { getContext(): FurnitureContext }) {
   return { available: false };

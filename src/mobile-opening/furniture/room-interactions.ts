@@ -1,8 +1,8 @@
 // Not built yet: the furniture of the shown room: its dots, its object views and its commands.
 import type { PerspectiveCamera } from "three";
 import type { MusicTrack } from "../feed/plaza-rooms.ts";
-import type { FurnitureContext } from "../home/context-records.ts";
 import type { ResidentContext } from "../presence/room-presence-group.ts";
+import type { FurnitureContext } from "./furniture-context.ts";
 import type { FurnitureSocialPort } from "./furniture-social-port.ts";
 import type { SceneTransitionCovers } from "./scene-transition-covers.ts";
 

@@ -1,5 +1,5 @@
 import { Box3, type Matrix4, type Mesh, type Object3D, Vector3 } from "three";
-import { displayError } from "../../shell-display-locale.ts";
+import { displayError } from "../../localization/shell-display-locale.ts";
 
 /** The walkable floor of a baked room; metres, world space. */
 export interface ArchitectureFloor {

@@ -1,6 +1,6 @@
 import { isTriple, type Triple } from "../../lib/numbers.ts";
 import { isRecord } from "../../lib/strict-records.ts";
-import { displayError } from "../../shell-display-locale.ts";
+import { displayError } from "../../localization/shell-display-locale.ts";
 
 type IdentityStatus = "stable" | "legacy" | "ambiguous";
 

@@ -1,7 +1,8 @@
 import type { Matrix4, Mesh } from "three";
+import { attributeVersion } from "../../lib/attribute-version.ts";
 import { clamp, finiteOr } from "../../lib/numbers.ts";
 import type { GeometryIndexData } from "./geometry-index-build.ts";
-import { type Attribute, attributeVersion, type MeshEntry } from "./mesh-registry.ts";
+import type { Attribute, MeshEntry } from "./mesh-registry.ts";
 import { MeshTriangleIndex, vertexCacheBytes } from "./triangle-index.ts";
 
 const MAX_VERTEX_BYTES = 8 * 1024 * 1024;

@@ -8,7 +8,8 @@ import {
   type Object3D,
   Vector3,
 } from "three";
-import { displayError } from "../../shell-display-locale.ts";
+import { attributeVersion } from "../../lib/attribute-version.ts";
+import { displayError } from "../../localization/shell-display-locale.ts";
 import { visitRegion } from "./box-tree.ts";
 import { type BoxTree, buildBoxTree, LEAF_ITEMS } from "./box-tree-build.ts";
 import { finish } from "./steps.ts";
@@ -49,10 +50,6 @@ export interface MeshEntry {
 }
 
 export const MAX_SUPPORT_TRIANGLES = 6_000_000;
-
-/** The version of what an attribute reads; interleaved attributes share one. */
-export const attributeVersion = (attribute?: Attribute | null): number | undefined =>
-  attribute && "data" in attribute ? attribute.data.version : attribute?.version;
 
 function shapeOf({ geometry }: Mesh): MeshShape {
   const position = geometry.attributes.position as Attribute | undefined;

@@ -28,7 +28,7 @@ export type {
 } from "./geometry-preparation.ts";
 export type { GeometryQueries } from "./geometry-queries.ts";
 export type { MeshDescriptor } from "./mesh-descriptors.ts";
-export { attributeVersion, type GeometryObject } from "./mesh-registry.ts";
+export type { GeometryObject } from "./mesh-registry.ts";
 export {
   findFurnitureSeats,
   furnitureSeatSteps,

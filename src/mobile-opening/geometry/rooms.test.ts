@@ -1,5 +1,6 @@
 import { Box3, BoxGeometry, Group, Mesh, type Object3D, Vector3 } from "three";
 import { describe, expect, test } from "vitest";
+import { openSampleRoom } from "../../../sample-world/testing/sample-room.ts";
 import type { Triple } from "../../lib/numbers.ts";
 import {
   architectureMeshes,
@@ -15,7 +16,6 @@ import {
   semanticBoundsMatch,
   supportedSpawnSteps,
 } from "./presence-geometry-runtime.ts";
-import { openSampleRoom } from "./testing/sample-room.ts";
 
 /** A closed box between two corners; a negative instance makes it part of the building. */
 function solid(min: Triple, max: Triple, sourceInstance?: number): Mesh {

@@ -45,8 +45,8 @@ import { createPlazaComments } from "../social/plaza-comments.ts";
 import { createOpeningRoamDispatch, createRoamHandoff } from "../social/roam-handoff.ts";
 import { createRoomSharePublisher } from "../social/room-share-capture.ts";
 import { observeSocial, socialId } from "../social/social-observation.ts";
-import type { createOpeningReadySource } from "./ready-source.ts";
-import type { createOpeningRevealDiagnostics } from "./reveal-diagnostics.ts";
+import type { createOpeningReadySource } from "./around/ready-source.ts";
+import type { createOpeningRevealDiagnostics } from "./room/reveal-diagnostics.ts";
 
 /** The makers; tests hand `createHome` their own in place of some. */
 export const collaborators = {

@@ -1,7 +1,5 @@
 import { type Object3D, Texture, type WebGLRenderer } from "three";
 import { createAtlasResidency } from "../room-files/atlas-residency.ts";
-import { createPatchReader, decodeAtlas } from "./atlas-images.ts";
-import { configureAtlasTexture } from "./atlas-maps.ts";
 import {
   canvasShown,
   currentRoomReady,
@@ -14,6 +12,8 @@ import {
 } from "./guards.ts";
 import type { Home } from "./home.ts";
 import type { LifecycleOperations } from "./operations.ts";
+import { createPatchReader, decodeAtlas } from "./room/atlas-images.ts";
+import { configureAtlasTexture } from "./room/atlas-maps.ts";
 import type { AttachedState, GpuState, RevealOwner } from "./state.ts";
 import { createOpeningVisibilityResume } from "./visibility-resume.ts";
 

@@ -7,26 +7,24 @@
  * in its order, and there a piece creates its collaborators and its listeners.
  */
 import type { Box3, Object3D, Vector3 } from "three";
+import type { OpeningLoadState } from "../../lib/load-state.ts";
 import type { RoomEntry } from "../feed/plaza-rooms.ts";
 import type { PublicRoomCast } from "../feed/room-cast.ts";
-import type { ReadySceneRecord, SceneResult } from "../feed/scene-records.ts";
+import type { ReadySceneRecord } from "../feed/scene-records.ts";
+import type { FurnitureContext } from "../furniture/furniture-context.ts";
+import type { CompanionFocusContext, PresenceContext } from "../presence/presence-context.ts";
 import type { PresenceStartupPrefetch } from "../presence/presence-startup-prefetch.ts";
 import type { RoomPresence } from "../presence/room-presence-group.ts";
 import type { BakedRoomManifest, TextureBindings } from "../room-files/room-manifest.ts";
+import type { SceneResult } from "../room-files/scene-result.ts";
 import type { OrbitView } from "../scene/gestures.ts";
 import type { AtlasMapSet, LightingBlend } from "../scene/lighting.ts";
 import type {
-  CompanionFocusContext,
-  FurnitureContext,
-  PresenceContext,
-} from "./context-records.ts";
-import type {
   OpeningLoadProgress,
   OpeningLoadResult,
-  OpeningLoadState,
   OpeningLoadUpdate,
-} from "./load-progress.ts";
-import type { RevealPhase } from "./reveal-diagnostics.ts";
+} from "./room/load-progress.ts";
+import type { RevealPhase } from "./room/reveal-diagnostics.ts";
 import type { AttachedState, ListState, RetainedRoomView, RevealOwner } from "./state.ts";
 
 export type ReportProgress = (state: OpeningLoadState) => void;

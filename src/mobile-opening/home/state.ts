@@ -5,10 +5,10 @@
 import type { Box3, Object3D, Texture } from "three";
 import { Vector3 } from "three";
 import type { RoomEntry } from "../feed/plaza-rooms.ts";
-import type { SceneResult } from "../feed/scene-records.ts";
 import type { TransitionCover } from "../furniture/scene-transition-covers.ts";
 import type { ShareEntry } from "../reads/share-locator.ts";
 import type { BakedRoomManifest, TextureBindings } from "../room-files/room-manifest.ts";
+import type { SceneResult } from "../room-files/scene-result.ts";
 import type { OrbitView } from "../scene/gestures.ts";
 import type { LightingBlend, LightingCache, LightingSample } from "../scene/lighting.ts";
 import type { LightingPresenter } from "../scene/lighting-presenter.ts";

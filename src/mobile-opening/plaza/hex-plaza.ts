@@ -1,6 +1,7 @@
 // Not built yet: the plaza of all rooms and the planet it folds into. Until then it never opens.
+
+import type { OpeningLoadState } from "../../lib/load-state.ts";
 import type { RoomEntry } from "../feed/plaza-rooms.ts";
-import type { OpeningLoadState } from "../home/load-progress.ts";
 import type { DiceDraw, NearbyPeople } from "./location-discovery.ts";
 
 export interface HexPlazaOptions {

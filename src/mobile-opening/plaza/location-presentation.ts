@@ -1,4 +1,4 @@
-import { countryKey, workPlaceFields } from "./work-place.ts";
+import { countryKey, workPlaceFields } from "../feed/work-place.ts";
 
 /** A room's public place as the backend or the account shell gives it; every member may be missing. */
 export type LocationRecord = Record<string, unknown>;

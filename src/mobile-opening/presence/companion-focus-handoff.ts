@@ -1,7 +1,12 @@
 // Not built yet: the camera's way from a piece of furniture to the resident.
-import type { RoomInteractions } from "../furniture/room-interactions.ts";
-import type { CompanionFocusContext } from "../home/context-records.ts";
+import type { CompanionFocusContext } from "./presence-context.ts";
 import type { InteractionTarget } from "./room-presence-group.ts";
+
+/** What the hand-off asks of the room's furniture. */
+export interface FocusFurniture {
+  readonly busy: boolean;
+  requestClose(): void;
+}
 
 export interface FocusRequest {
   focus: "resident";
@@ -11,7 +16,7 @@ export interface FocusRequest {
 
 export interface CompanionFocusHandoffOptions {
   getContext(): CompanionFocusContext;
-  getFurniture(): RoomInteractions | undefined;
+  getFurniture(): FocusFurniture | undefined;
   /** The ambient mode's entry. */
   enter(request: FocusRequest): Promise<boolean | undefined>;
   /** Its hidden flag cancels a waiting request. */

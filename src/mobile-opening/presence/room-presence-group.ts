@@ -1,8 +1,8 @@
 // Not built yet: the resident and the pets. The signature is final, the object behind it shows nobody.
 import type { Object3D } from "three";
 import type { RoomEntry } from "../feed/plaza-rooms.ts";
-import type { PresenceContext } from "../home/context-records.ts";
 import type { TapPosition } from "../scene/scene-gestures.ts";
+import type { PresenceContext } from "./presence-context.ts";
 
 /** What a tap or a menu picked: a resident, a pet or a piece of furniture. Opaque to the home. */
 export type InteractionTarget = Record<string, unknown>;

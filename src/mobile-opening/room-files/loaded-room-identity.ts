@@ -1,6 +1,6 @@
 import { abortError } from "../../lib/abort.ts";
-import type { SceneResult } from "../feed/scene-records.ts";
-import { modelDigest } from "../furniture/baked-interactions.ts";
+import { modelDigest } from "../../lib/model-digest.ts";
+import type { SceneResult } from "./scene-result.ts";
 
 /**
  * Receipt that ties a rendered room to the load that made it, and above all to the model bytes that

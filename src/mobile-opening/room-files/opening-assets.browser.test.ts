@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from "vitest";
 import { deploymentOrigins } from "../../distribution/deployment-origins.ts";
-import { modelDigest } from "../furniture/baked-interactions.ts";
+import { modelDigest } from "../../lib/model-digest.ts";
 import { type ResourceReadOptions, readResource } from "../reads/share-client.ts";
 import {
   createOpeningAssetReader,

@@ -1,5 +1,6 @@
 import { abortError } from "../../lib/abort.ts";
 import { MIB } from "../../lib/bytes.ts";
+import { modelDigest } from "../../lib/model-digest.ts";
 import {
   type AssetContent,
   contentBlob,
@@ -17,8 +18,6 @@ import {
   type SceneAssetCacheOptions,
   type SceneAssetStats,
 } from "../../scene-assets/scene-asset-cache.ts";
-import type { SceneResult } from "../feed/scene-records.ts";
-import { modelDigest } from "../furniture/baked-interactions.ts";
 import {
   checkAborted,
   type ReadProgress,
@@ -27,6 +26,7 @@ import {
 } from "../reads/share-client.ts";
 import { bakedAssetRevision } from "./baked-revisions.ts";
 import type { BakedRoomManifest, TextureBindings } from "./room-manifest.ts";
+import type { SceneResult } from "./scene-result.ts";
 import { createSidecarReadCoalescer, type ReadResource } from "./sidecar-reads.ts";
 
 const MAX_PLAN_BYTES = 4 * MIB;

@@ -23,14 +23,17 @@ import {
   sampleCharacterLighting,
   writeCharacterLight,
 } from "../../lib/game/character-lighting.ts";
-import { ILLUSTRATION_PRESET } from "./illustration-preset.ts";
-import { overrideIllustration, selectIllustrationStyle } from "./illustration-settings.ts";
+import { ILLUSTRATION_PRESET } from "../../lib/game/illustration/illustration-preset.ts";
+import {
+  overrideIllustration,
+  selectIllustrationStyle,
+} from "../../lib/game/illustration/illustration-settings.ts";
 import {
   attachMigratedCharacterStyle,
   configureIllustration,
   disposeCharacterStyle,
   getIllustrationSettings,
-} from "./illustration-style.ts";
+} from "../../lib/game/illustration/illustration-style.ts";
 import { createPixelProbe, type Pixel } from "./pixel-probe.ts";
 import { bindPresenceMaterialLighting } from "./presence-lighting.ts";
 

@@ -1,6 +1,6 @@
 // Not built yet: share links and the share sheet. No room has a link so far.
 
-import { displayError } from "../../shell-display-locale.ts";
+import { displayError } from "../../localization/shell-display-locale.ts";
 import type { RoomEntry } from "../feed/plaza-rooms.ts";
 import type { ShareEntry } from "../reads/share-locator.ts";
 

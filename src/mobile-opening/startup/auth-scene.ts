@@ -1,4 +1,4 @@
-import { publicAssetPath } from "../../mobile-deployment-paths.ts";
+import { publicAssetPath } from "../../every-page/mobile-deployment-paths.ts";
 
 /** The picture behind the start-up and behind the account product's sign-in dialog. */
 

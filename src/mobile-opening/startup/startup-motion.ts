@@ -1,4 +1,4 @@
-import { publicAssetUrl } from "../../mobile-deployment-paths.ts";
+import { publicAssetUrl } from "../../every-page/mobile-deployment-paths.ts";
 import { createSilentVideo, releaseVideo, startVideo } from "./silent-video.ts";
 import { STARTUP_TIMING } from "./startup-policy.ts";
 

@@ -1,6 +1,6 @@
 import { onPageEvent, sendPageEvent } from "../../lib/page-events.ts";
 import { deviceStorage } from "../../lib/storage.ts";
-import { SHELL_LOCALE_KEY } from "../../shell-display-locale.ts";
+import { SHELL_LOCALE_KEY } from "../../localization/shell-display-locale.ts";
 import { attachLandingArt } from "./landing-art.ts";
 import { type MiniInvitation, showMiniInvitation } from "./mini-invitation.ts";
 import { createPageIsolation } from "./page-isolation.ts";

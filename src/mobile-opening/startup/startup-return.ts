@@ -1,5 +1,5 @@
+import { publicAssetUrl } from "../../every-page/mobile-deployment-paths.ts";
 import { onPageEvent, sendPageEvent } from "../../lib/page-events.ts";
-import { publicAssetUrl } from "../../mobile-deployment-paths.ts";
 import { createSilentVideo, releaseVideo, startVideo } from "./silent-video.ts";
 import { isEntryReason } from "./startup-policy.ts";
 

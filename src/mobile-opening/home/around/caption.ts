@@ -1,0 +1,254 @@
+import { transportUrl } from "../../../distribution/deployment-config.ts";
+import { onPageLeft, sendPageEvent } from "../../../lib/page-events.ts";
+import {
+  bindAttribute,
+  bindText,
+  displayLocale,
+  literalText,
+} from "../../../localization/display-bindings.ts";
+import { setUiAttribute, ui } from "../../../localization/ui-text.ts";
+import { roomThumbnailUrl } from "../../feed/catalog-client.ts";
+import type { RoomEntry } from "../../feed/plaza-rooms.ts";
+import { createCurationBadge } from "../../feed/room-curation.ts";
+import { createElementIcon, elementDefinitions, roomElementIds } from "../../feed/room-elements.ts";
+import { canMeasureDistance, publicWorkLocation } from "../../plaza/location-presentation.ts";
+import { updateWorkLocationAction } from "../../plaza/work-location-action.ts";
+import { loadState, panelActive } from "../guards.ts";
+import type { Home } from "../home.ts";
+import { createIcon } from "../icons.ts";
+import type { CaptionOperations } from "../operations.ts";
+import { measureStage } from "../view/room-framing.ts";
+import { createOpeningAccountAction } from "./account-action.ts";
+
+/** The titles of placeholder rooms are the page's own words, unlike those of all others. */
+const PLACEHOLDER_TITLES = ["分享空间", "链接无效"];
+
+/** What the page says about a room: its caption, its author, and its cover while it loads. */
+export function createCaption(home: Home): CaptionOperations {
+  const { elements, make, peers, ops, state } = home;
+  const { phone, viewport, caption, authorProfile: chip } = elements;
+  const avatar = chip.querySelector<HTMLElement>(".author-avatar")!;
+  const monogram = avatar.textContent ?? "";
+  const cover = document.createElement("img");
+  /** A portrait that arrives after the next author's chip was drawn is dropped. */
+  let chipNumber = 0;
+
+  const currentRoom = () => state.list.current;
+
+  function startCaption() {
+    const summary = document.createElement("div");
+    summary.className = "room-element-summary";
+    summary.hidden = true;
+    setUiAttribute(summary, "aria-label", "房间元素");
+    caption.append(summary);
+    prepareCover(cover);
+    viewport.prepend(cover);
+    new ResizeObserver(placeCovers).observe(viewport);
+    const locate = caption.querySelector<HTMLButtonElement>(".room-distance-settings")!;
+    locate.addEventListener("click", requestHomeLocation);
+    const showStatus = () => updateWorkLocationAction(locate, phone.dataset.workLocationStatus);
+    const statusChanges = new MutationObserver(showStatus);
+    statusChanges.observe(phone, { attributeFilter: ["data-work-location-status"] });
+    showStatus();
+  }
+
+  function startLocationFeed() {
+    const feed = make.createHomeLocationFeed({
+      onChange(room) {
+        if (room === currentRoom()) renderCaption();
+      },
+    });
+    peers.locationFeed = feed;
+    onPageLeft(feed.dispose);
+  }
+
+  /** Asks the account shell where the visitor is; without one the wish is kept for later. */
+  function requestHomeLocation() {
+    const isHandled = !sendPageEvent("marquil:request-work-location", undefined, {
+      cancelable: true,
+    });
+    if (!isHandled) phone.dataset.pendingWorkLocation = "true";
+  }
+
+  // The caption
+
+  function renderCaption() {
+    const room = currentRoom();
+    caption.hidden = !room;
+    if (!room) return;
+    fillCaption(caption, room, peers.locationFeed.read(room) ?? room.community?.location, true);
+    showCover(cover, room);
+    placeCovers();
+  }
+
+  /** Where the room will stand, which depends on the caption's height. */
+  function placeCovers() {
+    const { top, bottom } = measureStage(elements);
+    phone.style.setProperty("--stage-top", `${top}px`);
+    phone.style.setProperty("--stage-height", `${bottom - top}px`);
+  }
+
+  function fillCaption(
+    target: HTMLElement,
+    room: RoomEntry,
+    location: NonNullable<RoomEntry["community"]>["location"] | undefined,
+    isLive: boolean,
+  ) {
+    const heading = target.querySelector("h2")!;
+    const title = document.createElement("span");
+    title.className = "room-title-text";
+    title.textContent = PLACEHOLDER_TITLES.includes(room.title) ? ui(room.title) : room.title;
+    literalText(heading, "");
+    heading.append(title);
+
+    const place = () => publicWorkLocation(location, displayLocale());
+    const placeText = target.querySelector(".room-location > span")!;
+    bindText(placeText, () => Object.values(place()).filter(Boolean).join(" · "));
+    const known = place();
+    const isPlaced = Boolean(known.label || known.distance);
+    setUiAttribute(placeText, "title", isPlaced ? "地点" : room.community ? "社区预览地点" : "");
+    const mayMeasure = isLive && known.label && !known.distance && canMeasureDistance(location);
+    target.querySelector<HTMLElement>(".room-distance-settings")!.hidden = !mayMeasure;
+
+    const author = target.querySelector<HTMLElement>(".room-author-label")!;
+    author.textContent = room.profile?.nickname ?? "";
+    author.hidden = !author.textContent;
+    const description = target.querySelector(".room-description")!;
+    description.textContent = room.community?.description ?? "";
+    renderElementIcons(room, target.querySelector<HTMLElement>(".room-element-summary")!);
+  }
+
+  function renderElementIcons(room: RoomEntry, target: HTMLElement) {
+    target.replaceChildren();
+    for (const id of roomElementIds(room)) {
+      const definition = elementDefinitions.find((element) => element.id === id);
+      const icon = createElementIcon(id);
+      if (!definition || !icon) continue;
+      const element = document.createElement("span");
+      element.className = "room-element-icon";
+      element.setAttribute("role", "img");
+      setUiAttribute(element, "aria-label", definition.label);
+      setUiAttribute(element, "title", definition.label);
+      element.style.color = definition.color;
+      element.append(icon);
+      target.append(element);
+    }
+    const badge = createCurationBadge(room);
+    if (badge) {
+      badge.classList.add("room-element-icon", "room-curated-symbol");
+      badge.setAttribute("role", "img");
+      literalText(badge, "");
+      badge.append(createIcon("curated"));
+      target.prepend(badge);
+    }
+    target.hidden = !target.hasChildNodes();
+  }
+
+  // The neighbour's page and the covers
+
+  function renderFeedNeighbor(neighbor: HTMLElement, room: RoomEntry, captionTop: number) {
+    const copy = caption.cloneNode(true) as HTMLElement;
+    copy.removeAttribute("aria-live");
+    copy.removeAttribute("aria-atomic");
+    for (const element of copy.querySelectorAll("[id]")) element.removeAttribute("id");
+    copy.style.translate = "";
+    copy.removeAttribute("data-feed-moving");
+    copy.style.top = `${captionTop}px`;
+    fillCaption(copy, room, room.community?.location, false);
+    const picture = prepareCover(document.createElement("img"));
+    showCover(picture, room);
+    neighbor.append(copy, picture);
+  }
+
+  function prepareCover(picture: HTMLImageElement): HTMLImageElement {
+    picture.className = "opening-feed-cover";
+    picture.alt = "";
+    picture.draggable = false;
+    picture.decoding = "async";
+    picture.hidden = true;
+    picture.addEventListener("error", () => {
+      picture.hidden = true;
+    });
+    return picture;
+  }
+
+  function showCover(picture: HTMLImageElement, room: RoomEntry) {
+    const address = roomThumbnailUrl(room);
+    picture.hidden = !address;
+    const source = address && new URL(transportUrl(address), document.baseURI).href;
+    if (picture.src !== source) picture.src = source;
+  }
+
+  // The author
+
+  function showProfile() {
+    const number = ++chipNumber;
+    const room = currentRoom();
+    const { active, userId } = peers.authorSpace;
+    const isOwner = active && room?.ownerUserId === userId;
+    const profile = (isOwner && room?.ownerProfile) || room?.profile;
+    const isShared = state.list.entry !== undefined;
+    const name = () => profile?.nickname || ui(isShared ? "分享空间" : "曜汀Tolvane 样板间");
+    const label = chip.querySelector(".author-name")!;
+    bindText(label, name);
+    for (const titled of [label, chip]) bindAttribute(titled, "title", name);
+    bindAttribute(avatar, "aria-label", name);
+    bindAttribute(chip, "aria-label", () => ui("查看{p0}的个人页", { p0: name() }));
+    const address = profile?.avatarUrl;
+    if (address && avatar.querySelector("img")?.getAttribute("src") === address) return;
+    avatar.textContent = [...(profile?.nickname ?? "")][0] ?? monogram;
+    if (!address) return;
+    const portrait = new Image();
+    portrait.alt = "";
+    portrait.decoding = "async";
+    portrait.referrerPolicy = "no-referrer";
+    portrait.addEventListener("load", () => {
+      if (number === chipNumber) avatar.replaceChildren(portrait);
+    });
+    portrait.src = address;
+  }
+
+  function startFavorite() {
+    peers.favorite = make.createOpeningFavorite({
+      button: elements.save,
+      count: elements.favoriteCount,
+      getCurrentRoom: currentRoom,
+      getTheme: ops.theme,
+      toast: ops.toast,
+    });
+  }
+
+  function startAccountActions() {
+    const accountAction = createOpeningAccountAction({
+      toast: ops.toast,
+      getTheme: () => ops.theme() ?? null,
+      currentRoomSnapshot: () => peers.favorite.currentRoomSnapshot(),
+      roomSnapshot: () => peers.favorite.roomSnapshot(),
+      canObserveQuick: () =>
+        !panelActive(home) && state.attached.root !== undefined && loadState(home) === "ready",
+    });
+    elements.plazaFeedback.addEventListener("click", () => accountAction("feedback"));
+    elements.createNav.addEventListener("click", () => accountAction("create"));
+    elements.mineNav.addEventListener("click", () => accountAction("mine"));
+    peers.authorProfile = make.createAuthorProfile({
+      getCurrentRoom: currentRoom,
+      getTheme: ops.theme,
+    });
+    chip.addEventListener("click", () => {
+      if (peers.furniture.active) return;
+      ops.resetGestures();
+      peers.authorProfile.open();
+    });
+  }
+
+  return {
+    startCaption,
+    startLocationFeed,
+    startFavorite,
+    startAccountActions,
+    renderCaption,
+    renderFeedNeighbor,
+    showProfile,
+    requestHomeLocation,
+  };
+}

@@ -1,0 +1,90 @@
+import { beforeEach, expect, test } from "vitest";
+import { sendPageEvent } from "../../../lib/page-events.ts";
+import { createTestHome } from "../test-home.ts";
+import { createComments } from "./comments.ts";
+import { createPanels } from "./panels.ts";
+import { createRoam } from "./roam.ts";
+
+const open = () => createTestHome(createPanels, createComments, createRoam);
+let { home, ops } = open();
+beforeEach(() => {
+  ({ home, ops } = open());
+  Object.assign(home.state.list, { current: { id: "a", title: "", source: { kind: "catalog" } } });
+  ops.startComments();
+});
+
+test("the page stays inert as long as anybody holds it", async () => {
+  const { phone, commentsDialog } = home.elements;
+  ops.openComments();
+  expect(phone.inert).toBe(true);
+  ops.setProductPanelActive(true);
+  ops.closeComments();
+  await expect.poll(() => commentsDialog.open).toBe(false);
+  await new Promise((done) => setTimeout(done));
+  expect(phone.inert).toBe(true);
+  ops.setProductPanelActive(false);
+  expect(phone.inert).toBe(false);
+  ops.startRoam();
+  home.peers.roam.open({ action: "roam", roomId: "a" });
+  expect(phone.inert).toBe(true);
+  // However long the room takes to come back, the rest of the page can be used.
+  ops.loadRoom.mockReturnValue(new Promise(() => {}));
+  ops.resumeOpeningRoom();
+  expect(phone.inert).toBe(false);
+});
+
+test("a panel takes the room's memory unless it wants the room behind it", () => {
+  const { viewport } = home.elements;
+  ops.bindProductShell();
+  const ownership = [
+    true,
+    { active: true, retainScene: "yes" },
+    { active: true, retainScene: true },
+  ].map((detail) => {
+    sendPageEvent("marquil:opening-panel", detail);
+    return viewport.dataset.sceneOwnership;
+  });
+  expect(ownership).toEqual(["released", "released", "retained"]);
+  expect(ops.clearRoom).toHaveBeenCalledTimes(1);
+  expect(ops.loadAnything).toHaveBeenCalledTimes(1);
+  // The room behind the panel has lost its GPU context meanwhile.
+  Object.assign(home.state.attached, { root: {}, roomId: "a" });
+  viewport.dataset.loadState = "error";
+  sendPageEvent("marquil:opening-panel", null);
+  expect(viewport.dataset.sceneOwnership).toBe("active");
+  expect(ops.loadAnything).toHaveBeenCalledTimes(2);
+});
+
+test("only a panel that was to be seen brings the page back when it fails", () => {
+  ops.bindProductShell();
+  ops.setProductPanelActive(true);
+  sendPageEvent("marquil:opening-shell-error", { passive: true, errorMessage: "read" });
+  expect(ops.toast).not.toHaveBeenCalled();
+  expect(home.elements.phone.inert).toBe(true);
+  sendPageEvent("marquil:opening-shell-error", { phase: "open" });
+  expect(ops.toast).toHaveBeenCalledWith("面板暂时无法打开，请重试");
+  expect(home.elements.phone.inert).toBe(false);
+});
+
+test("a catalogue read that the roaming view cut off goes on when the page is back", () => {
+  ops.startRoam();
+  home.peers.roam.open({ action: "roam", roomId: "a" });
+  ops.setProductPanelActive(true);
+  expect(ops.resumeCatalog).not.toHaveBeenCalled();
+  ops.setProductPanelActive(false);
+  expect(ops.resumeCatalog).toHaveBeenCalled();
+});
+
+test("a comment begun in one room waits there", () => {
+  const { current } = home.state.list;
+  const text = document.querySelector<HTMLTextAreaElement>("#commentText")!;
+  text.value = "光👍";
+  text.dispatchEvent(new Event("input"));
+  expect(document.querySelector("#commentLength")!.textContent).toBe("2/300");
+  Object.assign(home.state.list, { current: { ...current, id: "b" } });
+  ops.restoreDraft();
+  expect([text.value, ops.hasDraft()]).toEqual(["", true]);
+  Object.assign(home.state.list, { current });
+  ops.restoreDraft();
+  expect(text.value).toBe("光👍");
+});

@@ -1,0 +1,220 @@
+import { onPageEvent, sendPageEvent } from "../../../lib/page-events.ts";
+import { setUiAttribute } from "../../../localization/ui-text.ts";
+import type { PlazaRoom } from "../../feed/plaza-rooms.ts";
+import { mergePlazaSceneMetadata, readPlazaScene } from "../../feed/plaza-scenes.ts";
+import { readPlaza } from "../../feed/plaza-transport.ts";
+import {
+  type AuthorSpaceRequest,
+  assertAuthorSpaceOwner,
+} from "../../social/author-space-scope.ts";
+import { currentRoomReady, plazaActive, roamHeld } from "../guards.ts";
+import type { Home } from "../home.ts";
+import { createIcon } from "../icons.ts";
+import type { AuthorSpaceOperations, RoomLoad } from "../operations.ts";
+import type { ListState } from "../state.ts";
+
+/** Everything to come back to when the visitor leaves an author's rooms. */
+function captureDiscovery(home: Home) {
+  const { rooms, filtered, current, index, openingElement, entry, entryError } = home.state.list;
+  const kept = home.state.page.productRoomView;
+  return {
+    rooms: [...rooms],
+    filtered: [...filtered],
+    selectedRoomId: current?.id,
+    index,
+    openingElement: [...openingElement],
+    entry,
+    entryError,
+    view: kept?.roomId === current?.id ? kept : home.ops.captureRoomView(),
+    clock: home.peers.clock.state(),
+  };
+}
+type DiscoverySnapshot = ReturnType<typeof captureDiscovery>;
+
+/** Shows one author's rooms instead of the discovery list, and brings that back untouched. */
+export function createAuthorSpaces(home: Home): AuthorSpaceOperations {
+  const { elements, peers, ops, state } = home;
+  const { phone, homeNav, next, nextDesktop, prevDesktop, plazaFeedback, viewport } = elements;
+  const back = document.createElement("button");
+
+  function startAuthorSpaces() {
+    back.id = "authorSpacesBack";
+    back.type = "button";
+    back.className = "music-toggle";
+    back.hidden = true;
+    setUiAttribute(back, "aria-label", "返回");
+    back.append(createIcon("back"));
+    back.addEventListener("click", () => peers.authorSpace.leave());
+    elements.ambientRail.prepend(back);
+
+    peers.authorSpace = home.make.createAuthorSpaceScope({
+      capture: () => captureDiscovery(home),
+      prepare: prepareSpace,
+      install: installSpace,
+      restore: restoreDiscovery,
+      onResult: (detail) => sendPageEvent("marquil:author-spaces-result", detail),
+      onReturn(detail) {
+        ops.resumeCatalog();
+        ops.renderCatalogNotice();
+        sendPageEvent("marquil:author-spaces-return", detail);
+      },
+      onChange: syncAuthorSpaceUI,
+    });
+    bindRequests();
+    syncAuthorSpaceUI();
+  }
+
+  function bindRequests() {
+    onPageEvent("marquil:author-spaces-open", (detail) => {
+      if (!roamHeld(home)) return void peers.authorSpace.open(detail);
+      const token = detail?.token;
+      const message = "请先退出当前漫游";
+      if (typeof token === "string")
+        sendPageEvent("marquil:author-spaces-result", { token, status: "error", message });
+    });
+    onPageEvent("marquil:author-spaces-cancel", (detail) => {
+      if (typeof detail?.token === "string") peers.authorSpace.cancel(detail.token);
+    });
+    onPageEvent("marquil:author-spaces-close", (detail) => peers.authorSpace.close(detail?.token));
+    window.addEventListener("pagehide", ({ persisted }) => {
+      const { pendingToken } = peers.authorSpace.snapshot();
+      if (pendingToken) peers.authorSpace.cancel(pendingToken);
+      if (!persisted) peers.authorSpace.dispose();
+    });
+  }
+
+  // Entering
+
+  async function prepareSpace(
+    { rooms, index, userId }: AuthorSpaceRequest,
+    { signal }: { signal: AbortSignal },
+  ) {
+    const room = rooms[index]!;
+    const [scene, share] = await Promise.all([
+      readPlazaScene(room.source, { signal }),
+      readPlaza(`/space-shares/${room.id}`, { signal }),
+    ]);
+    signal.throwIfAborted();
+    assertAuthorSpaceOwner(share, room, userId);
+    return scene.plaza;
+  }
+
+  function installSpace({ rooms, index, userId }: AuthorSpaceRequest, detail: PlazaRoom) {
+    Object.assign(mergePlazaSceneMetadata(rooms[index]!, detail), { ownerUserId: userId });
+    ops.suspendRoom();
+    ops.resetGestures();
+    peers.roam.discard();
+    // The room that comes next is the author's; the plaza's own way back would load another one.
+    if (plazaActive(home)) peers.plaza.close();
+    peers.plaza.preview(0, state.list.current?.id);
+    ops.forgetProductView();
+    ops.setRoomList({
+      rooms,
+      filtered: rooms,
+      index,
+      entry: undefined,
+      entryError: undefined,
+      openingElement: [],
+    });
+    hideNotice();
+    ops.showRoom();
+  }
+
+  /** A room may leave its author, or be withdrawn, while the visitor is among them. */
+  async function verifyAuthorSpace({ room, signal, isCurrent }: RoomLoad): Promise<boolean> {
+    const { active, returning, userId, epoch } = peers.authorSpace;
+    if (!active || returning) return true;
+    const share = await readPlaza(`/space-shares/${room.id}`, { signal });
+    if (!isCurrent() || peers.authorSpace.epoch !== epoch) return false;
+    assertAuthorSpaceOwner(share, room, userId);
+    return true;
+  }
+
+  // Coming back
+
+  async function restoreDiscovery(
+    saved: DiscoverySnapshot,
+    isCurrent: () => boolean,
+  ): Promise<boolean> {
+    ops.suspendRoom();
+    peers.roam.discard();
+    ops.resetGestures();
+    const room = restoreList(saved);
+    ops.forgetProductView();
+    if (!room) {
+      ops.clearRoom();
+      ops.renderCaption();
+      ops.status("暂无公开空间", "empty");
+      return true;
+    }
+    await ops.showRoom();
+    if (!isCurrent()) return false;
+    const { root } = state.attached;
+    const stands = () =>
+      isCurrent() && root !== undefined && root === state.attached.root && currentRoomReady(home);
+    const isBack = stands() && (await state.lighting.preparation) && stands();
+    if (isBack && (await restoreView(saved)) && stands()) {
+      ops.forgetProductView();
+      ops.draw();
+      return true;
+    }
+    if (isCurrent()) ops.setRetryAction(() => peers.authorSpace.leave());
+    return false;
+  }
+
+  function restoreList(saved: DiscoverySnapshot): ListState["current"] {
+    const { rooms, openingElement, entry, entryError } = saved;
+    peers.plaza.setRooms(rooms);
+    peers.plaza.setFilter(openingElement.length ? openingElement : "all");
+    const filtered = [...saved.filtered];
+    const index = filtered.findIndex(({ id }) => id === saved.selectedRoomId);
+    const current = filtered[index];
+    ops.setRoomList({
+      rooms: [...rooms],
+      filtered,
+      index: Math.max(0, index),
+      current,
+      openingElement: [...openingElement],
+      entry,
+      entryError,
+    });
+    return current;
+  }
+
+  function restoreView({ view, clock }: DiscoverySnapshot): Promise<boolean> {
+    if (view) ops.restoreRoomView(view);
+    if (clock.mode === "live") peers.clock.resume();
+    else peers.clock.preview(view?.time ?? clock.position);
+    return ops.presentTime(view?.time ?? clock.position);
+  }
+
+  // The controls
+
+  function hideNotice() {
+    const notice = elements.homeTop.querySelector<HTMLElement>(".opening-catalog-notice");
+    if (notice) notice.hidden = true;
+  }
+
+  function syncAuthorSpaceUI() {
+    const { active, returning, blocked, userId } = peers.authorSpace;
+    back.hidden = !active;
+    back.disabled = returning && peers.authorSpace.snapshot().phase !== "return-error";
+    plazaFeedback.hidden = active;
+    homeNav.disabled = blocked;
+    phone.dataset.feedScope = active ? "author" : "discovery";
+    phone.dataset.feedScopePhase = peers.authorSpace.snapshot()?.phase ?? "discovery";
+    if (active && userId) phone.dataset.feedOwner = userId;
+    else delete phone.dataset.feedOwner;
+    if (active) {
+      hideNotice();
+      next.disabled = nextDesktop.disabled = !ops.feedNeighbor(1);
+      prevDesktop.disabled = !ops.feedNeighbor(-1);
+    } else {
+      const isSearchable = viewport.dataset.feedDiscovery === "error";
+      next.disabled = state.list.filtered.length < 2 && !isSearchable;
+      nextDesktop.disabled = prevDesktop.disabled = false;
+    }
+  }
+
+  return { startAuthorSpaces, syncAuthorSpaceUI, verifyAuthorSpace };
+}

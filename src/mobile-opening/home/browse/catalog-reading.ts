@@ -1,0 +1,281 @@
+import { onPageEvent } from "../../../lib/page-events.ts";
+import { bindText } from "../../../localization/display-bindings.ts";
+import {
+  readStaticDisplayError,
+  resolvedShellLocale,
+} from "../../../localization/shell-display-locale.ts";
+import { setUiText, ui } from "../../../localization/ui-text.ts";
+import { catalogShare } from "../../feed/catalog-client.ts";
+import { refreshOpeningOfflineRoomLocale } from "../../feed/official-titles.ts";
+import { createOpeningCatalog } from "../../feed/opening-catalog.ts";
+import { openingOfflineRoomCount, openingOfflineRooms } from "../../feed/opening-offline-rooms.ts";
+import { loadOpeningPlazaCatalog, type OpeningCatalogResult } from "../../feed/plaza-catalog.ts";
+import type { PlazaRoom, RoomEntry } from "../../feed/plaza-rooms.ts";
+import { mergePlazaSceneMetadata } from "../../feed/plaza-scenes.ts";
+import { chooseOpeningRoom } from "../../feed/room-recommendations.ts";
+import { authorSpaceBlocks, panelActive } from "../guards.ts";
+import type { Home } from "../home.ts";
+import type { RoomListOperations } from "../operations.ts";
+import { roomAhead } from "../room/first-room.ts";
+
+const requestedId = () => new URLSearchParams(location.search).get("room");
+
+/** Where the rooms come from: the public catalogue, or the one room of an old share link. */
+export function createCatalogReading(
+  home: Home,
+): Pick<
+  RoomListOperations,
+  | "startCatalog"
+  | "showFirstRoom"
+  | "loadOpeningCatalog"
+  | "requireCatalog"
+  | "suspendCatalog"
+  | "resumeCatalog"
+  | "renderCatalogNotice"
+> {
+  const { elements, peers, ops, state } = home;
+  const notice = document.createElement("div");
+  const message = document.createElement("span");
+  const retry = document.createElement("button");
+  /** The running read and what begins it again. */
+  let reading: { controller: AbortController; again(): Promise<void> } | undefined;
+  /** What a suspension has ended. */
+  let interrupted: (() => Promise<void>) | undefined;
+  let readLocale: string | undefined;
+
+  function startCatalog() {
+    notice.className = "opening-catalog-notice";
+    notice.setAttribute("role", "status");
+    notice.hidden = true;
+    retry.type = "button";
+    retry.addEventListener("click", () => loadOpeningCatalog());
+    notice.append(message, retry);
+    elements.homeTop.append(notice);
+    peers.catalog = createOpeningCatalog({
+      initialCatalog: {
+        rooms: openingOfflineRooms(resolvedShellLocale()),
+        total: openingOfflineRoomCount,
+        complete: false,
+        error: null,
+        offline: true,
+      },
+      read: readCatalog,
+      onCommit: commitCatalog,
+      onChange: renderCatalogNotice,
+    });
+    onPageEvent("marquil:display-locale-changed", onLocaleChange);
+  }
+
+  function showFirstRoom() {
+    const { entry, entryError } = state.list;
+    if (entry?.kind === "algorithm") openSharedScene();
+    else if (entry || entryError) ops.showRoom();
+    else {
+      peers.catalog.seed();
+      loadOpeningCatalog();
+    }
+  }
+
+  // Reading
+
+  function beginReading(again: () => Promise<void>): AbortSignal {
+    reading?.controller.abort();
+    interrupted = undefined;
+    reading = { controller: new AbortController(), again };
+    return reading.controller.signal;
+  }
+
+  function endReading(signal: AbortSignal) {
+    if (reading?.controller.signal === signal) reading = undefined;
+  }
+
+  async function loadOpeningCatalog() {
+    if (authorSpaceBlocks(home)) return;
+    if (panelActive(home) && !state.page.productSceneRetained) return;
+    const signal = beginReading(loadOpeningCatalog);
+    if (previewOnly()) ops.status("加载中…", "loading");
+    await peers.catalog.load({ signal });
+    endReading(signal);
+    if (signal.aborted || !previewOnly()) return;
+    ops.setRetryAction(loadOpeningCatalog);
+    ops.status("加载失败，请稍后重试", "empty", true);
+  }
+
+  /** The preview's rooms have no files: until a live catalogue comes, there is nothing to show. */
+  const previewOnly = () => peers.catalog.snapshot().catalog?.offline === true;
+
+  function requireCatalog() {
+    if (!reading) loadOpeningCatalog();
+  }
+
+  function suspendCatalog() {
+    if (!reading) return;
+    interrupted = reading.again;
+    reading.controller.abort();
+    reading = undefined;
+  }
+
+  function resumeCatalog() {
+    interrupted?.();
+  }
+
+  async function readCatalog({
+    signal,
+    onFirstPage,
+  }: Parameters<Parameters<typeof createOpeningCatalog>[0]["read"]>[0]) {
+    const authorScopeEpoch = peers.authorSpace.epoch;
+    const locale = resolvedShellLocale();
+    readLocale = locale;
+    const result = await loadOpeningPlazaCatalog({
+      signal,
+      locale,
+      onFirstPage: (page) => onFirstPage({ ...page, authorScopeEpoch }),
+    });
+    return { ...result, authorScopeEpoch };
+  }
+
+  // Taking over
+
+  /** A catalogue read before the visitor entered or left an author's rooms is of no use afterwards. */
+  function commitCatalog(result: OpeningCatalogResult) {
+    if (!peers.authorSpace.isDiscoveryEpoch(result.authorScopeEpoch ?? 0)) return;
+    peers.feed.cancel();
+    const { openingElement } = state.list;
+    const rooms = keepShownRoom(ops.orderForViewer(result.rooms));
+    ops.setRoomList({ rooms, filtered: rooms });
+    peers.plaza.setRooms(rooms);
+    if (openingElement.length) peers.plaza.setFilter(openingElement);
+    if (rooms.length === 0) return showEmptyCatalog();
+    const index = state.list.filtered.indexOf(state.list.current!);
+    if (index >= 0 && !requestedRoomArrived()) keepShowing(index);
+    else chooseRoom(result);
+    ops.offerPlanet();
+  }
+
+  /** The room that the address names may stand on a later page; it comes unless the visitor has moved on. */
+  function requestedRoomArrived(): boolean {
+    const { filtered, current, socialEntry } = state.list;
+    const requested = filtered.find(({ id }) => id === requestedId());
+    return socialEntry === "initial" && requested !== undefined && requested !== current;
+  }
+
+  /** The shown room's own record takes its place in the new list, completed by the listed one. */
+  function keepShownRoom(rooms: RoomEntry[]): RoomEntry[] {
+    const shown = state.list.current;
+    if (!shown || shown.offlinePreview) return rooms;
+    return rooms.map((room) => {
+      if (room.id !== shown.id || room.publicationId !== shown.publicationId) return room;
+      const { source } = shown;
+      return Object.assign(mergePlazaSceneMetadata(shown, room as PlazaRoom), { source });
+    });
+  }
+
+  function showEmptyCatalog() {
+    ops.setRoomList({ current: undefined, index: 0 });
+    ops.clearRoom();
+    renderRoomTexts();
+    ops.setRetryAction(loadOpeningCatalog);
+    ops.status("暂无公开空间", "empty", true);
+  }
+
+  function keepShowing(index: number) {
+    const { filtered } = state.list;
+    ops.setRoomList({ index });
+    elements.viewport.dataset.total = String(filtered.length);
+    elements.viewport.dataset.position = String(index + 1);
+    elements.next.disabled = filtered.length < 2;
+    renderRoomTexts();
+  }
+
+  function renderRoomTexts() {
+    ops.showProfile();
+    ops.renderCaption();
+    ops.renderCommunity();
+  }
+
+  function chooseRoom({ offline }: OpeningCatalogResult) {
+    if (state.list.filtered.length === 0) peers.plaza.setFilter("all");
+    const { filtered, current } = state.list;
+    const chosen = chooseOpeningRoom(filtered, {
+      requestedId: requestedId(),
+      currentId: current?.id ?? roomAhead(),
+    });
+    const index = Math.max(0, filtered.indexOf(chosen!));
+    ops.setRoomList({ index });
+    if (!offline) return void ops.showRoom();
+    ops.setRoomList({ current: filtered[index] });
+    renderRoomTexts();
+  }
+
+  // What the page says about it
+
+  function renderCatalogNotice() {
+    if (authorSpaceBlocks(home)) return;
+    const { catalog, loading, error } = peers.catalog.snapshot();
+    const isUnfinished = !catalog?.offline && (loading || !catalog?.complete);
+    notice.hidden = !catalog || !(error || isUnfinished);
+    if (!catalog) return;
+    const { complete, total, rooms } = catalog;
+    notice.dataset.complete = String(complete);
+    notice.dataset.loaded = String(rooms.length);
+    notice.dataset.total = String(total);
+    const reason = () => {
+      if (loading) return ui("加载中…");
+      if (!error || error === catalog.error) return ui("部分空间暂时无法读取");
+      const authored = readStaticDisplayError(error);
+      if (authored) return ui(authored.source, authored.values);
+      return ui((error as Error).message || "加载失败，请稍后重试");
+    };
+    bindText(message, () => `${ui("样板间")} ${rooms.length} / ${total} · ${reason()}`);
+    setUiText(retry, loading ? "加载中…" : "重新加载");
+    retry.disabled = loading;
+  }
+
+  function onLocaleChange() {
+    if (authorSpaceBlocks(home)) return;
+    const locale = resolvedShellLocale();
+    const { catalog } = peers.catalog.snapshot();
+    if (catalog?.offline)
+      for (const room of catalog.rooms) refreshOpeningOfflineRoomLocale(room, locale);
+    ops.renderCaption();
+    renderCatalogNotice();
+    if (readLocale && readLocale !== locale) loadOpeningCatalog();
+  }
+
+  // One shared room of the page's own catalogue
+
+  async function openSharedScene() {
+    const { entry } = state.list;
+    if (!entry || authorSpaceBlocks(home)) return;
+    const { epoch } = peers.authorSpace;
+    const signal = beginReading(openSharedScene);
+    const isCurrent = () => !signal.aborted && peers.authorSpace.isDiscoveryEpoch(epoch);
+    ops.status("正在读取分享空间…", "loading");
+    try {
+      const room = await catalogShare(entry, { signal });
+      if (!isCurrent()) return;
+      if (room) {
+        ops.setRoomList({ rooms: [room], filtered: [room], current: room, index: 0 });
+        peers.plaza.setRooms([room]);
+      }
+      ops.showRoom();
+    } catch (error) {
+      if (!isCurrent()) return;
+      ops.setRetryAction(openSharedScene);
+      const text = (error as Error).message || "分享空间暂时无法读取";
+      ops.status(text, "error", true, error);
+    } finally {
+      endReading(signal);
+    }
+  }
+
+  return {
+    startCatalog,
+    showFirstRoom,
+    loadOpeningCatalog,
+    requireCatalog,
+    suspendCatalog,
+    resumeCatalog,
+    renderCatalogNotice,
+  };
+}

@@ -1,0 +1,86 @@
+import { expect, test, vi } from "vitest";
+import type { HexPlaza, HexPlazaOptions } from "../../plaza/hex-plaza.ts";
+import { createTestHome } from "../test-home.ts";
+import { createCameraView } from "../view/camera-view.ts";
+import { createPlaza } from "./plaza.ts";
+
+/** Two rooms, of which the first is shown close up, and a plaza that only opens and closes. */
+function startPlaza({ loadState = "ready" } = {}) {
+  const { home, ops } = createTestHome(createPlaza, createCameraView);
+  const rooms = ["a", "b"].map((id) => ({ id, title: id, source: { kind: "plaza" } }));
+  Object.assign(home.state.list, { rooms, filtered: rooms, current: rooms[0] });
+  Object.assign(home.state.attached, { root: {}, roomId: "a" });
+  Object.assign(home.state.load, { revealOwner: { revealed: true, castResumeNeeded: false } });
+  Object.assign(home.state.view, { zoom: 1.9, yaw: 0.3 });
+  Object.assign(home.elements.viewport.dataset, { loadState, entryLoadStatus: loadState });
+  ops.prepareLighting.mockResolvedValue(true);
+  let hooks = {} as HexPlazaOptions;
+  const plaza = { active: false, setFilter: vi.fn(), close: vi.fn() };
+  vi.spyOn(home.make, "createHexPlaza").mockImplementation((options) => {
+    hooks = options;
+    return plaza as unknown as HexPlaza;
+  });
+  ops.startPlaza();
+  const open = () => {
+    plaza.active = true;
+    hooks.onModeChange(true);
+  };
+  open();
+  return { home, ops, plaza, hooks };
+}
+
+test("opening stops the room but not the catalogue; closing brings the same view back", () => {
+  const { home, ops, plaza } = startPlaza();
+  expect(ops.suspendRoom).toHaveBeenCalledWith({ keepCatalog: true });
+  Object.assign(home.state.view, { zoom: 2.1, yaw: 1 });
+  ops.closePlaza();
+  expect(home.state.view).toMatchObject({ zoom: 1.2, yaw: 0.3 });
+  expect(ops.syncPresence).toHaveBeenCalled();
+  expect(ops.showRoom).not.toHaveBeenCalled();
+  expect(plaza.close).toHaveBeenCalledTimes(1);
+});
+
+test("a room whose load the plaza had cut off is loaded again, whichever way it closes", () => {
+  const { ops, hooks } = startPlaza({ loadState: "loading" });
+  ops.closePlaza();
+  expect(ops.showRoom).toHaveBeenCalledTimes(1);
+  hooks.onReturn();
+  expect(ops.showRoom).toHaveBeenCalledTimes(2);
+});
+
+test("an entry counts once the room is there, and a broken one stops its load", async () => {
+  const { home, ops, hooks } = startPlaza();
+  const [, room] = home.state.list.rooms;
+  const entry = new AbortController();
+  ops.showRoom.mockImplementation(async () => {
+    Object.assign(home.state.attached, { roomId: "b" });
+  });
+  expect(await hooks.onEnter(room!, entry.signal, () => {})).toBe(true);
+  ops.suspendRoom.mockClear();
+  ops.showRoom.mockImplementation(async () => entry.abort());
+  await expect(hooks.onEnter(room!, entry.signal, () => {})).rejects.toThrow();
+  expect(ops.suspendRoom).toHaveBeenCalledTimes(1);
+  expect(await hooks.onEnter({ ...room!, id: "c" }, entry.signal, () => {})).toBe(false);
+});
+
+test("a cast that came while the plaza still covered its room is admitted when it closes", () => {
+  const { home, hooks } = startPlaza();
+  const resumeCast = vi.fn();
+  Object.assign(home.state.load.revealOwner!, { resumeCast });
+  hooks.onModeChange(false);
+  expect(resumeCast).toHaveBeenCalledOnce();
+});
+
+test("without anybody who knows places, the dice ask for one", async () => {
+  const { hooks } = startPlaza();
+  await expect(hooks.onDiceRoll({})).rejects.toMatchObject({ code: "location-required" });
+  const bridge = {
+    drawId: "1",
+    async dice() {
+      return { drawId: this.drawId };
+    },
+  };
+  vi.stubGlobal("MARQUIL_LOCATION_DISCOVERY_BRIDGE", bridge);
+  expect(await hooks.onDiceRoll({})).toEqual({ drawId: "1" });
+  vi.unstubAllGlobals();
+});

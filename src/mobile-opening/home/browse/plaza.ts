@@ -1,0 +1,228 @@
+import { onPageEvent, sendPageEvent } from "../../../lib/page-events.ts";
+import { MAX_MUSIC_VOLUME } from "../../ambience/scene-music.ts";
+import type { RoomEntry } from "../../feed/plaza-rooms.ts";
+import {
+  type DiceDraw,
+  type LocationDiscoveryBridge,
+  type NearbyPeople,
+  readDiceResponse,
+  readNearbyResponse,
+} from "../../plaza/location-discovery.ts";
+import { attachStartupJourney } from "../../startup/startup-journey.ts";
+import {
+  authorSpaceBlocks,
+  currentRoomReady,
+  panelActive,
+  plazaActive,
+  profileActive,
+  roamHeld,
+  roaming,
+  roamPending,
+  roomPresented,
+  startupShown,
+} from "../guards.ts";
+import type { Home } from "../home.ts";
+import type { PlazaOperations, ReportProgress } from "../operations.ts";
+import { DEFAULT_OPENING_ZOOM } from "../state.ts";
+
+declare global {
+  var MARQUIL_LOCATION_DISCOVERY_BRIDGE: LocationDiscoveryBridge | undefined;
+  var MARQUIL_LOCATION_DISCOVERY_EVENTS_ENABLED: unknown;
+}
+
+/** The room's view never returns from the plaza at the distance that had opened it. */
+const MAX_RETURN_ZOOM = 1.2;
+
+/** Lets the plaza of all rooms take the screen, and brings the visitor back from it. */
+export function createPlaza(home: Home): PlazaOperations {
+  const { elements, make, peers, ops, state } = home;
+  const discovery = createDiscoveryLookup(make.createLocationDiscoveryBridge);
+  /** Where the plaza was opened from. */
+  let origin: ReturnType<typeof ops.captureRoomView>;
+  /** A room is being entered from the plaza, which then closes over it. */
+  let isEntered = false;
+
+  function startPlaza() {
+    peers.plaza = make.createHexPlaza({
+      host: elements.phone,
+      rankRooms: ops.orderForViewer,
+      onDice: () => peers.soundscape.discovery(),
+      onDiceRoll: async (request) => {
+        const bridge = discovery();
+        if (!bridge?.dice) throw locationRequired("附近发现暂时不可用，请重试");
+        const answer = await bridge.dice(request);
+        const isRead = typeof (answer as Partial<DiceDraw> | null)?.drawId === "string";
+        return isRead ? (answer as DiceDraw) : readDiceResponse(answer);
+      },
+      onNearby: async (request) => {
+        const bridge = discovery();
+        if (!bridge?.nearby) throw locationRequired("请先授权位置，或选择城市后再试");
+        const answer = await bridge.nearby(request);
+        const isRead = Array.isArray((answer as Partial<NearbyPeople> | null)?.items);
+        return isRead ? (answer as NearbyPeople) : readNearbyResponse(answer);
+      },
+      onDistanceSettings: ops.requestHomeLocation,
+      onNearbyPerson(userId) {
+        const theme = ops.theme();
+        if (userId)
+          sendPageEvent("marquil:opening-action", { action: "public-profile", theme, userId });
+      },
+      onFilterChange: ops.syncElement,
+      audioEnabled: () =>
+        peers.audioLifecycle.active && !panelActive(home) && !roaming(home) && !roamPending(home),
+      getAudioVolume: () => ops.musicVolume() / MAX_MUSIC_VOLUME,
+      onModeChange: (active) => (active ? onOpened() : onClosed()),
+      onReturn: showOrigin,
+      onEnter: enterRoom,
+    });
+    attachStartupJourney(peers.plaza, {
+      presentationOwned: () =>
+        startupShown() || document.querySelector(".dravenly-startup-landing") !== null,
+    });
+  }
+
+  // Opening and closing
+
+  function onOpened() {
+    queueMicrotask(() => peers.exposure.refresh());
+    ops.resetGestures();
+    origin = ops.captureRoomView();
+    ops.pauseMusic();
+    peers.soundscape.pause();
+    peers.soundscape.warmDiscovery();
+    isEntered = false;
+    ops.suspendRoom({ keepCatalog: true });
+  }
+
+  function onClosed() {
+    queueMicrotask(() => peers.exposure.refresh());
+    ops.resetGestures();
+    ops.resumeMusic();
+    peers.soundscape.resume();
+    ops.draw();
+    ops.prepareLighting().then((isLit) => isLit && ops.warmLighting());
+    // The cast of an entered room may have come while the plaza still covered it.
+    state.load.revealOwner?.resumeCast?.();
+    ops.queueRoomPrefetch(state.load.requestId, state.list.current);
+  }
+
+  /** Opening stopped the room, so every way out without an entered one starts it again. */
+  function closePlaza() {
+    if (!plazaActive(home)) return;
+    if (!isEntered) showOrigin();
+    peers.plaza.close();
+  }
+
+  function showOrigin() {
+    if (authorSpaceBlocks(home) || !origin) return;
+    const { roomId } = origin;
+    const position = () => state.list.filtered.findIndex(({ id }) => id === roomId);
+    if (position() < 0) peers.plaza.setFilter("all");
+    ops.setRoomList({ index: Math.max(0, position()) });
+    const owner = state.load.revealOwner;
+    const mayStay =
+      state.list.current?.id === roomId &&
+      owner?.revealed &&
+      currentRoomReady(home) &&
+      (owner.castResumeNeeded || roomPresented(home, roomId));
+    if (!mayStay) return void ops.showRoom();
+    ops.restoreRoomView({ ...origin, zoom: Math.min(origin.zoom, MAX_RETURN_ZOOM) });
+    ops.draw();
+    if (owner.castResumeNeeded) return void ops.loadRoom(undefined, undefined, true);
+    owner.resumePetRecovery?.();
+    ops.syncPresence();
+    ops.resumeSharedRoomFeed();
+  }
+
+  async function enterRoom(
+    room: RoomEntry,
+    signal: AbortSignal,
+    onProgress: ReportProgress,
+  ): Promise<boolean> {
+    if (authorSpaceBlocks(home)) return false;
+    peers.roam.discard();
+    const index = state.list.filtered.findIndex(({ id }) => id === room.id);
+    if (index < 0) return false;
+    const suspend = () => ops.suspendRoom({ keepCatalog: true });
+    signal.addEventListener("abort", suspend, { once: true });
+    try {
+      signal.throwIfAborted();
+      ops.setRoomList({ index, socialEntry: "plaza_grid" });
+      ops.restoreRoomView({
+        ...state.view,
+        zoom: DEFAULT_OPENING_ZOOM,
+        focusReturnView: undefined,
+      });
+      await ops.showRoom(onProgress);
+      signal.throwIfAborted();
+      isEntered = roomPresented(home, room.id);
+      return isEntered;
+    } finally {
+      signal.removeEventListener("abort", suspend);
+    }
+  }
+
+  // The planet at the start of a visit
+
+  function startPlanetLaunch() {
+    const { entry, entryError } = state.list;
+    const isFree = () =>
+      !startupShown() &&
+      !panelActive(home) &&
+      !roamHeld(home) &&
+      !profileActive(home) &&
+      !peers.authorSpace.active;
+    const landing = () => document.querySelector<HTMLElement>(".dravenly-startup-landing");
+    const landingCovers = () => /^(waiting|playing)$/.test(landing()?.dataset.returnState ?? "");
+    peers.planetLaunch = make.createPlanetLaunch({
+      plaza: peers.plaza,
+      events: window,
+      directEntry: Boolean(entry || entryError || new URLSearchParams(location.search).get("room")),
+      canPrepare: () => isFree() && !landing(),
+      canShow: () => isFree() && !landingCovers(),
+    });
+  }
+
+  function offerPlanet() {
+    peers.planetLaunch.warm();
+    peers.planetLaunch.flush();
+  }
+
+  /** The launch cover found no room to show; the plaza has others. */
+  function bindOpeningRecovery() {
+    onPageEvent("tolvane:opening-recover", () => {
+      if (plazaActive(home) || peers.plaza.open(state.list.current?.id)) peers.plaza.overview();
+    });
+  }
+
+  return { startPlaza, startPlanetLaunch, bindOpeningRecovery, offerPlanet, closePlaza };
+}
+
+function locationRequired(message: string): Error {
+  return Object.assign(new Error(message), { code: "location-required" });
+}
+
+/** Who answers for places: an object put on the page, or the account shell where it is allowed to. */
+function createDiscoveryLookup(
+  createEventBridge: () => LocationDiscoveryBridge,
+): () => LocationDiscoveryBridge | undefined {
+  let bridge = globalThis.MARQUIL_LOCATION_DISCOVERY_BRIDGE;
+  let wasEnabled = globalThis.MARQUIL_LOCATION_DISCOVERY_EVENTS_ENABLED === true;
+  return () => {
+    const injected = globalThis.MARQUIL_LOCATION_DISCOVERY_BRIDGE;
+    if (injected) {
+      bridge = injected;
+      return bridge;
+    }
+    const isEnabled = globalThis.MARQUIL_LOCATION_DISCOVERY_EVENTS_ENABLED === true;
+    if (!isEnabled || !wasEnabled) bridge = undefined;
+    wasEnabled = isEnabled;
+    if (!isEnabled) return undefined;
+    try {
+      bridge ??= createEventBridge();
+    } catch {
+      return undefined;
+    }
+    return bridge;
+  };
+}

@@ -1,0 +1,123 @@
+import { afterEach, expect, test, vi } from "vitest";
+import { createTestHome } from "../test-home.ts";
+import { createRoomList } from "./room-list.ts";
+
+const room = (n: number, fields = {}) => ({
+  id: String(n).padStart(32, "0"),
+  title: `Room ${n}`,
+  source: { kind: "plaza", id: String(n) },
+  ...fields,
+});
+
+function openList(count = 3) {
+  const { home, ops } = createTestHome(createRoomList);
+  const rooms = Array.from({ length: count }, (_, n) => room(n));
+  Object.assign(home.state.list, { rooms, filtered: rooms, current: rooms[0], index: 0 });
+  ops.loadRoom.mockResolvedValue(undefined);
+  return { home, ops, list: home.state.list };
+}
+
+/** The public list as the backend gives it, one row for each number. */
+function serveCatalog(numbers: number[]) {
+  const items = numbers.map((n) => ({
+    publication_id: `00000000-0000-4000-8000-${String(n).padStart(12, "0")}`,
+    public_share_id: String(n).padStart(32, "0"),
+    title: `Listed ${n}`,
+    public_share_url: null,
+    elements: [{ id: "sunlit" }],
+    is_featured: false,
+    featured_rank: 0,
+    can_apply: false,
+    favorite_count: 5,
+    comment_count: 0,
+  }));
+  const data = { total: items.length, page: 1, page_size: 50, items };
+  vi.stubGlobal("fetch", async () => Response.json({ code: "200", data }));
+}
+afterEach(() => {
+  vi.unstubAllGlobals();
+});
+
+test("the feed goes round, and ends only among one author's rooms", () => {
+  const { home, ops, list } = openList();
+  ops.commitFeed(-1);
+  expect(list.current?.title).toBe("Room 2");
+  ops.commitFeed(1);
+  expect(list.current?.title).toBe("Room 0");
+  expect(ops.loadRoom).toHaveBeenCalledTimes(2);
+  Object.assign(home.peers, { authorSpace: { active: true } });
+  ops.step(-1);
+  expect(ops.toast).toHaveBeenLastCalledWith("已经是第一个空间");
+  ops.commitFeed(-1);
+  expect(list.current?.title).toBe("Room 0");
+});
+
+test("a dialog that opened during the swipe keeps the room", () => {
+  const { home, ops, list } = openList();
+  home.elements.dialog.showModal();
+  ops.commitFeed(1);
+  expect(list.current?.title).toBe("Room 0");
+  expect(ops.loadRoom).not.toHaveBeenCalled();
+});
+
+test("a filter changes the way through the rooms, not the room", () => {
+  const { ops, list } = openList();
+  const sunlit = { community: { elements: { element_ids: ["sunlit"] } } };
+  const rooms = [room(0), room(1, sunlit), room(2, sunlit)];
+  ops.setRoomList({ rooms: rooms as never, filtered: rooms as never, current: rooms[2] as never });
+  ops.syncElement(["sunlit", "no such element"]);
+  expect(list.filtered).toEqual(rooms.slice(1));
+  expect(list.index).toBe(1);
+  ops.syncElement("all");
+  expect(list.filtered).toBe(list.rooms);
+  expect(ops.loadRoom).not.toHaveBeenCalled();
+});
+
+test("the live catalogue replaces the preview, and from then on keeps the shown room", async () => {
+  serveCatalog([1, 2, 3]);
+  const { ops, list, home } = openList(0);
+  ops.startCatalog();
+  ops.showFirstRoom();
+  expect(list.current?.offlinePreview).toBe(true);
+  expect(ops.loadRoom).not.toHaveBeenCalled();
+  await expect.poll(() => ops.loadRoom).toHaveBeenCalledTimes(1);
+  const shown = list.current!;
+  expect(shown.title).toMatch(/^Listed/);
+
+  shown.favoriteCount = 6;
+  shown.title = "Old title";
+  await ops.loadOpeningCatalog();
+  expect(list.filtered[list.index]).toBe(shown);
+  expect(shown).toMatchObject({ favoriteCount: 6, title: expect.stringMatching(/^Listed/) });
+  expect(ops.loadRoom).toHaveBeenCalledTimes(1);
+  expect(home.elements.homeTop.querySelector<HTMLElement>("[role=status]")?.hidden).toBe(true);
+});
+
+test("a preview without a live catalogue says so and offers another read", async () => {
+  vi.stubGlobal("fetch", async () => new Response(null, { status: 500 }));
+  const { ops, list } = openList(0);
+  ops.startCatalog();
+  ops.showFirstRoom();
+  expect(ops.status).toHaveBeenLastCalledWith("加载中…", "loading");
+  await expect.poll(() => ops.setRetryAction).toHaveBeenCalledTimes(1);
+  expect(ops.status).toHaveBeenLastCalledWith(expect.any(String), "empty", true);
+  serveCatalog([1]);
+  await ops.setRetryAction.mock.lastCall![0]();
+  expect(list.current?.title).toBe("Listed 1");
+});
+
+test("a catalogue read that a hidden page cut off begins again on return", async () => {
+  const { ops, list, home } = openList(0);
+  vi.stubGlobal(
+    "fetch",
+    (_: unknown, { signal }: RequestInit) =>
+      new Promise((_, fail) => signal?.addEventListener("abort", () => fail(signal.reason))),
+  );
+  ops.startCatalog();
+  ops.showFirstRoom();
+  ops.suspendCatalog();
+  serveCatalog([1]);
+  ops.resumeCatalog();
+  await expect.poll(() => list.current?.title).toBe("Listed 1");
+  expect(home.peers.catalog.snapshot()).toMatchObject({ loading: false, error: null });
+});

@@ -1,0 +1,216 @@
+import { onPageEvent, sendPageEvent } from "../../../lib/page-events.ts";
+import { reachableStorage } from "../../../lib/storage.ts";
+import { invalidLinkRoom, type RoomEntry, shareLinkRoom } from "../../feed/plaza-rooms.ts";
+import { matchesElements, normalizeElementSelection } from "../../feed/room-elements.ts";
+import { createRoomFeed } from "../../feed/room-feed.ts";
+import { createRoomRecommendations, rankPersonalRooms } from "../../feed/room-recommendations.ts";
+import { parseEntry } from "../../reads/share-locator.ts";
+import { authorSpaceNeighbor } from "../../social/author-space-scope.ts";
+import { authorSpaceBlocks, canChangeRoom, feedEnabled } from "../guards.ts";
+import type { Home } from "../home.ts";
+import type { ReportProgress, RoomListOperations, StopSound } from "../operations.ts";
+import type { ListState } from "../state.ts";
+import { createCatalogReading } from "./catalog-reading.ts";
+import { createNextRooms } from "./next-rooms.ts";
+
+const ACCOUNT_SCOPE = /^account:[0-9a-f]{64}$/;
+
+/** The ordered list of rooms, the one that is shown, and every step from one to another. */
+export function createRoomList(home: Home): RoomListOperations {
+  const { elements, peers, ops, state } = home;
+  const { next, nextDesktop, prevDesktop, viewport } = elements;
+  const list: ListState = state.list;
+  /** Keeps a room reached through the feed from playing the first entry's cue. */
+  let transitionSound: StopSound | undefined;
+
+  function setRoomList(change: Parameters<RoomListOperations["setRoomList"]>[0]) {
+    Object.assign(list, change);
+  }
+
+  function startEntry() {
+    try {
+      list.entry = parseEntry(location.search, location.hash) ?? undefined;
+    } catch (error) {
+      list.entryError = error as Error;
+    }
+    if (list.entryError) list.rooms = [invalidLinkRoom()];
+    else if (list.entry) list.rooms = [shareLinkRoom(list.entry)];
+    list.filtered = list.rooms;
+    list.current = list.rooms[0];
+    list.socialEntry = list.entry ? "share" : "initial";
+  }
+
+  // The viewer's order
+
+  function startRecommendations() {
+    peers.recommendations = createRoomRecommendations({ storage: reachableStorage() });
+    onPageEvent("marquil:recommendation-scope", (detail) => {
+      const scope = detail?.scope;
+      const account = typeof scope === "string" && ACCOUNT_SCOPE.test(scope) ? scope : undefined;
+      list.recordingViewerScope = account;
+      list.recommendationIdentityReady = scope === "guest" || account !== undefined;
+      peers.exposure.reset();
+      if (list.recommendationIdentityReady) peers.recommendations.setScope(scope as string);
+      peers.exposure.refresh();
+    });
+    sendPageEvent("marquil:recommendation-scope-request");
+  }
+
+  function orderForViewer(rooms: readonly RoomEntry[]): RoomEntry[] {
+    return list.recommendationIdentityReady
+      ? peers.recommendations.order(rooms)
+      : rankPersonalRooms(rooms);
+  }
+
+  function syncElement(ids: readonly string[] | "all") {
+    if (authorSpaceBlocks(home)) return;
+    peers.prefetch.cancel();
+    peers.music.preload([]);
+    const selection = normalizeElementSelection(ids);
+    list.openingElement = selection;
+    list.filtered = selection.length
+      ? list.rooms.filter((room) => matchesElements(room, selection))
+      : list.rooms;
+    list.index = Math.max(0, list.filtered.indexOf(list.current!));
+  }
+
+  // Showing a room
+
+  function showRoom(
+    onProgress?: ReportProgress,
+    { feedTransition = false, transitionAudioStop }: Parameters<typeof ops.showRoom>[1] = {},
+  ): Promise<void> {
+    if (feedTransition) list.socialEntry = "feed";
+    else peers.feed.cancel();
+    ops.observe("space_foreground", { visible: 0 });
+    list.current = list.filtered[list.index];
+    describeRoom();
+    const stop = transitionAudioStop ?? (feedTransition ? () => {} : undefined);
+    return ops.loadRoom(onProgress, stop).finally(transitionAudioStop);
+  }
+
+  /** Everything on the page that tells about the current room. */
+  function describeRoom() {
+    const { current } = list;
+    ops.resetComments();
+    ops.syncShareCard();
+    peers.favorite.roomChanged();
+    peers.authorProfile.roomChanged();
+    ops.renderCaption();
+    peers.weather.show(current?.community?.location);
+    ops.renderCommunity();
+    ops.restoreDraft();
+    ops.selectMusic(state.lighting.displayTime);
+    ops.showProfile();
+    next.disabled = !feedNeighbor(1);
+    elements.save.disabled = list.entryError !== undefined;
+    peers.favorite.refresh();
+    ops.syncAuthorSpaceUI();
+  }
+
+  // Stepping
+
+  function feedNeighbor(direction: 1 | -1): RoomEntry | undefined {
+    const loop = !peers.authorSpace.active;
+    return authorSpaceNeighbor(list.filtered, list.index, direction, { loop });
+  }
+
+  function startFeedButtons() {
+    next.addEventListener("click", () => step(1));
+    nextDesktop.addEventListener("click", () => step(1));
+    prevDesktop.addEventListener("click", () => step(-1));
+  }
+
+  function startFeed() {
+    const { phone, homeTop, caption, ambientRail, timePanel, roomNavigation, retryRoom } = elements;
+    peers.feed = createRoomFeed<number>({
+      region: roomNavigation,
+      surface: viewport,
+      page: phone,
+      getCanvas: () => home.stage.renderer?.domElement,
+      getPageElements: () => [
+        viewport.querySelector<HTMLElement>(".home-affordances"),
+        viewport.querySelector<HTMLElement>(".opening-feed-cover"),
+        caption,
+        ambientRail,
+        timePanel,
+        roomNavigation.querySelector<HTMLElement>(".details"),
+        retryRoom,
+      ],
+      measureNeighbor: () => homeTop.offsetTop + caption.offsetTop,
+      renderNeighbor: ops.renderFeedNeighbor,
+      getNeighbor: feedNeighbor,
+      enabled: () => feedEnabled(home),
+      onCommit: commitFeed,
+      onStart: () => peers.gestures.reset(),
+      onTransitionStart() {
+        endTransitionSound();
+        transitionSound = () => {};
+      },
+      onTransitionCancel: endTransitionSound,
+    });
+  }
+
+  function endTransitionSound() {
+    transitionSound?.();
+    transitionSound = undefined;
+  }
+
+  function commitFeed(direction: 1 | -1) {
+    const transitionAudioStop = transitionSound;
+    transitionSound = undefined;
+    const { current } = list;
+    const neighbor = feedNeighbor(direction);
+    if (!neighbor || !canChangeRoom(home)) return void transitionAudioStop?.();
+    const view_id = home.make.socialId();
+    if (view_id && current && current.id !== neighbor.id)
+      ops.observe("space_switch_committed", {
+        view_id,
+        share_id: neighbor.id,
+        previous_share_id: current.id,
+        source: "feed",
+        direction: direction === 1 ? "next" : "previous",
+      });
+    peers.roam.discard();
+    list.index = list.filtered.indexOf(neighbor);
+    peers.plaza.preview(0, current?.id);
+    showRoom(undefined, { feedTransition: true, transitionAudioStop });
+  }
+
+  function step(direction: 1 | -1) {
+    if (!canChangeRoom(home)) return;
+    if (peers.authorSpace.active && !feedNeighbor(direction))
+      return ops.toast(direction === 1 ? "已经是最后一个空间" : "已经是第一个空间");
+    if (list.filtered.length > 1) peers.feed.step(direction);
+    else if (viewport.dataset.feedDiscovery === "error") rediscoverFeed(direction);
+    else ops.toast("当前链接只有一个空间");
+  }
+
+  /** Looks once more for the rooms around a shared one, and goes on to the next when there are any. */
+  async function rediscoverFeed(direction: 1 | -1) {
+    const room = list.current;
+    if (!room) return;
+    next.disabled = true;
+    const signal = ops.foregroundSignal();
+    const joined = await ops.connectSharedRoomFeed(room, state.load.requestId, signal);
+    if (list.current !== room) return;
+    if (joined && canChangeRoom(home)) peers.feed.step(direction);
+    else ops.toast("暂时无法读取更多空间，请重试");
+  }
+
+  return {
+    ...createCatalogReading(home),
+    ...createNextRooms(home),
+    startEntry,
+    startRecommendations,
+    startFeedButtons,
+    startFeed,
+    showRoom,
+    commitFeed,
+    step,
+    feedNeighbor,
+    syncElement,
+    orderForViewer,
+    setRoomList,
+  };
+}

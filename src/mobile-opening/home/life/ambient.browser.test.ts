@@ -1,0 +1,46 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import { sendPageEvent } from "../../../lib/page-events.ts";
+import { createTestHome } from "../test-home.ts";
+import { createAmbient } from "./ambient.ts";
+
+let { home, ops } = createTestHome(createAmbient);
+/** Whether the home took the press; else the phone shell goes back itself. */
+const back = () => !sendPageEvent("marquil:native-back", undefined, { cancelable: true });
+
+beforeEach(() => {
+  ({ home, ops } = createTestHome(createAmbient));
+});
+
+test("the phone's back button closes what lies on top, and leaves a panel to its owner", () => {
+  ops.bindNativeBack();
+  expect(back()).toBe(false);
+  const leave = vi.fn(async () => true);
+  home.peers.authorSpace = { ...home.peers.authorSpace, active: true, leave };
+  home.peers.plaza = { ...home.peers.plaza, active: true };
+  home.elements.dialog.showModal();
+  expect(back()).toBe(true);
+  expect(home.elements.dialog.open).toBe(false);
+  expect(ops.closePlaza).not.toHaveBeenCalled();
+  expect(back()).toBe(true);
+  expect(ops.closePlaza).toHaveBeenCalled();
+  expect(leave).not.toHaveBeenCalled();
+  Object.assign(home.state.page, { productPanelActive: true });
+  expect(back()).toBe(false);
+});
+
+test("the live clock moves the light only when the hour changes it", () => {
+  const noon = vi.spyOn(Date, "now").mockReturnValue(Date.UTC(2026, 0, 1, 4));
+  ops.sliderTime.mockReturnValue(0);
+  ops.startSceneClock();
+  expect(ops.renderTimeBoard).toHaveBeenCalledWith(0);
+  expect(ops.requestLighting).not.toHaveBeenCalled();
+  // A night that could not be loaded has left the slider there; "now" brings it back.
+  ops.sliderTime.mockReturnValue(2);
+  home.elements.timeNow.click();
+  expect(ops.requestLighting).toHaveBeenCalledWith(0, true);
+  noon.mockReturnValue(Date.UTC(2026, 0, 1, 10, 30));
+  home.peers.clock.wake();
+  expect(ops.requestLighting).toHaveBeenCalledWith(1, true);
+  home.peers.clock.dispose();
+  noon.mockRestore();
+});

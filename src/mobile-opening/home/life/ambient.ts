@@ -1,0 +1,138 @@
+import { onPageEvent, onPageLeft } from "../../../lib/page-events.ts";
+import { deviceStorage } from "../../../lib/storage.ts";
+import { weatherEndpointFor } from "../../ambience/weather.ts";
+import { ambientActive, pageVisible, panelActive, plazaActive } from "../guards.ts";
+import type { Home } from "../home.ts";
+import type { AmbientOperations } from "../operations.ts";
+
+declare global {
+  var MARQUIL_WEATHER_ENDPOINT: string | undefined;
+}
+
+/** The clock, the weather and the modes in which the room is only looked at. */
+export function createAmbient(home: Home): AmbientOperations {
+  const { elements, make, peers, ops, state } = home;
+  const { phone, timeBoard: board, ambientRail: rail, timeNow } = elements;
+
+  function startWeather() {
+    const endpoint = weatherEndpointFor(location.hostname, globalThis.MARQUIL_WEATHER_ENDPOINT);
+    const weather = make.createWeatherPanel(board, {
+      service: make.createWeatherService({ storage: deviceStorage, endpoint }),
+      onChange: updateSound,
+    });
+    peers.weather = weather;
+    onPageLeft(weather.dispose);
+  }
+
+  function updateSound() {
+    const { minutes } = peers.clock.state();
+    peers.soundscape.environment({ minutes, code: peers.weather.state().code });
+  }
+
+  function startCompanionFocus() {
+    peers.companionFocus = make.createCompanionFocusHandoff({
+      getContext: ops.companionFocusContext,
+      getFurniture: () => peers.furniture,
+      enter: (request) => peers.screensaver.enter(request),
+      events: document,
+    });
+    window.addEventListener("pagehide", () => peers.companionFocus.cancel());
+  }
+
+  function startHomeDance() {
+    peers.dance = make.createHomeDance({
+      host: phone,
+      getPresence: () => peers.presence,
+      getScope: () => `${state.attached.roomId}:${state.attached.generation}`,
+      focus: (performance) => peers.companionFocus.enter({ focus: "resident", performance }),
+      leaveFocus: () => peers.screensaver.exit({ restoreFocus: false, restoreDialogue: false }),
+      onMusicOwnership: (owned) => (owned ? peers.music.pause() : peers.music.resume()),
+      musicEnabled: () => peers.music.diagnostics.enabled,
+    });
+    window.addEventListener("pagehide", () => peers.dance.stop());
+  }
+
+  function startAmbientMode() {
+    peers.screensaver = make.createSceneScreensaver({
+      host: phone,
+      board,
+      rail,
+      getContext: ops.companionFocusContext,
+      draw: ops.draw,
+      resize: ops.resize,
+      toast: ops.toast,
+      beginCompanion: (options) => peers.presence?.beginCompanion(options),
+      onNote() {
+        peers.screensaver.exit({ restoreFocus: false });
+        ops.openComments();
+      },
+      onSoundToggle() {
+        peers.music.toggle();
+        peers.dance.unlock();
+        peers.soundscape.unlock();
+      },
+      onEnter({ conversation }) {
+        ops.cancelPlanetShortcut();
+        peers.gestures.reset();
+        peers.feed.reset();
+        if (!conversation) peers.clock.wake();
+      },
+      onExit: () => peers.weather.close(),
+    });
+  }
+
+  function startSceneClock() {
+    const clock = make.createSceneClock({
+      isVisible: pageVisible,
+      onChange({ mode, position }) {
+        const { displayTime, targetTime } = state.lighting;
+        // The slider may stand at a light that could not be loaded.
+        const atSlider = Math.abs(ops.sliderTime() - position) < 0.01;
+        const shown = position === displayTime && position === targetTime && atSlider;
+        ops.renderTimeBoard(position);
+        if (mode === "live" && !shown) ops.requestLighting(position, true);
+      },
+    });
+    peers.clock = clock;
+    timeNow.addEventListener("click", clock.resume);
+    document.addEventListener("visibilitychange", () => {
+      if (pageVisible()) clock.wake();
+      else clock.pause();
+    });
+    window.addEventListener("pagehide", ({ persisted }) => {
+      if (persisted) clock.pause();
+      else clock.dispose();
+    });
+    window.addEventListener("pageshow", clock.wake);
+    clock.resume();
+  }
+
+  /** The phone's back button closes what lies on top; with nothing open the shell goes back itself. */
+  function bindNativeBack() {
+    onPageEvent("marquil:native-back", (_, event) => {
+      if (event.defaultPrevented || panelActive(home)) return;
+      const close = topSurface();
+      if (!close) return;
+      event.preventDefault();
+      close();
+    });
+  }
+
+  function topSurface(): (() => void) | undefined {
+    const dialog = document.querySelector<HTMLDialogElement>("dialog[open]");
+    if (dialog) return () => dialog.close();
+    if (ambientActive(home)) return () => peers.screensaver.back();
+    if (plazaActive(home)) return ops.closePlaza;
+    if (peers.authorSpace.active) return () => peers.authorSpace.leave();
+    return undefined;
+  }
+
+  return {
+    startWeather,
+    startCompanionFocus,
+    startHomeDance,
+    startAmbientMode,
+    startSceneClock,
+    bindNativeBack,
+  };
+}

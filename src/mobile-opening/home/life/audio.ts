@@ -1,0 +1,179 @@
+import { setUiAttribute, ui } from "../../../localization/ui-text.ts";
+import { roomMusicTracks } from "../../ambience/room-music.ts";
+import { MAX_MUSIC_VOLUME, type SceneMusicState } from "../../ambience/scene-music.ts";
+import type { SoundscapeState } from "../../ambience/scene-soundscape.ts";
+import type { MusicTrack } from "../../feed/plaza-rooms.ts";
+import { panelActive, plazaActive, roamHeld, roaming, roamPending } from "../guards.ts";
+import type { Home } from "../home.ts";
+import type { AudioOperations } from "../operations.ts";
+
+const START_VOLUME = 0.14;
+
+/** The room's music and sounds, and the button that leads to them. */
+export function createAudio(home: Home): AudioOperations {
+  const { elements, make, peers, ops, state } = home;
+  const { musicToggle, viewport } = elements;
+  let volume = START_VOLUME;
+  let playing: SceneMusicState = { enabled: false, track: undefined, state: "paused" };
+
+  const soundHidden = () =>
+    !peers.audioLifecycle.active ||
+    panelActive(home) ||
+    plazaActive(home) ||
+    roaming(home) ||
+    roamPending(home);
+  const offeredTracks = () => roomMusicTracks(state.list.current, state.list.rooms);
+
+  function startAudio() {
+    peers.musicSelection = make.createRoomMusicSelection();
+    peers.soundscape = make.createSceneSoundscape({
+      hidden: soundHidden,
+      uiHidden: () => !peers.audioLifecycle.active,
+      onState: showSounds,
+    });
+    peers.loadingAudio = make.acquireLoadingAudio(window);
+    const detachCues = make.bindApprovedControls({
+      document,
+      inScope: (node) => !node.closest(".mobile-product-root"),
+      warm: (event) => peers.soundscape.warmInterface(event),
+      emit: (cue, event) => peers.soundscape.interfaceCue(cue, event),
+    });
+    peers.music = make.createSceneMusic({
+      hidden: () => soundHidden() || peers.roam.restoring,
+      onSuspend: () => peers.soundscape.pause(),
+      onResume: () => peers.soundscape.resume(),
+      onState: showMusic,
+    });
+    setVolume(START_VOLUME);
+    startMusicSheet();
+    unlockWithGestures();
+    peers.audioLifecycle = make.createOpeningAudioLifecycle({
+      view: window,
+      pause: () => peers.music.pause(),
+      resume: () => peers.music.resume(),
+      canResume: () => !panelActive(home) && !roamHeld(home),
+    });
+    window.addEventListener("pagehide", ({ persisted }) => {
+      peers.musicSheet.close();
+      if (persisted) return;
+      detachCues();
+      peers.musicSheet.destroy();
+      peers.audioLifecycle.dispose();
+      peers.loadingAudio.release();
+      peers.music.dispose();
+      peers.soundscape.dispose();
+    });
+  }
+
+  function setVolume(next: number) {
+    volume = next;
+    const share = next / MAX_MUSIC_VOLUME;
+    peers.music.setVolume(next);
+    peers.soundscape.setVolume(share);
+    peers.loadingAudio.setVolume(share);
+  }
+
+  // The sheet
+
+  function startMusicSheet() {
+    peers.musicSheet = make.createMusicSheet({
+      host: elements.phone,
+      ui,
+      getState: () => ({
+        ...playing,
+        volume,
+        period: ops.theme() === "night" ? "night" : "day",
+      }),
+      getTracks: offeredTracks,
+      onSelect: (track) =>
+        play(peers.musicSelection.choose(state.list.current, track, offeredTracks())),
+      onReset: () => play(peers.musicSelection.reset(state.list.current, ops.sliderTime())),
+      onVolume: setVolume,
+      onToggle() {
+        if (playing.enabled && /^(paused|error)$/.test(playing.state)) {
+          peers.music.unlock();
+          peers.music.resume();
+        } else peers.music.toggle();
+        peers.soundscape.unlock();
+      },
+      onClose: () => {
+        musicToggle.ariaExpanded = "false";
+      },
+    });
+    musicToggle.addEventListener("click", () => {
+      musicToggle.ariaExpanded = "true";
+      peers.musicSheet.open(musicToggle);
+    });
+  }
+
+  function play(track: MusicTrack | undefined) {
+    if (!track) return;
+    peers.music.select(track);
+    if (playing.enabled) peers.music.unlock();
+    else peers.music.toggle();
+    peers.soundscape.unlock();
+  }
+
+  /** Browsers let a page make sound only after a press; any press but those on the music itself. */
+  function unlockWithGestures() {
+    const unlock = ({ target }: Event) => {
+      if (panelActive(home) || plazaActive(home) || roamHeld(home)) return;
+      if (
+        target instanceof Node &&
+        (musicToggle.contains(target) || peers.musicSheet.contains(target))
+      )
+        return;
+      peers.music.unlock();
+      peers.soundscape.unlock();
+    };
+    document.addEventListener("pointerdown", unlock);
+    document.addEventListener("keydown", unlock);
+  }
+
+  // What is heard
+
+  function selectMusic(position: number) {
+    peers.music.select(peers.musicSelection.current(state.list.current, position));
+    if (peers.musicSheet.active) peers.musicSheet.update();
+  }
+
+  function showMusic(next: SceneMusicState) {
+    playing = next;
+    peers.soundscape.setEnabled(next.enabled);
+    peers.screensaver.updateSound(next.enabled);
+    musicToggle.dataset.enabled = String(next.enabled);
+    musicToggle.dataset.state = next.state;
+    queueMicrotask(() => {
+      musicToggle.dataset.audio = JSON.stringify(peers.music.diagnostics);
+    });
+    setUiAttribute(musicToggle, "aria-label", "选择音乐");
+    setUiAttribute(musicToggle, "title", "选择音乐");
+    if (peers.musicSheet.active) peers.musicSheet.update();
+    if (next.state === "error") ops.toast("这首音乐暂时无法播放，点击音乐按钮可重试");
+  }
+
+  function showSounds(sound: SoundscapeState) {
+    Object.assign(viewport.dataset, {
+      footstepsPlayed: String(sound.footsteps?.played ?? 0),
+      footstepSurface: sound.footsteps?.surface ?? "wood",
+      footstepSamples: String(sound.footsteps?.ready ?? 0),
+      soundEnvironment: sound.environment ?? "quiet",
+      soundState: sound.state,
+      soundDecodedBytes: String(sound.decodedBytes),
+      soundVoices: String(sound.voices + sound.loops),
+      soundFailures: sound.failed.join(","),
+    });
+  }
+
+  return {
+    startAudio,
+    selectMusic,
+    musicVolume: () => volume,
+    playTap(kind) {
+      if (kind === "ground") peers.soundscape.groundTap();
+      else peers.soundscape.sceneTap();
+    },
+    pauseMusic: () => peers.music.pause(),
+    resumeMusic: () => peers.music.resume(),
+  };
+}

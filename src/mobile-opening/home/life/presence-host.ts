@@ -1,0 +1,152 @@
+import { onPageEvent } from "../../../lib/page-events.ts";
+import type { AvatarStudy } from "../../studies/avatar-study.ts";
+import {
+  avatarStudied,
+  furnitureBusy,
+  pageIdle,
+  panelActive,
+  roaming,
+  roamPending,
+} from "../guards.ts";
+import type { Home } from "../home.ts";
+import type { PresenceHostOperations } from "../operations.ts";
+
+type PresenceModule = Awaited<ReturnType<Home["make"]["importPresence"]>>;
+
+const isLoopback = () => ["127.0.0.1", "[::1]", "localhost"].includes(location.hostname);
+
+/** Brings the resident's host into the page, whose code comes after the first room's. */
+export function createPresenceHost(home: Home): PresenceHostOperations {
+  const { elements, make, peers, ops, stage, state } = home;
+  const { dataset } = elements.viewport;
+  let presenceModule: PresenceModule | undefined;
+  let importing: Promise<unknown> = Promise.resolve();
+  /** "shown", "kept" for the way back, or "left" for good. */
+  let page: "shown" | "kept" | "left" = "shown";
+  let failed = false;
+  let study: AvatarStudy | undefined;
+
+  function startPresence() {
+    if (!stage.renderer || avatarStudied()) return;
+    const listeners = new AbortController();
+    const { signal } = listeners;
+    window.addEventListener(
+      "pagehide",
+      ({ persisted }) => {
+        page = persisted ? "kept" : "left";
+        if (!persisted) listeners.abort();
+      },
+      { signal },
+    );
+    window.addEventListener(
+      "pageshow",
+      () => {
+        page = "shown";
+        createHost();
+        if (failed) notify();
+      },
+      { signal },
+    );
+    onPageEvent("marquil:reload-room-presence", reloadPage, { signal });
+    dataset.presenceModule = "loading";
+    importing = make.importPresence().then((loaded) => {
+      if (page === "left") return;
+      presenceModule = loaded;
+      createHost();
+    }, fail);
+  }
+
+  function createHost() {
+    if (!presenceModule || failed || peers.presence || page !== "shown") return;
+    try {
+      peers.presence = presenceModule.createRoomPresenceGroup({
+        movementPolicy: "artifact-first",
+        viewport: elements.viewport,
+        getContext: ops.presenceContext,
+        draw: ops.draw,
+        onPetsChange: () => state.load.revealOwner?.refreshPets?.(),
+        onSoundFrame: (frame) => peers.soundscape.activity(frame),
+        getEnvironmentActions: () => peers.furniture.environmentActions() ?? [],
+        onCompanion: () => peers.companionFocus.enter({ focus: "resident" }),
+        onInteraction: (interaction) =>
+          peers.companionFocus.enter({ focus: "resident", interaction }),
+        onNote: ops.openComments,
+        onDances: () => peers.dance.open(),
+        getInlineDances: () => peers.dance.inlineChoices() ?? [],
+        onBeforeCompanionAction({ kind }) {
+          if (kind !== "dance") peers.dance.stop({ exit: false });
+        },
+        onDanceFrame: (frame) => peers.dance.update(frame),
+        onGeometryViewChange,
+      });
+      dataset.presenceModule = "ready";
+    } catch (error) {
+      fail(error);
+    }
+  }
+
+  /** The resident has moved furniture. */
+  function onGeometryViewChange() {
+    peers.companionFocus.cancel();
+    peers.screensaver.exit({ restoreFocus: false });
+    const { root } = state.attached;
+    if (!root) return;
+    if (peers.presence?.tourContext().geometryRoot === root) ops.refreshStaticRoom();
+    ops.loadFurniture();
+  }
+
+  function fail(error: unknown) {
+    if (page === "left") return;
+    failed = true;
+    dataset.presenceModule = "unavailable";
+    dataset.presenceError = "module";
+    dataset.presence = "unavailable";
+    console.warn("Room presence unavailable:", (error as Partial<Error> | undefined)?.message);
+    notify();
+  }
+
+  function notify() {
+    if (page === "shown" && !panelActive(home) && !furnitureBusy(home)) ops.toast("人物暂未加载");
+  }
+
+  function reloadPage() {
+    if (!failed || page !== "shown") return;
+    if (pageIdle(home)) location.reload();
+    else ops.toast("请先结束当前操作");
+  }
+
+  /** A research view, which only exists on the developer's own machine. */
+  async function startAvatarStudy() {
+    const { scene, renderer, camera } = stage;
+    if (!scene || !renderer || !camera || !avatarStudied() || !isLoopback()) return;
+    try {
+      const { createAvatarStudy } = await import("../../studies/avatar-study.ts");
+      study = createAvatarStudy({
+        getContext: () => ({
+          scene,
+          renderer,
+          camera,
+          root: state.attached.root,
+          bounds: state.view.roomBounds,
+          roomId: state.attached.roomId,
+          blocked: panelActive(home) || roaming(home) || roamPending(home),
+        }),
+        draw: ops.draw,
+      });
+    } catch (error) {
+      console.error("Local character study", error);
+      ops.toast("人偶研究页暂时无法加载");
+    }
+  }
+
+  return {
+    startAvatarStudy,
+    startPresence,
+    syncPresence() {
+      // A resident that can't follow is the reveal's matter.
+      peers.presence?.sync().catch(() => {});
+    },
+    presenceReady: () => importing.then(() => peers.presence),
+    study: () => study,
+  };
+}

@@ -1,0 +1,102 @@
+import { LinearMipmapLinearFilter, SRGBColorSpace, type Texture, TextureLoader } from "three";
+import { isAbortError, throwIfAborted } from "../../../lib/abort.ts";
+import { displayError } from "../../../localization/shell-display-locale.ts";
+import { atlasUrl } from "../../feed/scene-records.ts";
+import { openingAssets } from "../../room-files/opening-assets.ts";
+import { releaseRoomTextures } from "../../room-files/room-warmup.ts";
+import type { AtlasMapSet } from "../../scene/lighting.ts";
+import type { Home } from "../home.ts";
+import type { AtlasMapOperations } from "../operations.ts";
+
+const PARALLEL_DOWNLOADS = 4;
+
+/** glTF texture coordinates, sRGB pixels and smooth minification, for every atlas of a room. */
+export function configureAtlasTexture(texture: Texture, maxAnisotropy: number): Texture {
+  texture.flipY = false;
+  texture.colorSpace = SRGBColorSpace;
+  texture.anisotropy = Math.min(4, maxAnisotropy);
+  texture.generateMipmaps = true;
+  texture.minFilter = LinearMipmapLinearFilter;
+  return texture;
+}
+
+/** Downloads the images of one light of a room. */
+export function createAtlasMaps(home: Home): AtlasMapOperations {
+  const { peers } = home;
+
+  async function decodeDirectly(url: string, blob: Blob, signal: AbortSignal): Promise<Texture> {
+    const address = URL.createObjectURL(blob);
+    try {
+      const texture = await new TextureLoader().loadAsync(address);
+      if (signal.aborted) releaseRoomTextures([texture]);
+      throwIfAborted(signal);
+      const anisotropy = home.stage.renderer?.capabilities.getMaxAnisotropy() ?? 1;
+      return configureAtlasTexture(texture, anisotropy);
+    } catch (error) {
+      // The next attempt must not decode the same broken bytes again.
+      if (!signal.aborted) openingAssets.invalidate(url);
+      throw error;
+    } finally {
+      URL.revokeObjectURL(address);
+    }
+  }
+
+  async function textureFromUrl(url: string, signal: AbortSignal, resident: boolean) {
+    const blob = await openingAssets.read(url, { signal, type: "blob" });
+    throwIfAborted(signal);
+    if (!peers.residency) return decodeDirectly(url, blob, signal);
+    try {
+      const texture = await peers.residency.load(blob, signal, { resident });
+      publishAtlasMemory();
+      return texture;
+    } catch (error) {
+      if (!isAbortError(error)) openingAssets.invalidate(url);
+      throw error;
+    }
+  }
+
+  const loadAtlasMaps: AtlasMapOperations["loadAtlasMaps"] = async (
+    { metadata, bindings, result },
+    state,
+    signal,
+    { onProgress, resident = true } = {},
+  ) => {
+    const names = atlasNames(metadata.atlases);
+    const maps: AtlasMapSet = new Map();
+    let next = 0;
+    onProgress?.(0, names.length);
+
+    async function load(name: string) {
+      throwIfAborted(signal);
+      const { manifest_url, bindings_url } = result;
+      const url = atlasUrl(metadata, bindings, state, name, manifest_url, bindings_url);
+      maps.set(name, await textureFromUrl(url, signal, resident));
+      onProgress?.(maps.size, names.length);
+    }
+    /** One of the parallel downloads; it stops at its first failure, the others go on. */
+    async function work() {
+      try {
+        while (next < names.length) await load(names[next++]!);
+      } catch (error) {
+        maps.failure ??= error;
+      }
+    }
+    await Promise.all(names.slice(0, PARALLEL_DOWNLOADS).map(work));
+    if (signal.aborted) releaseRoomTextures(maps.values());
+    throwIfAborted(signal);
+    maps.missing = names.filter((name) => !maps.has(name));
+    return maps;
+  };
+
+  function publishAtlasMemory() {
+    if (peers.residency)
+      home.elements.viewport.dataset.atlasMemory = JSON.stringify(peers.residency.diagnostics);
+  }
+
+  return { loadAtlasMaps, publishAtlasMemory };
+}
+
+function atlasNames(value: unknown): string[] {
+  if (Array.isArray(value) && value.every((name) => typeof name === "string")) return value;
+  throw displayError("空间贴图清单异常");
+}

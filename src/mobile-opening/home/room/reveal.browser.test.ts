@@ -1,0 +1,172 @@
+import { Object3D, type WebGLRenderer } from "three";
+import { beforeEach, expect, test, vi } from "vitest";
+import { abortError } from "../../../lib/abort.ts";
+import type { RoomEntry } from "../../feed/plaza-rooms.ts";
+import { createRoomPresenceGroup, type RoomPresence } from "../../presence/room-presence-group.ts";
+import type { RoomLoad } from "../operations.ts";
+import { createRevealOwner } from "../state.ts";
+import { createTestHome } from "../test-home.ts";
+import { createOpeningLoadProgress } from "./load-progress.ts";
+import { createReveal } from "./reveal.ts";
+import { createStatus } from "./status.ts";
+
+let { home, ops } = createTestHome(createStatus, createReveal);
+let load: RoomLoad;
+let presence: RoomPresence;
+const reload = vi.fn();
+
+/** A loaded and lit room with a resident, still behind the loading cover. */
+beforeEach(() => {
+  ({ home, ops } = createTestHome(createStatus, createReveal));
+  reload.mockClear();
+  const canvas = document.createElement("canvas");
+  canvas.hidden = true;
+  const renderer = {
+    domElement: canvas,
+    getContext: () => ({ isContextLost: () => false }),
+    info: { render: { frame: 1 } },
+  };
+  const companions = { character_source: "catalog", character: { asset_id: "a", name: "A" } };
+  const room = { id: "room", companions } as unknown as RoomEntry;
+  const owner = createRevealOwner(room, 1);
+  const root = new Object3D();
+  presence = createRoomPresenceGroup({} as never);
+  Object.assign(home.stage, { renderer: renderer as unknown as WebGLRenderer });
+  Object.assign(home.state.list, { current: room });
+  Object.assign(home.state.attached, { root, roomId: "room", generation: 1 });
+  Object.assign(home.state.load, { revealOwner: owner, requestId: 1 });
+  home.elements.viewport.style.cssText = "width: 100px; height: 100px";
+  ops.presenceReady.mockImplementation(async () => presence);
+  ops.drawProvenFrame.mockReturnValue(true);
+  home.peers.presence = presence;
+
+  const controller = new AbortController();
+  const { signal } = controller;
+  const progress = createOpeningLoadProgress({ generation: 1, signal });
+  load = {
+    token: 1,
+    room,
+    owner,
+    controller,
+    signal,
+    progress,
+    residentGate: { castReady: async () => {}, roomReady: async () => {} },
+    isCurrent: () => !signal.aborted,
+    check: () => {},
+    report: () => {},
+    complete: (result) => void progress.complete(result, { frameDrawn: true }),
+    traced: (_, work) => work,
+    reload,
+  };
+});
+
+const shown = () => JSON.parse(home.elements.viewport.dataset.roomReveal ?? "{}");
+const ready = Promise.resolve(true);
+const retry = () => home.elements.retryRoom;
+
+test("shows the room with its resident, and the retry stays away", async () => {
+  await ops.revealRoom(load, ready);
+  expect(shown()).toEqual({ status: "prepared", generation: 1 });
+  expect(home.elements.viewport.dataset.loadState).toBe("ready");
+  expect(load.owner).toMatchObject({ revealed: true, blocked: false });
+  expect(load.progress.snapshot().status).toBe("ready");
+  expect(retry().hidden).toBe(true);
+});
+
+test("a resident that fails leaves the room shown, with an offer to load it again", async () => {
+  presence.prepareReveal = async () => {
+    throw new Error("character-unavailable");
+  };
+  await ops.revealRoom(load, ready);
+  expect(shown()).toMatchObject({ status: "partial", reason: "character-unavailable" });
+  expect(load.owner).toMatchObject({ revealed: true, blocked: true });
+  expect(load.progress.snapshot().status).toBe("partial");
+  expect(retry().textContent).toContain("人物或宠物暂未就绪，点击重试");
+  ops.startRetryButton();
+  retry().click();
+  expect(reload).toHaveBeenCalledOnce();
+  ops.status("光照恢复失败，请重试", "error", true);
+  expect(retry().textContent?.trim()).toBe("重试");
+});
+
+test("behind a panel the room is only drawn; its resident comes when the panel goes", async () => {
+  Object.assign(home.state.page, { productPanelActive: true, productSceneRetained: true });
+  presence.prepareReveal = vi.fn(presence.prepareReveal);
+  await ops.revealRoom(load, ready);
+  expect(ops.drawShown).toHaveBeenCalled();
+  expect(home.elements.viewport.dataset.loadState).toBe("ready");
+  expect(load.owner.revealed).toBe(false);
+  expect(presence.prepareReveal).not.toHaveBeenCalled();
+});
+
+test("a room whose cast is still read is shown at once; its resident follows under a cover", async () => {
+  let settle = (_: boolean) => {};
+  const cast = new Promise<boolean>((resolve) => {
+    settle = resolve;
+  });
+  load.owner.castPending = true;
+  home.peers.covers = home.make.createSceneTransitionCovers({
+    canvas: home.stage.renderer!.domElement,
+    current: () => true,
+    getBackground: () => "#ffffff",
+  });
+  const cover = home.peers.covers.create(home.elements.viewport)!;
+  vi.spyOn(cover, "dispose");
+  home.peers.covers.create = () => cover;
+  presence.prepareReveal = vi.fn(presence.prepareReveal);
+  await ops.revealRoom(load, cast);
+  expect(shown()).toMatchObject({ reason: "cast-pending" });
+  expect(load.progress.snapshot().status).toBe("ready");
+  expect(retry().hidden).toBe(true);
+  expect(presence.prepareReveal).not.toHaveBeenCalled();
+
+  load.owner.castPending = false;
+  settle(true);
+  load.owner.resumeCast?.();
+  await load.owner.castContinuation;
+  expect(presence.prepareReveal).toHaveBeenCalledOnce();
+  expect(shown()).toMatchObject({ status: "prepared" });
+  expect(cover.dispose).toHaveBeenCalled();
+});
+
+test("a change of light on its way to the GPU delays the room instead of failing it", async () => {
+  presence.prepareReveal = async () => {
+    ops.drawProvenFrame.mockReturnValue(false);
+    const arrival = new Promise((done) => setTimeout(done, 20)).then(() =>
+      ops.drawProvenFrame.mockReturnValue(true),
+    );
+    Object.assign(home.state.lighting, { presenter: { settled: () => arrival.then(() => true) } });
+    return { human: true, pets: false, petsDeferred: false };
+  };
+  await ops.revealRoom(load, ready);
+  expect(shown()).toMatchObject({ status: "prepared" });
+});
+
+test("pets that fail are brought back by one retry, however often it is pressed", async () => {
+  const status = { loading: true, ready: false, requestedIds: ["cat"], selectedIds: ["cat"] };
+  presence.petRevealStatus = () => status;
+  await ops.revealRoom(load, ready);
+  expect(home.elements.viewport.dataset.presencePetsReveal).toBe("deferred");
+  status.loading = false;
+  load.owner.refreshPets?.();
+  expect(retry().textContent).toContain("宠物暂未就绪，点击重试");
+
+  presence.retryPets = vi.fn(async () => Object.assign(status, { ready: true }));
+  ops.startRetryButton();
+  retry().click();
+  retry().click();
+  await expect.poll(() => retry().hidden).toBe(true);
+  expect(presence.retryPets).toHaveBeenCalledOnce();
+  expect(shown()).toMatchObject({ status: "prepared" });
+});
+
+test("fails when no frame is drawn, and ends silently when the page is left", async () => {
+  ops.drawProvenFrame.mockReturnValueOnce(false);
+  await expect(ops.revealRoom(load, ready)).rejects.toThrow("空间画面暂未绘制，请重试");
+  presence.prepareReveal = async () => {
+    load.controller.abort(abortError());
+    throw new Error("too late");
+  };
+  await expect(ops.revealRoom(load, ready)).rejects.toMatchObject({ name: "AbortError" });
+  expect(home.elements.viewport.dataset.loadState).toBeUndefined();
+});

@@ -1,0 +1,208 @@
+import { abortError, throwIfAborted } from "../../../lib/abort.ts";
+import { sendPageEvent } from "../../../lib/page-events.ts";
+import { whenIdle } from "../../../lib/yielding.ts";
+import { roomCharacterChoice } from "../../feed/room-cast.ts";
+import { resolveScenePetIds } from "../../presence/scene-pet-selection.ts";
+import { avatarStudied, panelActive, plazaActive, roamHeld } from "../guards.ts";
+import type { Home } from "../home.ts";
+import { createPetRecovery } from "../life/pet-recovery.ts";
+import type { RevealOperations, RoomLoad } from "../operations.ts";
+import type { RevealOwner } from "../state.ts";
+import { createOpeningRevealDiagnostics } from "./reveal-diagnostics.ts";
+import { prepareRoomReveal, type RoomRevealResult } from "./room-reveal.ts";
+
+const ACTORS_MISSING = "人物或宠物暂未就绪，点击重试";
+const CAST_PENDING = "cast-pending";
+const WARM_DELAY_MS = 2000;
+
+type Selection = "pending-public-cast" | "empty-or-study" | "prepared";
+
+/**
+ * Shows a loaded room. Its actors are prepared under the loading cover, but never hold it back: a
+ * room without them is shown all the same, once a drawn frame is proven.
+ */
+export function createReveal(home: Home): RevealOperations {
+  const { elements, peers, ops, state } = home;
+  const { viewport } = elements;
+  const pets = createPetRecovery(home);
+
+  function startRevealDiagnostics() {
+    peers.revealDiagnostics = createOpeningRevealDiagnostics({
+      enabled: new URLSearchParams(location.search).has("presenceTasks"),
+      document,
+      events: window,
+      timeOrigin: performance.timeOrigin,
+      onChange(generation, timing) {
+        const shown = JSON.parse(viewport.dataset.roomReveal ?? "{}");
+        if (shown.generation === generation)
+          viewport.dataset.roomReveal = JSON.stringify({ ...shown, timing });
+      },
+    });
+  }
+
+  async function revealRoom(load: RoomLoad, cast: Promise<boolean>): Promise<void> {
+    const { owner } = load;
+    owner.root = state.attached.root;
+    const owns = pets.ownership(owner, load.isCurrent);
+    if (!owns()) throw abortError();
+    if (panelActive(home)) {
+      load.progress.defer();
+      ops.drawShown();
+      ops.showRoomReady();
+      return;
+    }
+    load.report({ phase: "presence", value: 0.98 });
+    try {
+      const result = await prepareRoomReveal({
+        signal: load.signal,
+        current: owns,
+        async prepare(signal) {
+          const selection = await prepareActors(load, cast, owns, signal);
+          await lightAtRest();
+          return selection;
+        },
+        retire: (reason) => retire(owner, reason),
+      });
+      if (!owns()) throw abortError();
+      show(load, cast, owns, result);
+    } finally {
+      owner.castCover?.dispose();
+      owner.castCover = undefined;
+    }
+  }
+
+  /** No frame can be drawn while the visitor's change of light is on its way to the GPU. */
+  const lightAtRest = () => state.lighting.presenter?.settled();
+
+  // Preparing the actors
+
+  async function prepareActors(
+    load: RoomLoad,
+    cast: Promise<boolean>,
+    owns: () => boolean,
+    signal: AbortSignal,
+  ): Promise<Selection> {
+    const { owner, room } = load;
+    const check = () => {
+      throwIfAborted(signal);
+      if (!owns()) throw abortError();
+    };
+    await state.lighting.preparation;
+    if (owner.castPending) return "pending-public-cast";
+    const castReady = await load.traced("presence-dependencies", cast);
+    check();
+    if (!castReady) throw new Error("cast-unavailable");
+    const empty = !roomCharacterChoice(room) && !resolveScenePetIds(room).length;
+    if (empty || avatarStudied()) return "empty-or-study";
+    const presence = await load.traced("presence-module", ops.presenceReady());
+    await lightAtRest();
+    check();
+    if (!presence) throw new Error("presence-module-unavailable");
+    if (owner.revealed) coverShownRoom(owner, owns);
+    owner.preparing = true;
+    owner.blocked = false;
+    peers.revealDiagnostics?.stage(load.token, "room", "presence-admitted");
+    await presence.prepareReveal({ signal, current: owns, deferPets: true });
+    throwIfAborted(signal);
+    return "prepared";
+  }
+
+  /** The visitor keeps seeing the room as a still picture while late actors warm up behind it. */
+  function coverShownRoom(owner: RevealOwner, owns: () => boolean) {
+    const cover = peers.covers.create(viewport, { current: owns });
+    owner.castCover = cover;
+    if (!ops.drawProvenFrame() || !owns()) throw new Error("cast-cover-frame-unavailable");
+    peers.covers.afterDraw();
+    if (!cover?.ready) throw new Error("cast-cover-unavailable");
+    cover.element.style.opacity = "1";
+  }
+
+  function retire(owner: RevealOwner, reason: string) {
+    owner.blocked = true;
+    owner.preparing = false;
+    owner.retainedHuman = peers.presence?.retireReveal(reason) ?? false;
+    if (!state.lighting.ready) ops.abandonLighting();
+  }
+
+  // Showing the room
+
+  function show(
+    load: RoomLoad,
+    cast: Promise<boolean>,
+    owns: () => boolean,
+    result: RoomRevealResult<Selection>,
+  ) {
+    const { owner, token } = load;
+    const castPending = result.status === "prepared" && result.value === "pending-public-cast";
+    const reason = castPending ? CAST_PENDING : result.reason;
+    const first = !owner.revealed;
+    const mark = (...point: Parameters<NonNullable<typeof peers.revealDiagnostics>["mark"]>) => {
+      if (first) peers.revealDiagnostics?.mark(...point);
+    };
+    mark(token, "preparation-settled");
+    owner.preparing = false;
+    owner.blocked = reason !== undefined;
+    proveFrame(owns);
+    mark(token, "accepted-frame-submitted", { frame: home.stage.renderer!.info.render.frame });
+    owner.revealed = true;
+    if (!castPending) owner.castResumeNeeded = false;
+    pets.publish(owner, reason ? "partial" : "prepared", reason);
+    ops.showRoomReady();
+    mark(token, "canvas-unhidden");
+    mark(token, "loading-cover-hidden");
+    if (castPending) awaitCast(load, cast, owns);
+    else if (reason) offerActors(load, reason);
+    const complete = castPending || !reason;
+    load.complete(
+      complete ? { status: "prepared" } : { status: "partial", reason, roomReady: true },
+    );
+    if (!reason) admitPets(load, owns);
+    // The other times of day must not compete with the first picture.
+    whenIdle(WARM_DELAY_MS).then(() => load.isCurrent() && ops.warmLighting());
+  }
+
+  function proveFrame(owns: () => boolean) {
+    const canvas = home.stage.renderer?.domElement;
+    if (!canvas?.width || !canvas.height || !viewport.clientWidth || !viewport.clientHeight)
+      throw new Error("空间画布尺寸暂未就绪，请重试");
+    const drawn = ops.drawProvenFrame();
+    if (!owns()) throw abortError();
+    if (!drawn) throw new Error("空间画面暂未绘制，请重试");
+  }
+
+  function offerActors(load: RoomLoad, reason: string) {
+    ops.showRetry(ACTORS_MISSING);
+    // Code that failed to load once fails again until the page is new.
+    const reloadPage = () => sendPageEvent("marquil:reload-room-presence");
+    ops.setRetryAction(reason === "presence-module-unavailable" ? reloadPage : load.reload);
+  }
+
+  function admitPets(load: RoomLoad, owns: () => boolean) {
+    const { owner } = load;
+    ops.hideRetry();
+    pets.bind(owner, owns, load.controller, () => load.complete({ status: "prepared" }));
+    peers.presence?.resumeBackgroundPets().catch(() => {});
+    owner.refreshPets?.();
+  }
+
+  // Actors whose cast came after the room was shown
+
+  function awaitCast(load: RoomLoad, cast: Promise<boolean>, owns: () => boolean) {
+    const { owner } = load;
+    ops.hideRetry();
+    owner.resumeCast = () => {
+      const covered = panelActive(home) || plazaActive(home) || roamHeld(home);
+      if (owner.castPending || covered || !owns()) return;
+      owner.resumeCast = undefined;
+      owner.castContinuation = revealRoom(load, cast).catch((error) => {
+        if (!owns()) return;
+        retire(owner, error?.message);
+        viewport.dataset.roomCastError = "unavailable";
+        offerActors(load, error?.message);
+      });
+    };
+    if (!owner.castPending) queueMicrotask(() => owner.resumeCast?.());
+  }
+
+  return { startRevealDiagnostics, revealRoom };
+}

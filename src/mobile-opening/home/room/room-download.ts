@@ -1,0 +1,208 @@
+import { LoaderUtils, type Object3D } from "three";
+import { displayError } from "../../../localization/shell-display-locale.ts";
+import { initialLightingState } from "../../feed/room-prefetch.ts";
+import { availableStates, type ReadySceneRecord } from "../../feed/scene-records.ts";
+import { readResource } from "../../reads/share-client.ts";
+import { httpUrl } from "../../reads/share-locator.ts";
+import {
+  bindLoadedRoomIdentity,
+  captureLoadedRoomIdentity,
+} from "../../room-files/loaded-room-identity.ts";
+import { openingAssets } from "../../room-files/opening-assets.ts";
+import type { BakedRoomManifest, TextureBindings } from "../../room-files/room-manifest.ts";
+import { releaseRoomTextures, warmRoom } from "../../room-files/room-warmup.ts";
+import type { SceneResult } from "../../room-files/scene-result.ts";
+import { createLightingBlend, lightingStops } from "../../scene/lighting.ts";
+import type { Home } from "../home.ts";
+import type { RoomDownloadOperations, RoomFiles, RoomLoad } from "../operations.ts";
+
+/** What the loading cover shows: from 0.08 the model, from 0.76 its first light. */
+const MODEL_FROM = 0.08;
+const MODEL_SHARE = 0.6;
+const LIGHT_FROM = 0.76;
+const LIGHT_SHARE = 0.2;
+
+/** Makes a room out of its files: the model and its first light download side by side. */
+export function createRoomDownload(home: Home): RoomDownloadOperations {
+  const { peers, ops } = home;
+
+  async function downloadRoom(load: RoomLoad, scene: ReadySceneRecord, fingerprint: string) {
+    const identity = identityOwner(load, scene);
+    const { result, revision } = identity;
+    const atlases = reportAtlases(load);
+    const documents = readDocuments(load, result);
+    const light = documents.then((files) =>
+      load.traced("atlas", readFirstLight(load, files, atlases.count)),
+    );
+    // A failure is met where the light is needed.
+    light.catch(() => {});
+    let model: Object3D | undefined;
+    try {
+      const { bytes, receipt } = await readModel(load, identity, documents);
+      model = await load.traced("parse", parseModel(result.model_url, bytes, load.signal));
+      load.check();
+      atlases.show();
+      // Allocating its buffers blocks for a while, and the atlases are being decoded elsewhere.
+      ops.openCanvas();
+      const { files, state, maps } = await light;
+      load.check();
+      load.report({ phase: "render", value: LIGHT_FROM + LIGHT_SHARE });
+      const complete = !maps.missing?.length;
+      const blend = complete && maps.size > 0 ? createLightingBlend(model, maps) : undefined;
+      await load.traced("warmup", warm(load, model));
+      load.check();
+      if (!bindLoadedRoomIdentity(model, receipt, identity))
+        throw displayError("空间暂时无法加载，请重试");
+      ops.configureLighting(availableStates(files.metadata, result));
+      ops.installLighting(files, { state, maps, blend });
+      const { token: generation, room } = load;
+      const attached = {
+        root: model,
+        roomId: room.id,
+        generation,
+        revision,
+        fingerprint,
+        complete,
+      };
+      ops.attachRoom({ ...files, ...attached });
+      ops.loadFurniture(bytes);
+      // The caption may have grown since the canvas was opened.
+      ops.resize();
+    } catch (error) {
+      if (model && model !== home.state.attached.root) ops.disposeModel(model);
+      light.then(({ maps }) => releaseRoomTextures(maps.values())).catch(() => {});
+      throw error;
+    }
+  }
+
+  /** The model's bytes as the parser wants them, with the receipt of the bytes as downloaded. */
+  async function readModel(
+    load: RoomLoad,
+    identity: ReturnType<typeof identityOwner>,
+    documents: Promise<RoomFiles>,
+  ) {
+    const { result, signal } = identity;
+    load.report({ phase: "model", value: MODEL_FROM });
+    const download = load.traced("raw", downloadModel(load, result.model_url));
+    const capture = download.then((downloaded) => {
+      load.report({ phase: "decode", value: MODEL_FROM + MODEL_SHARE });
+      return load.traced("identity", captureLoadedRoomIdentity(downloaded, identity));
+    });
+    const normal = documents.then(({ metadata, bindings }) =>
+      load.traced(
+        "normalize",
+        openingAssets.prepareModel(download, metadata, bindings, result, { signal }),
+      ),
+    );
+    const [receipt, bytes] = await Promise.all([capture, normal]);
+    load.check();
+    return { bytes, receipt };
+  }
+
+  async function readDocuments(load: RoomLoad, result: SceneResult): Promise<RoomFiles> {
+    const options = { signal: load.signal };
+    const [metadata, bindings] = await Promise.all([
+      readResource(result.manifest_url, options),
+      result.bindings_url ? readResource(bindingsUrl(result.bindings_url), options) : undefined,
+    ]);
+    const files = {
+      metadata: metadata as BakedRoomManifest,
+      bindings: bindings as TextureBindings | undefined,
+      result,
+    };
+    if (!lightingStops(availableStates(files.metadata, result)).length)
+      throw displayError("空间没有可用光照状态");
+    return files;
+  }
+
+  async function readFirstLight(
+    load: RoomLoad,
+    files: RoomFiles,
+    onProgress: (loaded: number, total: number) => void,
+  ) {
+    const state = initialLightingState(files.metadata, files.result, ops.sliderTime())!;
+    const maps = await ops.loadAtlasMaps(files, state, load.signal, { onProgress });
+    return { files, state, maps };
+  }
+
+  function downloadModel(load: RoomLoad, url: string): Promise<ArrayBuffer> {
+    return openingAssets.read(url, {
+      signal: load.signal,
+      type: "arrayBuffer",
+      onProgress({ loaded, total, done }) {
+        const fraction = done ? 1 : total ? loaded / total : 0;
+        load.report({
+          phase: "model",
+          value: MODEL_FROM + MODEL_SHARE * fraction,
+          indeterminate: !done && !total,
+        });
+      },
+    });
+  }
+
+  async function parseModel(url: string, bytes: ArrayBuffer, signal: AbortSignal) {
+    try {
+      const { scene } = await home.stage.loader!.parseAsync(bytes, LoaderUtils.extractUrlBase(url));
+      return scene;
+    } catch (error) {
+      // The next attempt must not parse the same broken bytes again.
+      if (!signal.aborted) openingAssets.invalidate(url);
+      throw error;
+    }
+  }
+
+  /** Compiles and uploads under the loading cover what the first visible frame needs. */
+  async function warm(load: RoomLoad, model: Object3D) {
+    const { renderer, scene, camera } = home.stage;
+    const { dataset } = home.elements.viewport;
+    const report = await warmRoom(renderer!, scene!, model, camera!, load.signal, (stage) => {
+      if (!load.isCurrent()) return;
+      dataset.roomWarmupStage = stage;
+      peers.revealDiagnostics?.stage(load.token, "gpu", stage);
+    });
+    if (load.isCurrent()) dataset.roomWarmup = JSON.stringify(report);
+  }
+
+  return { downloadRoom };
+}
+
+/** Whose files the receipt of the downloaded bytes is for. */
+function identityOwner(load: RoomLoad, { result, revision, updated }: ReadySceneRecord) {
+  return {
+    generation: load.token,
+    roomId: load.room.id,
+    result,
+    revision: revision ?? updated,
+    signal: load.signal,
+    isCurrent: load.isCurrent,
+  };
+}
+
+/** Counts the atlases from the start, but shows them only once the model's own progress is over. */
+function reportAtlases(load: RoomLoad) {
+  let shown = false;
+  let fraction = 1;
+  const report = () =>
+    shown &&
+    load.report({
+      phase: "lighting",
+      value: LIGHT_FROM + LIGHT_SHARE * fraction,
+      indeterminate: false,
+    });
+  return {
+    count(loaded: number, total: number) {
+      fraction = total ? loaded / total : 1;
+      report();
+    },
+    show() {
+      shown = true;
+      report();
+    },
+  };
+}
+
+function bindingsUrl(value: string): string {
+  const url = httpUrl(value);
+  if (!url) throw displayError("贴图绑定地址异常");
+  return url;
+}

@@ -1,0 +1,88 @@
+import type { GLTFLoader } from "three/addons/loaders/GLTFLoader.js";
+import { afterEach, expect, test, vi } from "vitest";
+import type { RoomEntry } from "../../feed/plaza-rooms.ts";
+import { createTestHome } from "../test-home.ts";
+import { createDraw } from "../view/draw.ts";
+import { createRoomLoad } from "./room-load.ts";
+import { createStatus } from "./status.ts";
+
+const id = "0123456789abcdef0123456789abcdef";
+afterEach(() => {
+  vi.restoreAllMocks();
+});
+
+/** Opens the room of a share link whose service gives this answer. */
+function openShared(answer: Record<string, unknown> | number) {
+  const test = createTestHome(createStatus, createRoomLoad);
+  const { home, ops } = test;
+  const source = { kind: "ruskel_tool", id };
+  Object.assign(home.state.list, { current: { id, title: "", source } as RoomEntry });
+  Object.assign(home.stage, { loader: {} as GLTFLoader });
+  ops.admitLoad.mockReturnValue(true);
+  ops.verifyAuthorSpace.mockResolvedValue(true);
+  ops.beginVisit.mockReturnValue({ end: () => {} });
+  ops.restoreAtlases.mockResolvedValue(undefined);
+  vi.spyOn(globalThis, "fetch").mockImplementation(async () =>
+    typeof answer === "number"
+      ? new Response(null, { status: answer })
+      : Response.json({ code: "200", data: { id, ...answer } }),
+  );
+  const done = ops.loadRoom();
+  return { ...test, done };
+}
+
+test.each([
+  [{ state: "queued" }, "queued", "等待生成空间…"],
+  [{ state: "running", progress: { percent: 37.6 } }, "running", "空间生成中 · 38%"],
+  [{ state: "running", progress: { percent: 140 } }, "running", "空间生成中…"],
+  [{ state: "failed" }, "failed", "空间生成失败，请联系分享者"],
+  [{ state: "needs_attention", error: "墙面缺失" }, "needs_attention", "墙面缺失"],
+  [429, "rate-limited", "访问较频繁，稍后自动重试"],
+  [500, "error", "空间暂时无法加载，请重试"],
+])("tells about a scene that isn't ready: %j", async (answer, state, text) => {
+  const { home, ops } = openShared(answer);
+  const { loading, viewport, retryRoom } = home.elements;
+  await expect.poll(() => viewport.dataset.loadState).toBe(state);
+  expect(loading.textContent).toBe(text);
+  const isWaiting = ["queued", "running", "rate-limited"].includes(state);
+  expect(viewport.ariaBusy).toBe(String(isWaiting));
+  expect(retryRoom.hidden).toBe(isWaiting);
+  ops.supersedeLoad();
+});
+
+test("a load that was left ends without a word", async () => {
+  const { home, ops, done } = openShared({ state: "failed" });
+  ops.supersedeLoad();
+  await done;
+  expect(home.elements.viewport.dataset.loadState).toBe("loading");
+  expect(home.elements.retryRoom.hidden).toBe(true);
+});
+
+test("the share cover is asked for once the room is shown", async () => {
+  const files = "https://rooms.test/a";
+  const result = { model_url: `${files}/scene.glb`, manifest_url: `${files}/manifest.json` };
+  const { ops, done } = openShared({ state: "ready", result });
+  ops.prepareLighting.mockResolvedValue(true);
+  ops.revealRoom.mockImplementation(async () => {
+    await new Promise((resolve) => setTimeout(resolve));
+    ops.showRoomReady();
+  });
+  const states: unknown[] = [];
+  const viewport = document.querySelector<HTMLElement>("#viewport")!;
+  ops.queuePublicRoomCover.mockImplementation(() => states.push(viewport.dataset.loadState));
+  await done;
+  expect(states).toEqual(["ready"]);
+});
+
+test("atlases that don't come back offer a retry that loads the room", async () => {
+  const { home, ops } = createTestHome(createStatus, createDraw);
+  Object.assign(home.state.gpu, { atlasSuspended: true });
+  ops.restoreAtlases.mockRejectedValue(new Error("decode"));
+  ops.startRetryButton();
+  // A shown room's button is for its pets.
+  ops.setRetryAction(() => {});
+  ops.draw();
+  await expect.poll(() => home.elements.loading.textContent).toBe("光照恢复失败，请重试");
+  home.elements.retryRoom.click();
+  expect(ops.loadRoom).toHaveBeenCalledOnce();
+});

@@ -1,0 +1,234 @@
+import { literalText } from "../../../localization/display-bindings.ts";
+import { loadPlazaCatalog } from "../../feed/plaza-catalog.ts";
+import type { RoomEntry } from "../../feed/plaza-rooms.ts";
+import {
+  loadPlazaCast,
+  mergePlazaSceneMetadata,
+  readSharedPlazaRoom,
+} from "../../feed/plaza-scenes.ts";
+import { type CastDiagnostic, type PublicRoomCast, readRoomCast } from "../../feed/room-cast.ts";
+import { plazaDisplayTitle, publicationCommunity } from "../../feed/room-presentation.ts";
+import type { ReadySceneRecord, SpaceShare } from "../../feed/scene-records.ts";
+import { type SharedRoomFeed, sharedRoomFeed } from "../../feed/shared-room-feed.ts";
+import { captureFurniturePublicOwner } from "../../furniture/furniture-public-owner.ts";
+import type { SceneResult } from "../../room-files/scene-result.ts";
+import type { Home } from "../home.ts";
+import type { RoomLoad, RoomRecordOperations } from "../operations.ts";
+
+/** What a load learns about its room beside the model: who lives there, its texts, its neighbours. */
+export function createRoomRecord(home: Home): RoomRecordOperations {
+  const { elements, peers, ops, state } = home;
+  const { dataset } = elements.viewport;
+
+  // Who lives here
+
+  function readCast(load: RoomLoad, scene: ReadySceneRecord): Promise<boolean> {
+    const { room } = load;
+    const options = {
+      onDiagnostic(diagnostic: CastDiagnostic) {
+        if (load.isCurrent()) dataset.roomCastDiagnostic = JSON.stringify(diagnostic);
+      },
+    };
+    if (room.source.kind === "ruskel_tool") {
+      acceptFurnitureOwner(load, scene, scene.result);
+      try {
+        const cast = readRoomCast(scene.display_metadata, room.id, options);
+        return Promise.resolve(applyCast(load, cast));
+      } catch {
+        dataset.roomCastError = "unavailable";
+        return Promise.resolve(false);
+      }
+    }
+    if (room.publicationId || room.source.publicCastId === room.id)
+      return readPublicCast(load, scene.result, options.onDiagnostic);
+    return Promise.resolve(applyCast(load, readRoomCast(room, room.id, options)));
+  }
+
+  async function readPublicCast(
+    load: RoomLoad,
+    result: SceneResult,
+    onCastDiagnostic: (diagnostic: CastDiagnostic) => void,
+  ): Promise<boolean> {
+    const { owner, room, signal } = load;
+    owner.castPending = true;
+    owner.castResumeNeeded = true;
+    try {
+      const cast = await loadPlazaCast(room, {
+        signal,
+        onCastDiagnostic,
+        onPublicShare: (share) => acceptFurnitureOwner(load, share, result),
+      });
+      return applyCast(load, cast);
+    } catch {
+      if (load.isCurrent()) dataset.roomCastError = "unavailable";
+      return false;
+    } finally {
+      owner.castPending = false;
+      owner.resumeCast?.();
+    }
+  }
+
+  function applyCast(load: RoomLoad, cast: PublicRoomCast): boolean {
+    if (!load.isCurrent()) return false;
+    adoptCast(load.room, cast);
+    ops.syncPresence();
+    load.residentGate.castReady();
+    return true;
+  }
+
+  function adoptCast(room: RoomEntry, cast: PublicRoomCast) {
+    delete room.companions;
+    delete room.resident;
+    Object.assign(room, cast);
+    dataset.roomCast = JSON.stringify(cast);
+    delete dataset.roomCastError;
+  }
+
+  function acceptFurnitureOwner(load: RoomLoad, share: SpaceShare, result: SceneResult) {
+    const { room } = load;
+    if (!load.isCurrent()) return;
+    room.furnitureOwner = captureFurniturePublicOwner(share, { roomId: room.id, result });
+    if (state.attached.root && state.attached.result === result) ops.loadFurniture();
+  }
+
+  // What the page says about the room
+
+  function refreshRoomRecord(load: RoomLoad, scene: ReadySceneRecord) {
+    const { room } = load;
+    const { result, plaza } = scene;
+    room.shareImageUrl = shareImage(result);
+    if (plaza) {
+      mergePlazaSceneMetadata(room, plaza);
+      ops.showProfile();
+      refreshPresentation();
+      peers.favorite.refresh();
+    }
+    const name = result.scene_info?.name;
+    if (state.list.entry && typeof name === "string" && name.trim()) {
+      room.title = plazaDisplayTitle(name, room.id);
+      literalText(elements.caption.querySelector("h2")!, room.title);
+    }
+    if (room.source.kind === "ruskel_tool") refreshFromPublication(load, scene);
+    ops.syncShareCard();
+    peers.weather.show(room.community?.location);
+  }
+
+  function refreshPresentation() {
+    ops.renderCaption();
+    ops.renderCommunity();
+    ops.selectMusic(ops.sliderTime());
+    ops.syncShareCard();
+  }
+
+  function refreshFromPublication(load: RoomLoad, scene: ReadySceneRecord) {
+    const { room, signal } = load;
+    const community = publicationCommunity(scene);
+    if (community) {
+      room.community = community;
+      const title = scene.title?.trim();
+      if (title) room.title = plazaDisplayTitle(title, room.id);
+      refreshPresentation();
+    }
+    const { publicationIdHint } = room.source;
+    readSharedPlazaRoom(scene, { signal, publicationIdHint })
+      .then((publication) => {
+        if (publication && load.isCurrent()) mergePublication(room, publication);
+      })
+      .catch(() => {
+        if (load.isCurrent()) ops.renderCommunity();
+      });
+  }
+
+  function mergePublication(room: RoomEntry, publication: RoomEntry) {
+    const source = { ...room.source, ...publication.source };
+    Object.assign(room, publication, { source });
+    ops.resetComments();
+    ops.showProfile();
+    refreshPresentation();
+    peers.favorite.refresh();
+    peers.weather.show(room.community?.location);
+  }
+
+  // The rooms around a shared one
+
+  async function connectSharedRoomFeed(
+    room: RoomEntry,
+    token: number,
+    signal: AbortSignal,
+  ): Promise<boolean> {
+    const { authorSpace } = peers;
+    const { epoch } = authorSpace;
+    const listable = room.publicationId || ["ruskel_tool", "catalog"].includes(room.source.kind);
+    if (authorSpace.blocked || !state.list.entry || !listable) return false;
+    const isCurrent = () =>
+      token === state.load.requestId &&
+      !signal.aborted &&
+      room === state.list.current &&
+      authorSpace.isDiscoveryEpoch(epoch);
+    const began = performance.now();
+    let stage = "catalog";
+    dataset.feedDiscovery = "loading";
+    delete dataset.feedDiscoveryFailure;
+    try {
+      const feed = await sharedRoomFeed(room, { signal, readCatalog: loadPlazaCatalog });
+      if (!isCurrent()) return false;
+      dataset.feedDiscovery = feed ? "ready" : "unlisted";
+      if (!feed) return false;
+      joinFeed(room, feed, (entered) => {
+        stage = entered;
+      });
+      ops.queueRoomPrefetch(token, room);
+      return true;
+    } catch (error) {
+      if (!isCurrent()) return false;
+      const elapsedMs = Math.round(performance.now() - began);
+      dataset.feedDiscoveryFailure = JSON.stringify({ stage, ...describe(error), elapsedMs });
+      dataset.feedDiscovery = "error";
+      elements.next.disabled = false;
+      return false;
+    }
+  }
+
+  function resumeSharedRoomFeed() {
+    const room = state.list.current;
+    if (room && dataset.feedDiscovery === "loading")
+      connectSharedRoomFeed(room, state.load.requestId, ops.foregroundSignal());
+  }
+
+  /** Names each stage before it begins, for the record of a failure. */
+  function joinFeed(room: RoomEntry, feed: SharedRoomFeed, enter: (stage: string) => void) {
+    enter("metadata");
+    Object.assign(room, feed.metadata, { source: room.source });
+    enter("ordering");
+    const rooms = ops.orderForViewer(feed.rooms);
+    const index = rooms.indexOf(room);
+    ops.setRoomList({ rooms, filtered: rooms, index, entry: undefined });
+    enter("plaza");
+    peers.plaza.setRooms(rooms);
+    enter("controls");
+    elements.next.disabled = rooms.length < 2;
+    dataset.total = String(rooms.length);
+    dataset.position = String(index + 1);
+    enter("social-ui");
+    ops.resetComments();
+    peers.favorite.refresh();
+    ops.showProfile();
+    refreshPresentation();
+  }
+
+  return { readCast, adoptCast, refreshRoomRecord, connectSharedRoomFeed, resumeSharedRoomFeed };
+}
+
+function shareImage(result: SceneResult): string | undefined {
+  const picture = result.preview_images?.find(({ url }) => /\.(png|jpe?g)$/i.test(url ?? ""));
+  return result.preview_image_url ?? picture?.url;
+}
+
+function describe(error: unknown) {
+  const { name, status, message } = (error ?? {}) as Partial<Error> & { status?: unknown };
+  return {
+    kind: (error as object | null)?.constructor?.name || name || "Error",
+    status: typeof status === "number" ? status : undefined,
+    reason: message ? message.slice(0, 180) : "unknown",
+  };
+}

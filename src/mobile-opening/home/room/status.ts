@@ -1,0 +1,89 @@
+import { bindStaticDisplayError } from "../../../localization/display-bindings.ts";
+import { setUiText } from "../../../localization/ui-text.ts";
+import { roamPending } from "../guards.ts";
+import type { Home } from "../home.ts";
+import type { StatusOperations } from "../operations.ts";
+
+const WORKING_STATES = ["loading", "queued", "running", "rate-limited"];
+const TOAST_MS = 2500;
+
+/** The loading cover with its retry button, and the short notices. */
+export function createStatus(home: Home): StatusOperations {
+  const { viewport, loading, retryRoom, toast: notice, dialog, closeDialog } = home.elements;
+  let retryAction: () => unknown = () => home.ops.loadRoom();
+  let toastTimer: ReturnType<typeof setTimeout> | undefined;
+
+  function startDialog() {
+    document.body.append(dialog);
+    closeDialog.addEventListener("click", () => dialog.close());
+    dialog.addEventListener("click", ({ target, clientY }) => {
+      if (target === dialog && clientY < dialog.getBoundingClientRect().top) dialog.close();
+    });
+  }
+
+  function startRetryButton() {
+    for (const type of ["pointerdown", "pointerup", "pointercancel"])
+      retryRoom.addEventListener(type, (event) => event.stopPropagation());
+    retryRoom.addEventListener("click", (event) => {
+      event.stopPropagation();
+      if (roamPending(home)) home.ops.resumeOpeningRoom();
+      else retryAction();
+    });
+  }
+
+  function status(text: string, state: string, retry = false, error?: unknown) {
+    if (error) bindStaticDisplayError(loading, error, text);
+    else setUiText(loading, text);
+    loading.hidden = false;
+    if (retry) showRetry("重试");
+    else retryRoom.hidden = true;
+    viewport.dataset.loadState = state;
+    viewport.ariaBusy = String(WORKING_STATES.includes(state));
+  }
+
+  function labelRetry(text: string, title: string) {
+    retryRoom.title = title;
+    setUiText(retryRoom.querySelector("span") ?? retryRoom, text);
+  }
+
+  function showRetry(text: string, title = "") {
+    labelRetry(text, title);
+    retryRoom.hidden = false;
+  }
+
+  function toast(text: string, error?: unknown) {
+    if (error) bindStaticDisplayError(notice, error, text);
+    else setUiText(notice, text);
+    notice.classList.add("show");
+    clearTimeout(toastTimer);
+    toastTimer = setTimeout(hideToast, TOAST_MS);
+  }
+
+  function hideToast() {
+    clearTimeout(toastTimer);
+    notice.classList.remove("show");
+  }
+
+  return {
+    startDialog,
+    startRetryButton,
+    status,
+    toast,
+    hideToast,
+    showRoomReady() {
+      if (home.stage.renderer) home.stage.renderer.domElement.hidden = false;
+      viewport.dataset.loadState = "ready";
+      viewport.ariaBusy = "false";
+      loading.hidden = true;
+    },
+    setRetryAction(action) {
+      retryAction = action;
+    },
+    showRetry,
+    hideRetry() {
+      labelRetry("重试", "");
+      retryRoom.disabled = false;
+      retryRoom.hidden = true;
+    },
+  };
+}

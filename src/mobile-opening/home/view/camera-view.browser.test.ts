@@ -1,0 +1,114 @@
+import { Box3, BoxGeometry, Group, Mesh, PerspectiveCamera, Vector3 } from "three";
+import { expect, test, vi } from "vitest";
+import { createTestHome } from "../test-home.ts";
+import { createCameraView } from "./camera-view.ts";
+import { cameraBasis, measureStage } from "./room-framing.ts";
+import "../../opening.css";
+import "./stage.css";
+import "../around/caption.css";
+import "./time-panel.css";
+
+/** A room of 5 x 2.6 x 4 metres on the page's real elements, and a plaza that opens on request. */
+function showRoom({ plazaOpens = true } = {}) {
+  const { home, ops } = createTestHome(createCameraView);
+  document.body.style.height = "100vh";
+  const { clientWidth, clientHeight } = home.elements.viewport;
+  const root = new Group().add(new Mesh(new BoxGeometry(5, 2.6, 4)));
+  const plaza = {
+    open: vi.fn(() => plazaOpens),
+    overview: vi.fn(),
+    preview: vi.fn(),
+    active: false,
+  };
+  Object.assign(home.stage, { camera: new PerspectiveCamera(36, clientWidth / clientHeight) });
+  Object.assign(home.state.attached, { root, roomId: "a" });
+  const rooms = [{ id: "a" }, { id: "b" }];
+  Object.assign(home.state.list, { rooms, filtered: rooms, current: rooms[0] });
+  Object.assign(home.peers, { plaza });
+  home.elements.viewport.dataset.loadState = "ready";
+  ops.frameRoom({ bounds: new Box3().setFromObject(root), modelUrl: "scene.glb" });
+  return { home, ops, view: home.state.view, plaza };
+}
+
+const press = (target: Element, key: string) =>
+  target.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true, cancelable: true }));
+
+test("the whole room stands between header and controls, as near as it can", () => {
+  const { home, ops, view } = showRoom();
+  const { viewport, homeTop, timePanel } = home.elements;
+  const { middle } = measureStage(home.elements);
+  expect(middle).toBeCloseTo(
+    (homeTop.getBoundingClientRect().bottom + timePanel.getBoundingClientRect().top) / 2,
+    0,
+  );
+  const { direction, right, up } = cameraBasis(view);
+  const distance = ops.fittedDistance() * view.zoom;
+  const focal = viewport.clientHeight / 2 / Math.tan((18 * Math.PI) / 180);
+  const corners = [-1, 1].flatMap((x) =>
+    [-1, 1].flatMap((y) => [-1, 1].map((z) => new Vector3(2.5 * x, 1.3 * y, 2 * z))),
+  );
+  const seen = corners.map((corner) => {
+    const scale = focal / (distance - corner.dot(direction));
+    return { x: corner.dot(right) * scale, y: middle - corner.dot(up) * scale };
+  });
+  const widest = Math.max(...seen.map(({ x }) => Math.abs(x)));
+  expect(widest).toBeLessThanOrEqual(viewport.clientWidth / 2);
+  expect(widest).toBeGreaterThan(viewport.clientWidth / 2 - 20);
+  expect(Math.min(...seen.map(({ y }) => y))).toBeGreaterThan(
+    homeTop.getBoundingClientRect().bottom,
+  );
+  expect(Math.max(...seen.map(({ y }) => y))).toBeLessThan(timePanel.getBoundingClientRect().top);
+});
+
+test("a resize frames an untouched room anew and leaves the visitor's own zoom alone", () => {
+  const { home, ops, view } = showRoom();
+  const overview = view.zoom;
+  home.stage.camera!.aspect = 1.6;
+  ops.refreshRoomOverviewZoom();
+  expect(view.zoom).not.toBe(overview);
+  ops.restoreRoomView({ ...view, zoom: 0.5, focusReturnView: undefined });
+  home.stage.camera!.aspect = 0.5;
+  ops.refreshRoomOverviewZoom();
+  expect(view.zoom).toBe(0.5);
+});
+
+test("arrow keys turn the room, or step through rooms on the strip below it", () => {
+  const { home, ops, view } = showRoom();
+  ops.startGestures();
+  const { viewport, next, timeSlider } = home.elements;
+  const { yaw } = view;
+  press(viewport, "ArrowLeft");
+  expect(view.yaw).toBeCloseTo(yaw + 0.09);
+  for (let i = 0; i < 40; i++) press(viewport, "ArrowDown");
+  expect(view.pitch).toBeCloseTo(Math.PI / 2 - 0.025);
+  expect(press(next, "ArrowUp")).toBe(false);
+  expect(ops.step.mock.calls).toEqual([[-1]]);
+  expect(press(timeSlider, "ArrowLeft")).toBe(true);
+  home.elements.dialog.showModal();
+  press(viewport, "ArrowLeft");
+  expect(view.yaw).toBeCloseTo(yaw + 0.09);
+});
+
+test.each([true, false])(
+  "the home button leads to the planet, or back when it stays shut",
+  async (plazaOpens) => {
+    const { home, ops, view, plaza } = showRoom({ plazaOpens });
+    ops.startGestures();
+    const overview = view.zoom;
+    home.elements.homeNav.click();
+    expect(home.elements.homeNav.ariaBusy).toBe("true");
+    await expect.poll(() => plaza.open).toHaveBeenCalledWith("a");
+    expect(home.elements.homeNav.ariaBusy).toBe(null);
+    expect(plaza.overview).toHaveBeenCalledTimes(plazaOpens ? 1 : 0);
+    if (!plazaOpens) await expect.poll(() => view.zoom).toBeCloseTo(overview);
+  },
+);
+
+test("any other press ends the way to the planet", () => {
+  const { home, ops, plaza } = showRoom();
+  ops.startGestures();
+  home.elements.homeNav.click();
+  press(home.elements.viewport, "Escape");
+  expect(home.state.view.planetShortcutPending).toBe(false);
+  expect(plaza.open).not.toHaveBeenCalled();
+});

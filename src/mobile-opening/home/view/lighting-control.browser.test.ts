@@ -1,0 +1,143 @@
+import { Mesh, MeshBasicMaterial, Object3D, Texture } from "three";
+import { beforeEach, expect, test, vi } from "vitest";
+import { type AtlasMapSet, createLightingBlend } from "../../scene/lighting.ts";
+import { createTestHome } from "../test-home.ts";
+import { createLighting } from "./lighting-control.ts";
+import { createTimePanel } from "./time-panel.ts";
+
+const STATES = ["day_open", "evening_open", "night_open"];
+let { home, ops } = createTestHome(createTimePanel, createLighting);
+/** States whose atlases can't be downloaded. */
+let offline: string[];
+
+function atlases(): AtlasMapSet {
+  return Object.assign(new Map([["atlas_0", new Texture()]]), { missing: [] });
+}
+
+/** A room in daylight, with the clock standing at noon. */
+beforeEach(async () => {
+  ({ home, ops } = createTestHome(createTimePanel, createLighting));
+  offline = [];
+  let position = 0;
+  home.peers.clock = {
+    ...home.peers.clock,
+    preview: (chosen: number) => {
+      position = chosen;
+    },
+    state: () => ({ mode: "preview", position, minutes: 720, time: "12:00" }),
+  };
+  ops.loadAtlasMaps.mockImplementation(async (_room, state) =>
+    offline.includes(state)
+      ? Object.assign(new Map(), { missing: ["atlas_0"], failure: new Error("offline") })
+      : atlases(),
+  );
+  ops.startTimePanel();
+  ops.startLightingRetry();
+  await lightRoom();
+});
+
+async function lightRoom() {
+  const root = new Object3D();
+  const material = new MeshBasicMaterial({ name: "atlas_0_baked_unlit" });
+  root.add(new Mesh(undefined, material));
+  const room = {
+    metadata: { states: STATES, atlases: ["atlas_0"] },
+    bindings: undefined,
+    result: { model_url: "", manifest_url: "" },
+  };
+  const maps = atlases();
+  Object.assign(home.state.list, { current: { id: "room" } });
+  Object.assign(home.state.load, { revealOwner: {} });
+  Object.assign(home.state.attached, { ...room, root, roomId: "room" });
+  ops.configureLighting(STATES);
+  const blend = createLightingBlend(root, maps);
+  ops.installLighting(room, { state: "day_open", maps, blend });
+  expect(await ops.prepareLighting()).toBe(true);
+}
+
+const shown = () => home.state.lighting.activeState;
+
+test("eases from day to night through what was really shown", async () => {
+  const positions: number[] = [];
+  ops.draw.mockImplementation(() => positions.push(home.state.lighting.displayTime));
+  ops.setTimeMode(2);
+  await expect.poll(shown).toBe("night_open");
+  await expect.poll(() => positions.at(-1)).toBe(2);
+  expect(positions.length).toBeGreaterThan(5);
+  expect(positions).toEqual(positions.toSorted((a, b) => a - b));
+});
+
+test("never eases backwards when a pair of lights is slow to reach the GPU", async () => {
+  let resident = new Set<Texture>();
+  const activate = async (textures: Iterable<Texture>, commit?: () => void) => {
+    const wanted = [...textures];
+    const slow = wanted.some((texture) => !resident.has(texture));
+    if (slow) await new Promise((resolve) => setTimeout(resolve, 150));
+    resident = new Set(wanted);
+    commit?.();
+  };
+  Object.assign(home.peers, { residency: { activate } });
+  await lightRoom();
+  ops.requestLighting(0.7, true);
+  await expect.poll(() => home.state.lighting.displayTime).toBe(0.7);
+  const positions: number[] = [];
+  ops.draw.mockImplementation(() => positions.push(home.state.lighting.displayTime));
+  ops.setTimeMode(2);
+  // One long frame steps far beyond the evening; the short ones after it would stay before it.
+  for (const end = performance.now() + 120; performance.now() < end; );
+  await expect.poll(() => positions.at(-1)).toBe(2);
+  expect(positions).toEqual(positions.toSorted((a, b) => a - b));
+});
+
+test("a light that can't be loaded is offered again, and not tried by itself", async () => {
+  offline = ["evening_open", "night_open"];
+  const { lightingHint, retryLighting } = home.elements;
+  ops.loadAtlasMaps.mockClear();
+  ops.setTimeMode(2);
+  await expect.poll(() => lightingHint.textContent).toBe("昼夜光照暂未加载完成");
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  expect(ops.loadAtlasMaps).toHaveBeenCalledTimes(1);
+  expect(shown()).toBe("day_open");
+  offline = [];
+  retryLighting.click();
+  retryLighting.click();
+  await expect.poll(shown).toBe("night_open");
+  expect(lightingHint.hidden).toBe(true);
+});
+
+test("lights still load after the page was hidden in between", async () => {
+  ops.abandonLighting();
+  ops.requestLighting(2, true);
+  await expect.poll(shown).toBe("night_open");
+});
+
+test("an incomplete first light is freed with its room", () => {
+  const maps = Object.assign(atlases(), { missing: ["atlas_1"] });
+  const freed = vi.spyOn(maps.get("atlas_0")!, "dispose");
+  const { metadata, bindings, result } = home.state.attached;
+  const room = { metadata: metadata!, bindings, result: result! };
+  ops.releaseLighting();
+  ops.installLighting(room, { state: "day_open", maps, blend: undefined });
+  expect(home.elements.lightingHint.textContent).toBe("部分光照暂未加载，房间仍可操作");
+  ops.releaseLighting();
+  expect(freed).toHaveBeenCalled();
+});
+
+test("two presses on the retry of an incomplete light load the room once", () => {
+  ops.releaseLighting();
+  ops.loadRoom.mockImplementation(() => {
+    Object.assign(home.state.load, { revealOwner: {} });
+    return new Promise(() => {});
+  });
+  home.elements.retryLighting.click();
+  home.elements.retryLighting.click();
+  expect(ops.loadRoom).toHaveBeenCalledOnce();
+});
+
+test("a key moves the light on from where the live clock has put it", async () => {
+  home.peers.clock.state = () => ({ mode: "live", position: 0.6, minutes: 1062, time: "17:42" });
+  await ops.prepareLighting();
+  home.elements.timeSlider.dispatchEvent(new KeyboardEvent("keydown", { key: "ArrowRight" }));
+  expect(home.state.lighting.targetTime).toBe(0.65);
+  ops.stopLightingAnimation();
+});
