@@ -1,30 +1,40 @@
-/**
- * A file `<topic>.bench.ts` in this folder exports a list of these as its default. What both sides
- * need is prepared in the file's body; each side does the same work once per call. An exported
- * `close` puts away what must not outlive the measurement.
- */
-export interface Measurement {
+interface Line {
+  /** One hyphenated word that begins with its subject, as in "room-first-draw". */
   name: string;
+  /** The largest ratio that passes. */
+  atMost: number;
+}
+
+/** Each side does the same work once per call; the ratio is that of their times. */
+export interface Measurement extends Line {
   ours(): unknown;
   reference(): unknown;
   /** Untimed, after each side's turn: waits for what it left running. */
   settle?(): unknown;
 }
 
-/** In the same list: a time that has a limit instead of a reference. */
-export interface LimitedTime {
-  name: string;
-  limitMs: number;
-  /** Does the work once and tells the time in question. */
-  measureMs(): Promise<number>;
+/** A ratio that the line works out itself: a time over its budget, or a length over the shortest. */
+export interface OwnRatio extends Line {
+  /** Does the work once. */
+  ratio(): number | Promise<number>;
+  /** Of how many runs the median is taken; 15 unless given. */
+  rounds?: number;
 }
+
+/**
+ * A file `<topic>.bench.ts` in this folder exports a list of these as its default. What they need is
+ * prepared in the file's body; an exported `close` puts away what must not outlive the measurement.
+ */
+export type BenchLine = Measurement | OwnRatio;
 
 const ROUNDS = 15;
 /** Long enough to drown the clock's grain and short pauses. */
 const ROUND_MS = 40;
 
+export const measure = (line: BenchLine) => ("ratio" in line ? repeat(line) : compare(line));
+
 /** Our time over the reference's: below 1 is better than the reference. */
-export async function compare({ ours, reference, settle }: Measurement): Promise<number> {
+async function compare({ ours, reference, settle }: Measurement): Promise<number> {
   const calls = { ours: await callsPerRound(ours), reference: await callsPerRound(reference) };
   const ratios: number[] = [];
   // Both sides of a round meet the same state of the machine; the median drops the odd pause.
@@ -35,15 +45,16 @@ export async function compare({ ours, reference, settle }: Measurement): Promise
     const their = await timePerCall(reference, calls.reference);
     ratios.push(our / their);
   }
-  return ratios.sort((a, b) => a - b)[ROUNDS >> 1];
+  return median(ratios);
 }
 
-/** Our time over its limit, in the median: up to 1 is within it. */
-export async function compareWithLimit({ limitMs, measureMs }: LimitedTime): Promise<number> {
-  const times: number[] = [];
-  for (let round = 0; round < ROUNDS; round += 1) times.push(await measureMs());
-  return times.sort((a, b) => a - b)[ROUNDS >> 1] / limitMs;
+async function repeat({ ratio, rounds = ROUNDS }: OwnRatio): Promise<number> {
+  const ratios: number[] = [];
+  for (let round = 0; round < rounds; round += 1) ratios.push(await ratio());
+  return median(ratios);
 }
+
+const median = (values: number[]) => values.sort((a, b) => a - b)[values.length >> 1];
 
 /** Warms the code up on the way. */
 async function callsPerRound(work: () => unknown): Promise<number> {

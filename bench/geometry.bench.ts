@@ -22,7 +22,7 @@ import { openSampleRoom } from "../sample-world/testing/sample-room.ts";
 import { createGeometryQueries } from "../src/mobile-opening/geometry/geometry-queries.ts";
 import { createSurfaceSupport } from "../src/mobile-opening/geometry/presence-geometry-runtime.ts";
 import { MeshTriangleIndex } from "../src/mobile-opening/geometry/triangle-index.ts";
-import type { LimitedTime, Measurement } from "./compare.ts";
+import type { BenchLine, Measurement, OwnRatio } from "./compare.ts";
 import type { SliceTrial } from "./geometry.page.ts";
 
 /** A million triangles that lie in every direction. */
@@ -68,7 +68,7 @@ function firstHit(name: string, root: Object3D): Measurement {
   if (found.some((distance, at) => Math.abs(distance - expected[at]) > 1e-4)) {
     throw new Error(`${name}: the two sides disagree`);
   }
-  return { name, ours, reference };
+  return { name, atMost: 1, ours, reference };
 }
 
 /** Asks for the floor all over a small room that has many meshes far away. */
@@ -107,33 +107,39 @@ const browser = await chromium.launch({ executablePath: findChromium() });
 /** Ends everything that this file has started. */
 export const close = () => browser.close();
 
-/** Each round has a new page: nothing is indexed yet, and no code is warm. */
-function longestSlice(name: string, trial: SliceTrial): LimitedTime {
+const SLICE_BUDGET_MS = 8;
+
+/** A million triangles. Each round has a new page: nothing is indexed yet, and no code is warm. */
+function longestSlice(name: string, trial: SliceTrial): OwnRatio {
   return {
-    name: `geometry-longest-slice over 8 ms, a million triangles, ${name}`,
-    limitMs: 8,
-    async measureMs() {
+    name: `geometry-longest-slice-${name}`,
+    atMost: 1,
+    async ratio() {
       const page = await browser.newPage();
       await page.addScriptTag({ content: pageScript });
-      return page.evaluate((trial) => longestSliceMs(trial), trial).finally(() => page.close());
+      const longest = page.evaluate((trial) => longestSliceMs(trial), trial);
+      return (await longest.finally(() => page.close())) / SLICE_BUDGET_MS;
     },
   };
 }
 
 export default [
   {
-    name: "geometry-index-build, a million triangles",
+    name: "geometry-index-build",
+    atMost: 2,
     ours: () => MeshTriangleIndex.build(bigMesh(), new Matrix4(), false),
     reference: () => new MeshBVH(bigMesh().geometry),
   },
-  firstHit("geometry-first-hit, a million triangles", bigMesh()),
-  firstHit("geometry-first-hit, a room", openSampleRoom("living").root),
+  firstHit("geometry-first-hit", bigMesh()),
+  firstHit("geometry-first-hit-in-room", openSampleRoom("living").root),
   ...[500, 2000].map((meshes) => ({
-    name: `geometry-far-meshes, ${meshes} over 50`,
+    name: `geometry-far-meshes-${meshes}`,
+    // Flat, but for the noise: a search through every mesh would give 10 and 40.
+    atMost: 1.2,
     ours: floorSamples(meshes),
     reference: floorSamples(50),
   })),
-  longestSlice("with a worker", { meshes: 1, workerScript }),
-  longestSlice("without one", { meshes: 1 }),
-  longestSlice("in 2000 meshes", { meshes: 2000 }),
-] satisfies (Measurement | LimitedTime)[];
+  longestSlice("with-worker", { meshes: 1, workerScript }),
+  longestSlice("without-worker", { meshes: 1 }),
+  longestSlice("many-meshes", { meshes: 2000 }),
+] satisfies BenchLine[];

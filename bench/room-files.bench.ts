@@ -58,12 +58,14 @@ await settle();
 export default [
   {
     name: "room-files-first",
+    atMost: 1.1,
     ours: () => visitOver(LOCAL, "first"),
     reference: () => visitOver(LOCAL, "bare"),
     settle,
   },
   {
     name: "room-files-again",
+    atMost: 0.5,
     ours: () => visitOver(MOBILE, "again"),
     reference: () => visitOver(MOBILE, "first"),
     settle,

@@ -71,11 +71,13 @@ async function prepareTurns(page: Page): Promise<() => Promise<void>> {
 export default [
   {
     name: "room-orbit-frame",
+    atMost: 1.2,
     ours: await prepareTurns(await open(home)),
     reference: await prepareTurns(await open(bare)),
   },
   {
     name: "room-first-draw",
+    atMost: 1.3,
     ours: () => openOnce(home),
     reference: () => openOnce(bare),
   },

@@ -138,8 +138,11 @@ export async function bundleInlineModule(
     },
     settings,
   );
-  return codeOf(script);
+  // WebKit resolves an inline module's relative import against the page's address, not its `<base>`.
+  return codeOf(script).replace(RELATIVE_IMPORT, "import(new URL($1,document.baseURI).href)");
 }
+
+const RELATIVE_IMPORT = /\bimport\(([`"']\.[^`"']*[`"'])\)/g;
 
 const codeOf = (file: BuiltFile) => (file.type === "chunk" ? file.code.trim() : "");
 

@@ -1,24 +1,36 @@
 import { readdirSync } from "node:fs";
 import { resolve } from "node:path";
 import { pathToFileURL } from "node:url";
-import {
-  compare,
-  compareWithLimit,
-  type LimitedTime,
-  type Measurement,
-} from "../../bench/compare.ts";
+import { type BenchLine, measure } from "../../bench/compare.ts";
 import { repository } from "../bundle.ts";
 
-/** `npm run bench`: one line a measurement, all of them or those whose file's name has the word. */
-export async function run([word = ""]: string[]): Promise<void> {
+const SUFFIX = ".bench.ts";
+
+/** `npm run bench -- <topic>`: the lines of one topic or of all; fails when one passes its limit. */
+export async function run([wanted]: string[]): Promise<void> {
   const folder = resolve(repository, "bench");
-  const names = readdirSync(folder).filter((name) => name.endsWith(".bench.ts"));
-  for (const name of names.filter((name) => name.includes(word))) {
-    const module = await import(pathToFileURL(resolve(folder, name)).href);
-    for (const measurement of module.default as (Measurement | LimitedTime)[]) {
-      const ratio = "limitMs" in measurement ? compareWithLimit(measurement) : compare(measurement);
-      console.log(`${measurement.name}: ${(await ratio).toFixed(2)}`);
-    }
-    await module.close?.();
+  const topics = readdirSync(folder)
+    .filter((name) => name.endsWith(SUFFIX))
+    .map((name) => name.slice(0, -SUFFIX.length));
+  if (wanted && !topics.includes(wanted)) {
+    console.error(`No topic ${wanted}: choose one of ${topics.join(", ")}.`);
+    process.exitCode = 1;
+    return;
   }
+  const over: string[] = [];
+  for (const topic of wanted ? [wanted] : topics) {
+    const module = await import(pathToFileURL(resolve(folder, topic + SUFFIX)).href);
+    try {
+      for (const line of module.default as BenchLine[]) {
+        const ratio = (await measure(line)).toFixed(2);
+        console.log(`${line.name}: ${ratio} (at most ${line.atMost})`);
+        if (!(Number(ratio) <= line.atMost)) over.push(line.name);
+      }
+    } finally {
+      await module.close?.();
+    }
+  }
+  if (over.length === 0) return;
+  console.error(`Over the limit: ${over.join(", ")}`);
+  process.exitCode = 1;
 }
