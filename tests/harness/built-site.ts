@@ -18,6 +18,8 @@ export interface VisitOptions {
   withStartup?: boolean;
   /** A phone that saves data: no room is fetched ahead. */
   savesData?: boolean;
+  /** Stays on the planet where a start lands; other visitors go on to the room beneath it at once. */
+  onPlanet?: boolean;
 }
 
 export interface TestSite extends LocalServer {
@@ -40,10 +42,11 @@ export async function openBuiltSite(options: ServerOptions): Promise<TestSite> {
   return {
     ...server,
     errors,
-    async visit(path, { size = "phone", locale = "zh-CN", withStartup, savesData } = {}) {
+    async visit(path, { size = "phone", locale = "zh-CN", withStartup, savesData, onPlanet } = {}) {
       const context = await browser.newContext({ ...sizes[size], locale });
       if (!withStartup) await context.addInitScript(markStartupSeen);
       if (savesData) await context.addInitScript(saveData);
+      if (!onPlanet) await context.addInitScript(stepIntoRoom);
       await context.addInitScript(startAtNoon);
       const page = await context.newPage();
       page.on("pageerror", (error) => errors.push(String(error)));
@@ -77,6 +80,15 @@ function launch({ port, origins, spki }: LocalServer): Promise<Browser> {
 function markStartupSeen(): void {
   sessionStorage.setItem("dravenly-startup-v1", "seen");
   sessionStorage.setItem("tolvane-startup-guest-choice-v1", "browse");
+}
+
+/** Presses the planet's back button as soon as a start has landed there and its film has gone. */
+export function stepIntoRoom(): void {
+  const step = () => document.querySelector<HTMLElement>(".plaza-active .hex-back")?.click();
+  addEventListener("tolvane:startup-planet-ready", () => {
+    if (!document.querySelector(".dravenly-startup-landing")) step();
+    else addEventListener("marquil:startup-enter-complete", step, { once: true });
+  });
 }
 
 /** The rooms' light follows their clock (UTC+8), but a test must not depend on the hour of its run. */
