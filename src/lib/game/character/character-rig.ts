@@ -1,0 +1,220 @@
+/** One vocabulary of bones for rigs of many naming conventions, and clips carried between rigs. */
+import {
+  AnimationClip,
+  type Bone,
+  type KeyframeTrack,
+  type Mesh,
+  type Object3D,
+  PropertyBinding,
+  Quaternion,
+  type SkinnedMesh,
+  type Texture,
+} from "three";
+import { markStaticDisplayError } from "../../../localization/shell-display-locale.ts";
+
+export const SIDES = ["Left", "Right"] as const;
+export type Side = (typeof SIDES)[number];
+
+/** The bones of a rig by humanoid name; any of them may be missing. */
+export type HumanoidBones = Readonly<Record<string, Bone | undefined>>;
+
+/** What both rigs must have for clips to pass from one to the other. */
+export const BINDING_BONES: readonly string[] = [
+  "Hips",
+  "Spine",
+  "Head",
+  ...["Arm", "ForeArm", "Hand", "UpLeg", "Leg", "Foot"].flatMap((key) =>
+    SIDES.map((side) => side + key),
+  ),
+];
+
+const TRUNK_ALIASES = {
+  Root: ["root"],
+  Hips: ["rootx", "root.x", "CC_Base_Hip", "hip", "pelvis"],
+  Spine: ["spine_01x", "spine_01.x", "CC_Base_Waist", "spine_01"],
+  Spine1: ["spine_02x", "spine_02.x", "CC_Base_Spine01", "spine_02"],
+  Spine2: ["CC_Base_Spine02", "spine_03"],
+  Neck: ["neckx", "neck.x", "CC_Base_NeckTwist01", "neck", "neck_01"],
+  Head: ["headx", "head.x", "CC_Base_Head", "head"],
+};
+
+const LIMB_ALIASES = {
+  Shoulder: { stem: "shoulder", suffixed: ["shoulder", "clavicle"], part: "Clavicle" },
+  Arm: { stem: "c_arm_twist", suffixed: ["upperarm"], part: "Upperarm" },
+  ForeArm: { stem: "c_forearm_stretch", suffixed: ["lowerarm"], part: "Forearm" },
+  Hand: { stem: "hand", suffixed: ["hand"], part: "Hand" },
+  UpLeg: { stem: "c_thigh_twist", suffixed: ["upperleg", "thigh"], part: "Thigh" },
+  Leg: { stem: "c_leg_stretch", suffixed: ["lowerleg", "calf"], part: "Calf" },
+  Foot: { stem: "foot", suffixed: ["foot"], part: "Foot" },
+  ToeBase: { stem: "c_toes_middle1", suffixed: ["ball"], part: "ToeBase" },
+};
+
+function aliasTable(): ReadonlyMap<string, string> {
+  const table = new Map<string, string>();
+  for (const [name, aliases] of Object.entries(TRUNK_ALIASES)) {
+    for (const alias of aliases) table.set(alias, name);
+  }
+  for (const side of SIDES) {
+    const letter = side[0].toLowerCase();
+    for (const [key, { stem, suffixed, part }] of Object.entries(LIMB_ALIASES)) {
+      const aliases = [
+        ...suffixed.map((word) => `${word}_${letter}`),
+        `${stem}.${letter}`,
+        `${stem}${letter}`,
+        `CC_Base_${side[0]}_${part}`,
+      ];
+      for (const alias of aliases) table.set(alias, side + key);
+    }
+  }
+  return table;
+}
+
+const ALIASES = aliasTable();
+const SCANNED_PREFIX =
+  /^rp_.*?(?:idling_)?(?=(?:root|hip|neck|head)$|spine_0|(?:shoulder|upperarm|lowerarm|hand|upperleg|lowerleg|foot|ball)_)/;
+
+/** A name that no convention covers, such as a finger's, only loses its prefixes. */
+export function humanoidBoneName(name: string): string {
+  const bare = name
+    .replace(SCANNED_PREFIX, "")
+    .replace(/^.*[|:]/s, "")
+    .replace(/^mixamorig/, "");
+  return ALIASES.get(bare) ?? bare;
+}
+
+/** Every named node of a subtree by humanoid name; of two with one name the later counts. */
+export function rigNodes(root: Object3D): Map<string, Object3D> {
+  const nodes = new Map<string, Object3D>();
+  root.traverse((node) => {
+    if (node.name) nodes.set(humanoidBoneName(node.name), node);
+  });
+  return nodes;
+}
+
+/** The bones of a subtree. Their names come from a download, so the record has no prototype. */
+export function humanoidBones(root: Object3D): HumanoidBones {
+  const bones: Record<string, Bone> = Object.create(null);
+  root.traverse((node) => {
+    if (isCharacterBone(node)) bones[humanoidBoneName(node.name)] = node;
+  });
+  return bones;
+}
+
+const hasFlag = (value: unknown, flag: string) =>
+  typeof value === "object" && value !== null && (value as Record<string, unknown>)[flag] === true;
+
+export const isCharacterMesh = (value: unknown): value is Mesh => hasFlag(value, "isMesh");
+export const isCharacterSkinnedMesh = (value: unknown): value is SkinnedMesh =>
+  hasFlag(value, "isSkinnedMesh");
+export const isCharacterBone = (value: unknown): value is Bone => hasFlag(value, "isBone");
+export const isCharacterTexture = (value: unknown): value is Texture => hasFlag(value, "isTexture");
+
+/** The skinned meshes of a subtree in scene-graph order. */
+export function skinnedMeshes(root: Object3D): SkinnedMesh[] {
+  const meshes: SkinnedMesh[] = [];
+  root.traverse((node) => {
+    if (isCharacterSkinnedMesh(node)) meshes.push(node);
+  });
+  return meshes;
+}
+
+/** One joint as it rests in the rig that a clip was made on and in the rig that will play it. */
+interface JointPair {
+  name: string;
+  source: Object3D;
+  target: Object3D;
+}
+
+function rewriteValues(
+  values: KeyframeTrack["values"],
+  property: string,
+  { name, source, target }: JointPair,
+  bodyScale: number,
+): void {
+  if (property === "quaternion") {
+    const correction = source.quaternion.clone().invert().multiply(target.quaternion);
+    const key = new Quaternion();
+    for (let at = 0; at < values.length; at += 4) {
+      key.fromArray(values, at).multiply(correction).normalize().toArray(values, at);
+    }
+  } else if (property === "position" || property === "scale") {
+    const from = source[property].toArray();
+    const onto = target[property].toArray();
+    // The driver moves the actor, so the travel of a clip's root is dropped.
+    const travel = name === "Root" ? 0 : bodyScale;
+    for (let at = 0; at < values.length; at += 1) {
+      const axis = at % 3;
+      values[at] =
+        property === "scale"
+          ? (onto[axis] * values[at]) / (from[axis] || 1)
+          : onto[axis] + (values[at] - from[axis]) * travel;
+    }
+  }
+}
+
+/**
+ * Copies of clips made on `source` that drive the nodes of `target`. Both rigs must stand in their
+ * rest poses. Throws when either lacks one of the binding bones.
+ */
+export function bindCharacterClips(
+  clips: readonly AnimationClip[],
+  source: Object3D,
+  target: Object3D,
+): AnimationClip[] {
+  const sourceNodes = rigNodes(source);
+  const targetNodes = rigNodes(target);
+  const missing = BINDING_BONES.filter((name) => !sourceNodes.has(name) || !targetNodes.has(name));
+  if (missing.length) throw missingJoints(missing.join("、"));
+  const sourceHip = sourceNodes.get("Hips")!.position.y;
+  const bodyScale =
+    Math.abs(sourceHip) > 1e-5 ? Math.abs(targetNodes.get("Hips")!.position.y / sourceHip) : 1;
+
+  const bindTrack = (track: KeyframeTrack): KeyframeTrack[] => {
+    const { nodeName, propertyName } = PropertyBinding.parseTrackName(track.name);
+    const name = humanoidBoneName(nodeName ?? "");
+    const from = sourceNodes.get(name);
+    const onto = targetNodes.get(name);
+    if (!from || !onto) return [];
+    const copy = track.clone();
+    copy.name = `${onto.name}.${propertyName}`;
+    rewriteValues(copy.values, propertyName, { name, source: from, target: onto }, bodyScale);
+    return [copy];
+  };
+  return clips.map(
+    (clip) =>
+      new AnimationClip(clip.name, clip.duration, clip.tracks.flatMap(bindTrack), clip.blendMode),
+  );
+}
+
+function missingJoints(names: string): Error {
+  const source = "人物骨架缺少动作关节：{p0}";
+  return markStaticDisplayError(new Error(source.replace("{p0}", names)), source, { p0: names });
+}
+
+function endsDiffer(track: KeyframeTrack): boolean {
+  const { values } = track;
+  const size = track.getValueSize();
+  const last = values.length - size;
+  if (track.ValueTypeName === "quaternion") {
+    const first = new Quaternion().fromArray(values);
+    return first.angleTo(new Quaternion().fromArray(values, last)) > 0.012;
+  }
+  return values.slice(0, size).some((value, at) => Math.abs(value - values[last + at]) > 0.003);
+}
+
+/** A looping clip whose ends differ gets a short way back to its first key, so that it never pops. */
+export function smoothLocomotionLoop(clip: AnimationClip): AnimationClip {
+  const loops = ["Idle", "Walk", "Run"].includes(clip.name) && clip.duration > 0;
+  if (!loops || !clip.tracks.some(endsDiffer)) return clip;
+  const duration = clip.duration + Math.min(0.12, clip.duration * 0.08);
+  const tracks = clip.tracks.map((track) => {
+    const closed = track.clone();
+    closed.times = Float32Array.from([...track.times, duration]);
+    closed.values = Float32Array.from([
+      ...track.values,
+      ...track.values.slice(0, track.getValueSize()),
+    ]);
+    return closed;
+  });
+  return new AnimationClip(clip.name, duration, tracks, clip.blendMode);
+}
