@@ -48,6 +48,14 @@ export interface PageEvents {
   };
   "marquil:plaza-login": undefined;
   "marquil:plaza-account-changed": { passive?: unknown } | undefined;
+  /** Cancelled by the account shell when it takes the request on. */
+  "marquil:plaza-account-request": PlazaAccountRequest;
+  "marquil:plaza-account-probe": undefined;
+  "marquil:plaza-account-state": { ready: boolean; failed?: boolean; authenticated?: boolean };
+  "marquil:opening-favorite-observe": FavoriteTarget | null;
+  "marquil:opening-favorite-probe": undefined;
+  "marquil:opening-favorite-state": FavoriteState;
+  "marquil:room-entry-safety": undefined;
   "marquil:request-work-location": undefined;
   "marquil:author-spaces-open": Record<string, unknown>;
   "marquil:author-spaces-cancel": { token?: unknown };
@@ -55,6 +63,7 @@ export interface PageEvents {
   "marquil:author-spaces-result": { token: string; status: "ready" | "error"; message?: string };
   "marquil:author-spaces-return": { token: string };
   "tolvane:social-current-probe": undefined;
+  "tolvane:social-observation": { name: string; properties: Record<string, unknown> };
 
   // Room and resident
   "marquil:reload-room-presence": undefined;
@@ -68,6 +77,53 @@ export interface PageEvents {
   // Native shell
   "marquil:native-back": undefined;
   "marquil:native-state": { isActive?: boolean };
+}
+
+export interface PlazaAccountRequest {
+  operation:
+    | "detail"
+    | "favorite"
+    | "comments"
+    | "comment"
+    | "delete-comment"
+    | "translate-comment";
+  publicationId: string;
+  body: Record<string, unknown>;
+  signal: AbortSignal | undefined;
+  /** The surface mode, for any panel that the shell shows. */
+  theme: string | undefined;
+  /** A background read, which must not interrupt the visitor. */
+  passive: boolean;
+  resolve(data: unknown): void;
+  reject(failure: PlazaAccountFailure): void;
+}
+
+export interface PlazaAccountFailure {
+  /** Nobody is signed in; refused, with nothing stored; or the outcome was lost. */
+  code: "login" | "rejected" | "unknown";
+  /** For the visitor; without it the page uses words of its own. */
+  message?: string;
+}
+
+/** An unpublished room, which is liked through its inspiration box. */
+export interface FavoriteTarget {
+  shareId: string;
+  inspirationId: string;
+  /** New at every room change, so that a late answer about an earlier visit never matches. */
+  token: string;
+}
+
+export interface FavoriteRequest extends FavoriteTarget {
+  mode: "set" | "refresh";
+  desired: boolean;
+  /** Milliseconds since the epoch. */
+  expiresAt: number;
+}
+
+export interface FavoriteState extends FavoriteTarget {
+  phase: "anonymous" | "idle" | "loading" | "ready" | "writing" | "unknown" | "error";
+  value: boolean | null;
+  notice?: string;
 }
 
 export type PageEventName = keyof PageEvents;

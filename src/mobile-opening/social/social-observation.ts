@@ -1,8 +1,26 @@
-// Not built yet: usage observations. Nothing is recorded, and no id is ever made.
+import { type PageEvents, sendPageEvent } from "../../lib/page-events.ts";
+import { plazaRequestId } from "../feed/plaza-transport.ts";
 
-export function observeSocial(_name: string, _properties: Record<string, unknown>): void {}
+/** Texts and integers; flags are 0 or 1. */
+export type ObservationProperties = PageEvents["tolvane:social-observation"]["properties"];
 
-/** Empty when no id can be made; the caller then leaves the observation out. */
+/**
+ * The one way out for usage observations. The page sends nothing over the network: a collector that
+ * has the visitor's consent listens for the event. Never throws into the action it describes.
+ */
+export function observeSocial(name: string, properties: ObservationProperties): void {
+  try {
+    sendPageEvent("tolvane:social-observation", { name, properties: { ...properties } });
+  } catch {
+    // There is no page to tell.
+  }
+}
+
+/** A fresh id; empty when none can be made. */
 export function socialId(): string {
-  return "";
+  try {
+    return plazaRequestId();
+  } catch {
+    return "";
+  }
 }

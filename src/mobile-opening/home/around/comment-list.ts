@@ -1,10 +1,10 @@
 import { setUiAttribute, setUiText } from "../../../localization/ui-text.ts";
-import { bindCommentDisplay, bindCommentProfile } from "../../social/comment-panel.ts";
+import { bindCommentDisplay, bindCommentProfile } from "../../social/comments/comment-panel.ts";
 import {
   type CommentTranslations,
   renderCommentTranslation,
-} from "../../social/comment-translation.ts";
-import type { CommentRow, LiveComments } from "../../social/plaza-comments.ts";
+} from "../../social/comments/comment-translation.ts";
+import type { CommentRow, LiveComments } from "../../social/comments/plaza-comments.ts";
 import { createIcon } from "../icons.ts";
 
 export interface CommentListOptions {

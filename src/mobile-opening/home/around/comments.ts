@@ -6,14 +6,14 @@ import {
   bindCommentSheet,
   renderOwnerStory,
   revealCommentRow,
-} from "../../social/comment-panel.ts";
-import { bindLocalCommentError } from "../../social/comment-store.ts";
+} from "../../social/comments/comment-panel.ts";
+import { bindLocalCommentError } from "../../social/comments/comment-store.ts";
 import {
   bindPlazaCommentFeedback,
   type CommentRow,
   noLiveComments,
   sharedCommentsUnavailable,
-} from "../../social/plaza-comments.ts";
+} from "../../social/comments/plaza-comments.ts";
 import type { Home } from "../home.ts";
 import type { CommentOperations } from "../operations.ts";
 import { createCommentList } from "./comment-list.ts";

@@ -1,8 +1,8 @@
 import type { RoomEntry } from "../../feed/plaza-rooms.ts";
 import { loadPlazaCast } from "../../feed/plaza-scenes.ts";
 import { type PublicRoomCast, readRoomCast } from "../../feed/room-cast.ts";
-import { openingRoamIdentity } from "../../social/action-share.ts";
 import type { RoamAction } from "../../social/roam-handoff.ts";
+import { openingRoamIdentity } from "../../social/sharing/action-share.ts";
 import {
   authorSpaceBlocks,
   currentRoomReady,

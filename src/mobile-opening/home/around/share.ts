@@ -1,10 +1,10 @@
 import { config } from "../../../distribution/deployment-config.ts";
 import { setUiAttribute, setUiText } from "../../../localization/ui-text.ts";
 import type { RoomEntry } from "../../feed/plaza-rooms.ts";
-import { openingShareUrl, shareOpening } from "../../social/action-share.ts";
-import { writeAuthorSpaceBookmark } from "../../social/author-space-bookmark.ts";
-import { miniShareLocator, syncMiniShareCard } from "../../social/mini-share-card.ts";
-import { captureRoomShareCover } from "../../social/room-share-capture.ts";
+import { writeAuthorSpaceBookmark } from "../../social/authors/author-space-bookmark.ts";
+import { miniShareLocator, syncMiniShareCard } from "../../social/mini-program/mini-share-card.ts";
+import { captureRoomShareCover } from "../../social/mini-program/room-share-capture.ts";
+import { openingShareUrl, shareOpening } from "../../social/sharing/action-share.ts";
 import { currentRoomReady, pageVisible, panelActive, shareStillWanted } from "../guards.ts";
 import type { Home } from "../home.ts";
 import type { ShareOperations } from "../operations.ts";

@@ -6,7 +6,7 @@ import { readPlaza } from "../../feed/plaza-transport.ts";
 import {
   type AuthorSpaceRequest,
   assertAuthorSpaceOwner,
-} from "../../social/author-space-scope.ts";
+} from "../../social/authors/author-space-scope.ts";
 import { currentRoomReady, plazaActive, roamHeld } from "../guards.ts";
 import type { Home } from "../home.ts";
 import { createIcon } from "../icons.ts";

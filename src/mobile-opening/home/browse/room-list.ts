@@ -5,7 +5,7 @@ import { matchesElements, normalizeElementSelection } from "../../feed/room-elem
 import { createRoomFeed } from "../../feed/room-feed.ts";
 import { createRoomRecommendations, rankPersonalRooms } from "../../feed/room-recommendations.ts";
 import { parseEntry } from "../../reads/share-locator.ts";
-import { authorSpaceNeighbor } from "../../social/author-space-scope.ts";
+import { authorSpaceNeighbor } from "../../social/authors/author-space-scope.ts";
 import { authorSpaceBlocks, canChangeRoom, feedEnabled } from "../guards.ts";
 import type { Home } from "../home.ts";
 import type { ReportProgress, RoomListOperations, StopSound } from "../operations.ts";

@@ -1,5 +1,5 @@
 // Not built yet: liking a room. The count is shown, and a click says that the service is away.
-import type { RoomEntry } from "../feed/plaza-rooms.ts";
+import type { RoomEntry } from "../../feed/plaza-rooms.ts";
 
 /** The room as the account shell is told about it. */
 export interface OpeningRoomSnapshot {

@@ -1,6 +1,6 @@
 // Not built yet: the cover picture of a shared room.
 import type { Box3, Object3D, PerspectiveCamera, Scene, WebGLRenderer } from "three";
-import type { StaticRoom } from "../scene/static-room.ts";
+import type { StaticRoom } from "../../scene/static-room.ts";
 import type { MiniShareLocator } from "./mini-share-card.ts";
 
 /** One off-screen picture of the room as a JPEG data URL. */

@@ -1,7 +1,7 @@
 // Not built yet: notes that stay on this device. None is kept.
 
-import type { SafeStorage } from "../../lib/storage.ts";
-import { bindStaticDisplayError } from "../../localization/display-bindings.ts";
+import type { SafeStorage } from "../../../lib/storage.ts";
+import { bindStaticDisplayError } from "../../../localization/display-bindings.ts";
 import type { CommentRow } from "./plaza-comments.ts";
 
 export function createCommentStore(_storage: SafeStorage | undefined) {

@@ -1,7 +1,7 @@
 // Not built yet: finding an author whose room does not name them. Named authors already open.
-import { sendPageEvent } from "../../lib/page-events.ts";
-import type { RoomEntry } from "../feed/plaza-rooms.ts";
-import { publicAuthorProfileId } from "../feed/room-presentation.ts";
+import { sendPageEvent } from "../../../lib/page-events.ts";
+import type { RoomEntry } from "../../feed/plaza-rooms.ts";
+import { publicAuthorProfileId } from "../../feed/room-presentation.ts";
 
 export interface AuthorProfileOptions {
   host?: HTMLElement;

@@ -1,9 +1,9 @@
 // Not built yet: placing the comment sheet above a software keyboard. Its rows already work.
 
-import { formatDisplayDate } from "../../every-page/mobile-display-format.ts";
-import { bindText, literalText } from "../../localization/display-bindings.ts";
-import { setUiAttribute, setUiText } from "../../localization/ui-text.ts";
-import type { RoomEntry } from "../feed/plaza-rooms.ts";
+import { formatDisplayDate } from "../../../every-page/mobile-display-format.ts";
+import { bindText, literalText } from "../../../localization/display-bindings.ts";
+import { setUiAttribute, setUiText } from "../../../localization/ui-text.ts";
+import type { RoomEntry } from "../../feed/plaza-rooms.ts";
 import type { CommentRow } from "./plaza-comments.ts";
 
 export function bindCommentSheet(_dialog: HTMLDialogElement, _host: HTMLElement) {

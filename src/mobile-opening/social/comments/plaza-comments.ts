@@ -1,6 +1,6 @@
 // Not built yet: the live comments of published rooms. The list stays empty and nothing can be sent.
-import { setUiText } from "../../localization/ui-text.ts";
-import type { RoomEntry } from "../feed/plaza-rooms.ts";
+import { setUiText } from "../../../localization/ui-text.ts";
+import type { RoomEntry } from "../../feed/plaza-rooms.ts";
 
 export interface CommentRow {
   id: string;

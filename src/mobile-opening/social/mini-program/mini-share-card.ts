@@ -1,6 +1,6 @@
 // Not built yet: the share card that the phone shell's share menu reads from the address.
-import type { RoomEntry } from "../feed/plaza-rooms.ts";
-import type { ShareEntry } from "../reads/share-locator.ts";
+import type { RoomEntry } from "../../feed/plaza-rooms.ts";
+import type { ShareEntry } from "../../reads/share-locator.ts";
 
 /** Names a room to everybody; empty for a room that cannot be shared. */
 export interface MiniShareLocator {

@@ -1,5 +1,5 @@
 // Not built yet: machine translation of single comments, which the home screen keeps switched off.
-import type { RoomEntry } from "../feed/plaza-rooms.ts";
+import type { RoomEntry } from "../../feed/plaza-rooms.ts";
 import type { CommentRow } from "./plaza-comments.ts";
 
 export interface CommentTranslationOptions {

@@ -1,8 +1,8 @@
 // Not built yet: share links and the share sheet. No room has a link so far.
 
-import { displayError } from "../../localization/shell-display-locale.ts";
-import type { RoomEntry } from "../feed/plaza-rooms.ts";
-import type { ShareEntry } from "../reads/share-locator.ts";
+import { displayError } from "../../../localization/shell-display-locale.ts";
+import type { RoomEntry } from "../../feed/plaza-rooms.ts";
+import type { ShareEntry } from "../../reads/share-locator.ts";
 
 /** The public link of a room; throws an error for display when it has none. */
 export function openingShareUrl(

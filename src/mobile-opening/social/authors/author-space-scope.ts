@@ -1,5 +1,5 @@
 // Not built yet: entering the rooms of one author. Nobody's space can be opened.
-import type { RoomEntry } from "../feed/plaza-rooms.ts";
+import type { RoomEntry } from "../../feed/plaza-rooms.ts";
 
 export interface AuthorSpaceRequest {
   token: string;
