@@ -3,15 +3,15 @@
  * one instance of each.
  */
 
-import { bindApprovedControls } from "../ambience/approved-controls.ts";
-import { createOpeningAudioLifecycle } from "../ambience/audio-lifecycle.ts";
-import { acquireLoadingAudio } from "../ambience/loading-audio.ts";
-import { createMusicSheet } from "../ambience/music-sheet.ts";
-import { createRoomMusicSelection } from "../ambience/room-music.ts";
+import { createSceneScreensaver } from "../ambience/ambient-mode/scene-screensaver.ts";
 import { createSceneClock, renderSceneTime } from "../ambience/scene-clock.ts";
-import { createSceneMusic } from "../ambience/scene-music.ts";
-import { createSceneScreensaver } from "../ambience/scene-screensaver.ts";
-import { createSceneSoundscape } from "../ambience/scene-soundscape.ts";
+import { bindApprovedControls } from "../ambience/sound/approved-controls.ts";
+import { createOpeningAudioLifecycle } from "../ambience/sound/audio-lifecycle.ts";
+import { acquireLoadingAudio } from "../ambience/sound/loading-audio.ts";
+import { createMusicSheet } from "../ambience/sound/music-sheet.ts";
+import { createRoomMusicSelection } from "../ambience/sound/room-music.ts";
+import { createSceneMusic } from "../ambience/sound/scene-music.ts";
+import { createSceneSoundscape } from "../ambience/sound/scene-soundscape.ts";
 import { createTimeSnap } from "../ambience/time-snap.ts";
 import { createWeatherPanel, createWeatherService } from "../ambience/weather.ts";
 import type { createOpeningCatalog } from "../feed/opening-catalog.ts";

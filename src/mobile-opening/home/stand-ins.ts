@@ -30,7 +30,7 @@ export function inactivePeers(): Peers {
     gestures: inactive({}),
     exposure: inactive({}),
     readySource: inactive({}),
-    music: inactive({ diagnostics: { enabled: false } }),
+    music: inactive({ diagnostics: { enabled: false } as Peers["music"]["diagnostics"] }),
     musicSelection: inactive({}),
     musicSheet: inactive({ active: false }),
     soundscape: inactive({}),

@@ -1,8 +1,8 @@
 // Not built yet: the full-screen ambient mode.
 
-import type { FocusRequest } from "../presence/companion-focus-handoff.ts";
-import type { CompanionFocusContext } from "../presence/presence-context.ts";
-import type { SceneClockState } from "./scene-clock.ts";
+import type { FocusRequest } from "../../presence/companion-focus-handoff.ts";
+import type { CompanionFocusContext } from "../../presence/presence-context.ts";
+import type { SceneClockState } from "../scene-clock.ts";
 
 export interface SceneScreensaverOptions {
   host: HTMLElement;

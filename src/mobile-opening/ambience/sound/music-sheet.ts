@@ -1,6 +1,6 @@
 // Not built yet: the sheet with the songs, the volume and the room's own music.
-import type { UiValues } from "../../localization/ui-text.ts";
-import type { MusicTrack } from "../feed/plaza-rooms.ts";
+import type { UiValues } from "../../../localization/ui-text.ts";
+import type { MusicTrack } from "../../feed/plaza-rooms.ts";
 import type { SceneMusicState } from "./scene-music.ts";
 
 export interface MusicSheetOptions {

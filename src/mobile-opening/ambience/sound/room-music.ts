@@ -1,4 +1,4 @@
-import type { MusicTrack, RoomEntry } from "../feed/plaza-rooms.ts";
+import type { MusicTrack, RoomEntry } from "../../feed/plaza-rooms.ts";
 import { musicFor } from "./scene-music.ts";
 
 /** The music that the rooms carry, the given room's first, each address once. */

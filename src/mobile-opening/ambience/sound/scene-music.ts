@@ -1,20 +1,33 @@
-// Not built yet: the player of the rooms' music. Choosing a track already works.
-import type { MusicTrack, RoomEntry } from "../feed/plaza-rooms.ts";
+import { clamp } from "../../../lib/numbers.ts";
+import { roomSoundEnabled } from "../../../lib/room-sound.ts";
+import type { MusicTrack, RoomEntry } from "../../feed/plaza-rooms.ts";
+import { createMusicStreams, hold, type NetworkHint, type Stream } from "./music-streams.ts";
+import { createStreamVolume } from "./stream-volume.ts";
 
 /** The full level of the room music; other sounds scale with the music's share of it. */
 export const MAX_MUSIC_VOLUME = 0.32;
+export const START_MUSIC_VOLUME = 0.14;
+
+const FADE_STEPS = 10;
+const FADE_STEP_MS = 40;
+
+export type PlayableTrack = Pick<MusicTrack, "url"> & Partial<MusicTrack>;
 
 export interface SceneMusicState {
   enabled: boolean;
-  track: MusicTrack | undefined;
+  track: PlayableTrack | undefined;
   state: "off" | "paused" | "loading" | "playing" | "error";
 }
 
 export interface SceneMusicOptions {
-  hidden(): boolean;
-  onSuspend(): void;
-  onResume(): void;
-  onState(state: SceneMusicState): void;
+  AudioClass?: new () => HTMLAudioElement;
+  Context?: typeof AudioContext;
+  connection?: NetworkHint;
+  /** While it holds, nothing loads or plays. */
+  hidden?(): boolean;
+  onSuspend?(): void;
+  onResume?(): void;
+  onState?(state: SceneMusicState): void;
 }
 
 /** The night track from halfway between evening and night on, else the day track. */
@@ -26,20 +39,213 @@ export function musicFor(
   return (position >= 1.5 ? music?.night : music?.day) ?? undefined;
 }
 
-export function createSceneMusic(_options: SceneMusicOptions) {
+const playable = (track: PlayableTrack | null | undefined): track is PlayableTrack =>
+  typeof track?.url === "string" && track.url.trim() !== "";
+
+/** A player of one looping, streamed track. It makes no sound before `unlock` or `toggle`. */
+export function createSceneMusic(options: SceneMusicOptions = {}) {
+  const {
+    AudioClass = Audio,
+    Context = globalThis.AudioContext,
+    connection = (navigator as { connection?: NetworkHint }).connection,
+    hidden = () => document.hidden,
+  } = options;
+  let enabled = roomSoundEnabled();
+  let unlocked = false;
+  let suspended = false;
+  let interrupted = false;
+  let wantsPlayback = false;
+  let disposed = false;
+  let track: PlayableTrack | undefined;
+  let volume = MAX_MUSIC_VOLUME;
+  let state: SceneMusicState["state"] = "paused";
+  /** Raised by every play and every halt: an older attempt then knows that it is late. */
+  let attempts = 0;
+  let fade: ReturnType<typeof setInterval> | undefined;
+
+  const allowed = () => !disposed && enabled && !suspended && !hidden();
+  const canPlay = () => allowed() && unlocked && track !== undefined;
+  const shouldSound = () => wantsPlayback && canPlay();
+
+  const output = createStreamVolume({
+    Context,
+    onInterrupted() {
+      if (!shouldSound()) return;
+      interrupted = true;
+      silence();
+      report("paused");
+    },
+    onRecovered() {
+      if (interrupted && shouldSound()) play();
+    },
+  });
+  const streams = createMusicStreams({
+    AudioClass,
+    output,
+    connection,
+    allowed,
+    onCurrentFailed() {
+      wantsPlayback = false;
+      silence();
+      report("error");
+    },
+  });
+
+  function report(next = state) {
+    state = next;
+    if (!disposed) options.onState?.({ enabled, track, state });
+  }
+
+  const reportRest = () => report(enabled ? "paused" : "off");
+
+  function stopFade() {
+    clearInterval(fade);
+    fade = undefined;
+  }
+
+  function silence() {
+    stopFade();
+    if (streams.current) hold(streams.current);
+  }
+
+  function halt() {
+    wantsPlayback = false;
+    interrupted = false;
+    attempts += 1;
+    silence();
+  }
+
+  function rest() {
+    halt();
+    streams.stopSpeculation();
+    output.pause();
+    options.onSuspend?.();
+    reportRest();
+  }
+
+  /** Loads the track where that is allowed, and plays it once a gesture has been seen. */
+  function play() {
+    if (!allowed() || !track) return;
+    const stream = streams.open(track.url);
+    if (unlocked) void attempt(stream);
+  }
+
+  async function attempt(stream: Stream) {
+    const own = ++attempts;
+    const first = !stream.attempted;
+    stream.attempted = true;
+    wantsPlayback = true;
+    interrupted = false;
+    if (first) output.set(stream.audio, 0);
+    report("loading");
+    try {
+      // Both start before any wait, while the gesture still counts.
+      await Promise.all([output.activate(stream.audio), stream.audio.play()]);
+    } catch (error) {
+      if (own === attempts && wantsPlayback) refused(stream, error);
+      return;
+    }
+    if (stream !== streams.current || stream.failed || !shouldSound()) hold(stream);
+    else if (own === attempts) started(stream, first);
+  }
+
+  function started(stream: Stream, first: boolean) {
+    if (interrupted) {
+      hold(stream);
+      return report("paused");
+    }
+    report("playing");
+    if (first) fadeIn(stream);
+    else if (fade === undefined) output.set(stream.audio, volume);
+    streams.pump();
+  }
+
+  function refused(stream: Stream, error: unknown) {
+    silence();
+    if (interrupted) return report("paused");
+    wantsPlayback = false;
+    const unsupported = (error as Error | undefined)?.name === "NotSupportedError";
+    report(stream.failed || unsupported ? "error" : "paused");
+  }
+
+  function fadeIn({ audio }: Stream) {
+    let step = 0;
+    stopFade();
+    fade = setInterval(() => {
+      if (!shouldSound()) return silence();
+      output.set(audio, Math.min(volume, (++step * volume) / FADE_STEPS));
+      if (step === FADE_STEPS) stopFade();
+    }, FADE_STEP_MS);
+  }
+
+  function wake() {
+    if (hidden()) return;
+    if (!suspended) options.onResume?.();
+    play();
+  }
+
   return {
     /** 0 to `MAX_MUSIC_VOLUME`. */
-    setVolume(_volume: number) {},
-    select(_track: MusicTrack | undefined) {},
+    setVolume(value: number) {
+      if (disposed || !Number.isFinite(value)) return;
+      volume = clamp(value, 0, MAX_MUSIC_VOLUME);
+      stopFade();
+      if (streams.current) output.set(streams.current.audio, volume);
+    },
+    select(next: PlayableTrack | null | undefined) {
+      if (disposed) return;
+      const before = track;
+      track = playable(next) ? next : undefined;
+      if (track?.url === before?.url) {
+        if (track?.id !== before?.id || track?.name !== before?.name) report();
+        return;
+      }
+      halt();
+      streams.leave(track?.url);
+      reportRest();
+      play();
+    },
     /** Keeps the tracks of the next rooms warm; an empty list forgets them. */
-    preload(_tracks: MusicTrack[]) {},
+    preload(tracks: readonly (PlayableTrack | null | undefined)[]) {
+      if (disposed) return;
+      const urls = tracks.filter(playable).map(({ url }) => url);
+      streams.expect(urls.filter((url) => url !== track?.url));
+    },
     /** Sound may start: called from a gesture. */
-    unlock() {},
-    toggle() {},
-    pause() {},
-    resume() {},
-    dispose() {},
-    diagnostics: { enabled: false } as { enabled: boolean } & Record<string, unknown>,
+    unlock() {
+      if (disposed) return;
+      unlocked = true;
+      wake();
+    },
+    toggle() {
+      if (disposed) return;
+      enabled = !enabled;
+      if (!enabled) return rest();
+      unlocked = true;
+      report("paused");
+      wake();
+    },
+    pause() {
+      if (disposed) return;
+      suspended = true;
+      rest();
+    },
+    resume() {
+      if (disposed || hidden()) return;
+      suspended = false;
+      wake();
+    },
+    dispose() {
+      disposed = true;
+      halt();
+      track = undefined;
+      streams.leave(undefined);
+      output.dispose();
+    },
+    get diagnostics() {
+      const flags = { state, enabled, unlocked, suspended, interrupted };
+      return { ...flags, ...streams.diagnostics, volume, output: output.diagnostics };
+    },
   };
 }
 

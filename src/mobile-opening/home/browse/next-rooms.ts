@@ -1,4 +1,4 @@
-import { musicFor } from "../../ambience/scene-music.ts";
+import { musicFor } from "../../ambience/sound/scene-music.ts";
 import { type CatalogRoom, readCatalogScene } from "../../feed/catalog-client.ts";
 import type { RoomEntry } from "../../feed/plaza-rooms.ts";
 import { readPlazaScene } from "../../feed/plaza-scenes.ts";

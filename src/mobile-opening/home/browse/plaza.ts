@@ -1,5 +1,5 @@
 import { onPageEvent, sendPageEvent } from "../../../lib/page-events.ts";
-import { MAX_MUSIC_VOLUME } from "../../ambience/scene-music.ts";
+import { MAX_MUSIC_VOLUME } from "../../ambience/sound/scene-music.ts";
 import type { RoomEntry } from "../../feed/plaza-rooms.ts";
 import {
   type DiceDraw,

@@ -1,19 +1,21 @@
 import { setUiAttribute, ui } from "../../../localization/ui-text.ts";
-import { roomMusicTracks } from "../../ambience/room-music.ts";
-import { MAX_MUSIC_VOLUME, type SceneMusicState } from "../../ambience/scene-music.ts";
-import type { SoundscapeState } from "../../ambience/scene-soundscape.ts";
+import { roomMusicTracks } from "../../ambience/sound/room-music.ts";
+import {
+  MAX_MUSIC_VOLUME,
+  type SceneMusicState,
+  START_MUSIC_VOLUME,
+} from "../../ambience/sound/scene-music.ts";
+import type { SoundscapeState } from "../../ambience/sound/scene-soundscape.ts";
 import type { MusicTrack } from "../../feed/plaza-rooms.ts";
 import { panelActive, plazaActive, roamHeld, roaming, roamPending } from "../guards.ts";
 import type { Home } from "../home.ts";
 import type { AudioOperations } from "../operations.ts";
 
-const START_VOLUME = 0.14;
-
 /** The room's music and sounds, and the button that leads to them. */
 export function createAudio(home: Home): AudioOperations {
   const { elements, make, peers, ops, state } = home;
   const { musicToggle, viewport } = elements;
-  let volume = START_VOLUME;
+  let volume = START_MUSIC_VOLUME;
   let playing: SceneMusicState = { enabled: false, track: undefined, state: "paused" };
 
   const soundHidden = () =>
@@ -44,7 +46,7 @@ export function createAudio(home: Home): AudioOperations {
       onResume: () => peers.soundscape.resume(),
       onState: showMusic,
     });
-    setVolume(START_VOLUME);
+    setVolume(START_MUSIC_VOLUME);
     startMusicSheet();
     unlockWithGestures();
     peers.audioLifecycle = make.createOpeningAudioLifecycle({
