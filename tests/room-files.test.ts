@@ -1,5 +1,6 @@
 import type { Page } from "playwright";
-import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from "vitest";
+import { data } from "./harness/room-page.ts";
 import { openSite, type TestSite, waitForRoom } from "./harness/site.ts";
 
 let site: TestSite;
@@ -13,6 +14,10 @@ beforeAll(async () => {
   root = new URL(".", site.world.results[row!.publication_id]!.model_url).href;
 });
 beforeEach(() => site.requests.splice(0));
+afterEach(async () => {
+  site.faults.clear();
+  await site.endVisits();
+});
 afterAll(() => site.close());
 
 /** The model and the atlases that were asked for since the last call. */
@@ -64,4 +69,43 @@ test("a page sent in place of an atlas spoils one visit, not every later one", a
   await page.unroute(atlases);
   await page.reload();
   await page.locator('#viewport[data-lighting-ready="true"]').waitFor();
+});
+
+test("a hotel's page in place of the next room's files is not kept for the swipe", async () => {
+  const others = new RegExp(`^GET (?!${root}).*(scene\\.glb|atlas)`);
+  const repair = site.faults.add(others, "hotel");
+  const page = await site.visit(address);
+  await waitForRoom(page, "ready");
+  const first = await data(page, "roomId");
+  await expect
+    .poll(() => site.requests.some((request) => others.test(request)), { timeout: 30_000 })
+    .toBe(true);
+  await page.waitForLoadState("networkidle");
+  repair();
+  await page.locator("#next").click();
+  const next = `#viewport:not([data-room-id="${first}"])[data-load-state="ready"]`;
+  await page.locator(`${next}[data-lighting-ready="true"]`).waitFor();
+});
+
+test("a hotel's page in place of the model fails in our own words, and a retry gets past it", async () => {
+  site.faults.add(`${root}scene.glb`, "hotel", 1);
+  const page = await site.visit(address, { savesData: true });
+  await waitForRoom(page, "error");
+  expect(await page.locator("#loading").textContent()).toBe("空间暂时无法加载，请重试");
+  await page.locator("#retryRoom").click();
+  await waitForRoom(page, "ready");
+});
+
+test("a model with a wrong byte is shown, and downloaded anew at the next visit only", async () => {
+  site.faults.add(`${root}scene.glb`, "flip", 1);
+  const page = await site.visit(address, { savesData: true });
+  await waitForRoom(page, "ready");
+  expect(askedFor()).toContain("scene.glb");
+  await page.reload();
+  await waitForRoom(page, "ready");
+  expect(askedFor()).toContain("scene.glb");
+  await expect.poll(() => storedFiles(page)).toContain("scene.glb");
+  await page.reload();
+  await waitForRoom(page, "ready");
+  expect(askedFor()).not.toContain("scene.glb");
 });

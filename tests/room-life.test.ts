@@ -224,6 +224,8 @@ test("a lost GPU context comes back by itself once, then by the visitor's hand",
   const restore = await loseContext(page);
   await waitForRoom(page, "error");
   expect(await retry.isDisabled()).toBe(true);
+  expect(await retry.evaluate((button) => +getComputedStyle(button).opacity)).toBeLessThan(0.6);
+  expect(await page.locator("#viewport canvas").isVisible()).toBe(false);
   // Neither a key nor a turned phone may bring the atlases back into a dead context.
   await page.locator("#viewport").press("ArrowLeft");
   await page.setViewportSize({ width: 400, height: 844 });

@@ -27,9 +27,15 @@ export function preflight(request: Request): Response {
   });
 }
 
-/** The answer that a status fault puts in place of the real one. */
+const KEEP = { "cache-control": "max-age=600" };
+
+/** The answer that a fault puts in place of the real one. */
 export function faultyAnswer(fault: Fault | undefined): Response | undefined {
   if (typeof fault === "number") return Response.json({ code: String(fault) }, { status: fault });
+  if (fault === "hotel") {
+    const headers = { "content-type": "text/html; charset=utf-8", ...KEEP };
+    return new Response("<html>欢迎入住，请先登录</html>", { headers });
+  }
   if (typeof fault !== "object") return undefined;
   const headers = { "retry-after": String(fault.retryAfter) };
   return Response.json({ code: String(fault.status) }, { status: fault.status, headers });
@@ -50,6 +56,7 @@ export async function send(
     "content-encoding": "identity",
     "content-length": body.length,
     ...Object.fromEntries(answer.headers),
+    ...(fault === "flip" && KEEP),
   });
   if (fault !== "cut") return void response.end(body);
   response.write(body.subarray(0, body.length >> 1), () => response.destroy());

@@ -73,9 +73,18 @@ const readScene: RoomPrefetchOptions["readScene"] = async ({ id }) => ({
 /** The file names that a test saw, with the room in front: "a/scene.glb". */
 const short = (path: string) => path.replace(/^.*\/(.)\1{23}\//, "$1/");
 
+/** A thousand bytes that begin as a model or an image of that length does. */
+function wholeFile(path: string): Uint8Array {
+  const bytes = Buffer.alloc(1000);
+  const model = path.endsWith(".glb");
+  bytes.write(model ? "glTF" : "RIFF....WEBP");
+  bytes.writeUInt32LE(model ? 1000 : 992, model ? 8 : 4);
+  return new Uint8Array(bytes);
+}
+
 test("warms the next rooms one request at a time, so that the foreground finds them", async () => {
   const { paths } = await startBackend(({ path }) => ({
-    body: path.endsWith(".json") ? manifest : new Uint8Array(1000),
+    body: path.endsWith(".json") ? manifest : wholeFile(path),
   }));
   const assets = createOpeningAssetReader();
   const prepareCompanions = vi.fn(async () => ({ status: "complete", bytes: 10 }));

@@ -233,6 +233,8 @@ export function createLifecycle(home: Home): LifecycleOperations {
   }
 
   function showContextError() {
+    // The browser paints a canvas without a context white. The next reveal shows it again.
+    if (home.stage.renderer) home.stage.renderer.domElement.hidden = true;
     elements.viewport.dataset.entryLoadStatus = "failed";
     ops.status("空间暂时无法加载，请重试", "error", true);
     elements.retryRoom.disabled = gpu.contextUnavailable;

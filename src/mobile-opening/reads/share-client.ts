@@ -29,6 +29,8 @@ export type ResourceReadOptions = {
   priority?: "low";
   /** The bytes must come from exactly the requested URL. */
   exactUrl?: boolean;
+  /** Asks the server even when the browser holds an answer. */
+  pastCache?: boolean;
 };
 
 const RETRY_AFTER_MS = 30_000;
@@ -123,7 +125,7 @@ type ActiveRead = { stage: ReadStage; signal: AbortSignal; release: () => void }
 
 async function requestResource(
   requestUrl: string,
-  { business, exactUrl, priority, fetchImpl = fetch }: ResourceReadOptions,
+  { business, exactUrl, pastCache, priority, fetchImpl = fetch }: ResourceReadOptions,
   read: ActiveRead,
 ): Promise<Response> {
   const request: RequestInit = {
@@ -131,7 +133,7 @@ async function requestResource(
     headers: business ? { Accept: "application/json" } : {},
     redirect: business || exactUrl ? "error" : "follow",
     credentials: "omit",
-    cache: business ? "no-store" : "default",
+    cache: business ? "no-store" : pastCache ? "reload" : "default",
     signal: read.signal,
     ...(priority && { priority }),
   };

@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from "vitest";
 import { deploymentOrigins } from "../../distribution/deployment-origins.ts";
 import { modelDigest } from "../../lib/model-digest.ts";
+import { writeGlb } from "../../scene-assets/glb.fixture.ts";
 import { type ResourceReadOptions, readResource } from "../reads/share-client.ts";
 import {
   createOpeningAssetReader,
@@ -22,8 +23,11 @@ afterEach(async () => {
   await caches.delete("marquil-opening-public-assets-v1");
 });
 
+/** A whole model of 32 bytes and these. */
+const model = (bytes = 0) => writeGlb({}, new Uint8Array(bytes));
+
 /** A reader whose requests answer `body`, in the kind asked for. */
-function open(body: string, options: OpeningAssetReaderOptions = {}) {
+function open(body: string | ArrayBuffer, options: OpeningAssetReaderOptions = {}) {
   const read = vi.fn(async (_url: string, { type }: ResourceReadOptions) => {
     const response = new Response(body);
     return type === "blob"
@@ -60,21 +64,21 @@ test.each([
 
 test("on a second visit no model is asked for again, unless it proved damaged", async () => {
   const url = `${root}scene.glb`;
-  const first = open("model");
-  expect((await first.reader.read(url, { type: "arrayBuffer" })).byteLength).toBe(5);
-  expect((await first.reader.read(url, { type: "blob" })).size).toBe(5);
+  const first = open(model());
+  expect((await first.reader.read(url, { type: "arrayBuffer" })).byteLength).toBe(32);
+  expect((await first.reader.read(url, { type: "blob" })).size).toBe(32);
   expect(first.read).toHaveBeenCalledTimes(1);
   await expect.poll(() => first.reader.diagnostics().entryCount).toBe(1);
 
-  const second = open("mended");
+  const second = open(model(4));
   const onProgress = vi.fn();
-  expect((await second.reader.read(url, { type: "blob", onProgress })).size).toBe(5);
+  expect((await second.reader.read(url, { type: "blob", onProgress })).size).toBe(32);
   expect(second.read).not.toHaveBeenCalled();
   expect(onProgress.mock.lastCall).toMatchObject([
-    { loaded: 5, total: 5, done: true, lengthComputable: true, fromCache: true },
+    { loaded: 32, total: 32, done: true, lengthComputable: true, fromCache: true },
   ]);
   await second.reader.invalidate(url);
-  expect((await second.reader.read(url, { type: "blob" })).size).toBe(6);
+  expect((await second.reader.read(url, { type: "blob" })).size).toBe(36);
 });
 
 test("manifests and API answers are read anew, at the same time only once", async () => {
@@ -133,19 +137,19 @@ test("an action plan is cut off at its bound, whatever its digest", async () => 
 
 test("without a disk, memory holds the files used last, within its bound", async () => {
   const cacheStorage = { open: () => Promise.reject(new Error("private")) } as never;
-  const { reader, read } = open("12345678", { maxMemoryBytes: 20, cacheStorage });
+  const { reader, read } = open(model(), { maxMemoryBytes: 80, cacheStorage });
   const file = (name: string) => `${root}${name}.glb`;
   for (const name of "abac") await reader.read(file(name), { type: "blob" });
   expect(read).toHaveBeenCalledTimes(3);
   expect([..."abc"].map(file).map(reader.isCached)).toEqual([true, false, true]);
-  expect(reader.diagnostics()).toMatchObject({ memoryBytes: 16, capacityBytes: 20, memoryHits: 1 });
+  expect(reader.diagnostics()).toMatchObject({ memoryBytes: 64, capacityBytes: 80, memoryHits: 1 });
   expect(await reader.canPrefetch()).toBe(true);
   expect(await open("", { maxMemoryBytes: 0, cacheStorage }).reader.canPrefetch()).toBe(false);
   expect(open("", { maxMemoryBytes: 100 * MIB }).reader.diagnostics().memoryLimit).toBe(48 * MIB);
 });
 
 test("without memory, a background read ends only when its file is on the disk", async () => {
-  const { reader } = open("model", { maxMemoryBytes: 0 });
+  const { reader } = open(model(), { maxMemoryBytes: 0 });
   await reader.read(`${root}scene.glb`, { type: "blob", priority: "low" });
   expect(reader.diagnostics()).toMatchObject({ entryCount: 1, memoryBytes: 0 });
 });

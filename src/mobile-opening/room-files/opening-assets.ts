@@ -25,6 +25,7 @@ import {
   readResource,
 } from "../reads/share-client.ts";
 import { bakedAssetRevision } from "./baked-revisions.ts";
+import { damagedFiles, isWholeFile } from "./damaged-files.ts";
 import type { BakedRoomManifest, TextureBindings } from "./room-manifest.ts";
 import type { SceneResult } from "./scene-result.ts";
 import { createSidecarReadCoalescer, type ReadResource } from "./sidecar-reads.ts";
@@ -149,13 +150,20 @@ export function createOpeningAssetReader({
         awaitPersistence: memory.limit === 0,
         onProgress: onProgress && ((progress) => onProgress(readProgress(progress))),
       });
+      if (await isDamaged(url, content)) await invalidate(url);
+      else if (!disposed) memory.keep(url, content);
       checkAborted(signal);
-      if (!disposed) memory.keep(url, content);
     }
     if (type === "blob") return contentBlob(content);
     const bytes = await contentBytes(content);
     checkAborted(signal);
     return bytes;
+  }
+
+  async function invalidate(url: string): Promise<void> {
+    damagedFiles.add(url);
+    memory.drop(url);
+    await store.invalidate(url);
   }
 
   return {
@@ -169,10 +177,7 @@ export function createOpeningAssetReader({
       checkAborted(signal);
       return deduplicateBakedGlb(model, objects);
     },
-    async invalidate(url) {
-      memory.drop(url);
-      await store.invalidate(url);
-    },
+    invalidate,
     async canPrefetch() {
       if (disposed) return false;
       const storable = store.canPrefetch();
@@ -198,6 +203,12 @@ export function createOpeningAssetReader({
   };
 }
 
+const isModel = (url: string) => url.endsWith(".glb");
+
+/** Such a file is still handed to its reader, who knows what to tell the visitor. */
+const isDamaged = async (url: string, content: AssetContent) =>
+  isImmutableOpeningAsset(url) && !(await isWholeFile(isModel(url) ? "model" : "image", content));
+
 const readProgress = (progress: AssetProgress): OpeningAssetProgress => ({
   ...progress,
   lengthComputable: progress.total > 0,
@@ -213,8 +224,11 @@ async function download(
   const digest = actionPlanDigest(url);
   if (digest) return downloadPlan(read, url, digest, { signal, priority, onProgress });
   // A model goes straight to its parser; making a blob of it first costs a phone many milliseconds.
-  const type = url.endsWith(".glb") ? "arrayBuffer" : "blob";
-  return (await read(url, { type, signal, priority, onProgress })) as AssetContent;
+  const type = isModel(url) ? "arrayBuffer" : "blob";
+  const pastCache = damagedFiles.has(url);
+  const content = await read(url, { type, signal, priority, pastCache, onProgress });
+  if (pastCache) damagedFiles.delete(url);
+  return content as AssetContent;
 }
 
 async function downloadPlan(

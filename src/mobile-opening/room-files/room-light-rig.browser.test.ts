@@ -1,5 +1,5 @@
 import { Group, Vector3 } from "three";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { onPageEvent } from "../../lib/page-events.ts";
 import {
   disposeRoomCharacterLighting,
@@ -92,4 +92,21 @@ test("a rig without a light for the state says so; a left room asks for no draw"
   expect(getRoomCharacterLightingDiagnostics(left.root)).toBeNull();
   await new Promise((done) => setTimeout(done, 50));
   expect(left.requestRender).not.toHaveBeenCalled();
+});
+
+test.each([
+  ["a failure", () => new Response("{}", { status: 404 })],
+  ["a foreign page", () => new Response("<html>")],
+])("%s that the browser has kept is read once more past its cache", async (_, kept) => {
+  const url = documentUrl(rig);
+  const network = fetch;
+  const cache = vi
+    .spyOn(window, "fetch")
+    .mockImplementation(async (asked, init) =>
+      asked === url && init?.cache === "force-cache" ? kept() : network(asked, init),
+    );
+  const { root, settled } = lit(index({ url }));
+  onTestFinished(() => cache.mockRestore());
+  await settled();
+  expect(getRoomCharacterLightingDiagnostics(root)?.status).toBe("ready");
 });

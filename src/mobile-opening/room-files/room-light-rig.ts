@@ -159,13 +159,13 @@ async function readRig(record: RigRecord): Promise<RigStatus> {
   return "ready";
 }
 
-/** Revisions never change, so a cached copy of any age will do. */
-async function readJson(url: string, signal: AbortSignal): Promise<unknown> {
-  const response = await fetch(transportUrl(url), {
-    credentials: "omit",
-    cache: "force-cache",
-    signal,
-  });
+/** Revisions never change, so a cached copy of any age will do, unless it is the copy of a failure. */
+function readJson(url: string, signal: AbortSignal): Promise<unknown> {
+  return fetchJson(url, signal, "force-cache").catch(() => fetchJson(url, signal, "reload"));
+}
+
+async function fetchJson(url: string, signal: AbortSignal, cache: RequestCache): Promise<unknown> {
+  const response = await fetch(transportUrl(url), { credentials: "omit", cache, signal });
   if (!response.ok) throw new Error(`Light rig unavailable: ${response.status}`);
   const text = await response.text();
   if (text.length > MAX_CHARACTERS) throw new Error("Light rig too large");

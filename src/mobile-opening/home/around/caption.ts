@@ -38,6 +38,7 @@ export function createCaption(home: Home): CaptionOperations {
   function startCaption() {
     const summary = document.createElement("div");
     summary.className = "room-element-summary";
+    summary.setAttribute("role", "group");
     summary.hidden = true;
     setUiAttribute(summary, "aria-label", "房间元素");
     caption.append(summary);

@@ -94,8 +94,11 @@ export function createRoomDownload(home: Home): RoomDownloadOperations {
         openingAssets.prepareModel(download, metadata, bindings, result, { signal }),
       ),
     );
-    const [receipt, bytes] = await Promise.all([capture, normal]);
+    const [receipt, bytes, files] = await Promise.all([capture, normal, documents]);
     load.check();
+    // It may well be shown, but the next visit should get another chance at the right bytes.
+    if (contradictsDocuments(receipt.modelSha256, files))
+      openingAssets.invalidate(result.model_url);
     return { bytes, receipt };
   }
 
@@ -164,6 +167,17 @@ export function createRoomDownload(home: Home): RoomDownloadOperations {
   }
 
   return { downloadRoom };
+}
+
+/** The room's documents name digests for its model, and this is none of them. */
+function contradictsDocuments(digest: string | null, { result, metadata, bindings }: RoomFiles) {
+  const named = [
+    result.model_sha256,
+    metadata.compactGeometry?.sha256,
+    metadata.interaction?.modelSha256,
+    bindings?.model_sha256,
+  ].filter((value) => typeof value === "string");
+  return digest !== null && named.length > 0 && !named.some((one) => one.toLowerCase() === digest);
 }
 
 /** Whose files the receipt of the downloaded bytes is for. */

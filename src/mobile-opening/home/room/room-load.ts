@@ -356,8 +356,7 @@ export function createRoomLoad(home: Home): RoomLoadOperations {
   }
 
   function fail(load: RoomLoad, error: unknown) {
-    const reason = isAbortError(error) ? "" : (error as Partial<Error> | undefined)?.message;
-    const message = reason || UNAVAILABLE;
+    const message = isForVisitors(error) ? error.message : UNAVAILABLE;
     peers.revealDiagnostics?.stage(load.token, "room", "load-error");
     load.progress.fail(message);
     peers.prefetch.cancel();
@@ -390,3 +389,9 @@ function fingerprint({ result, revision, updated }: ReadySceneRecord): string {
   const identity = roomArtifactIdentityKey(result, revision ?? updated);
   return JSON.stringify([model_url, manifest_url, bindings_url, updated, states, identity]);
 }
+
+/** Our own texts are marked or begin in Chinese; a parser's words are neither, whatever they quote. */
+const isForVisitors = (error: unknown): error is Error =>
+  error instanceof Error &&
+  !isAbortError(error) &&
+  (readStaticDisplayError(error) !== undefined || /^\p{Script=Han}/u.test(error.message));
