@@ -20,6 +20,7 @@ const CONTENT = [
   "lib/game/motion/motion-catalog.ts",
   "lib/game/motion/studio-dances.ts",
   "lib/game/local-character-shared/",
+  "mobile-opening/body/furniture-categories.ts",
   "mobile-opening/boot/",
   "mobile-opening/feed/official-rooms.ts",
   "mobile-opening/feed/owner-story-data.ts",

@@ -1,16 +1,113 @@
-/** Ends the current task so that input and timers may run; does not wait for a paint. */
-export function yieldTask(): Promise<void> {
-  const scheduler = (globalThis as { scheduler?: { yield?: () => Promise<void> } }).scheduler;
-  if (scheduler?.yield) return scheduler.yield();
-  return new Promise((resolve) => {
-    const channel = new MessageChannel();
-    channel.port1.onmessage = () => {
-      channel.port1.close();
-      resolve();
+import { abortError } from "./abort.ts";
+import { clamp } from "./numbers.ts";
+
+type Signal = AbortSignal | null | undefined;
+
+/** Lets other work run between two slices of a long one. Fails with the reason of an aborted signal. */
+export type Yield = (signal?: Signal) => Promise<void>;
+
+/** Starts to wait for something, and answers how to stop waiting. */
+type Wait = (done: () => void, fail: (error: unknown) => void) => (() => void) | undefined;
+
+/** Settles with the wait or the signal, whichever comes first, and leaves nothing behind. */
+function untilAborted(signal: Signal, wait: Wait): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const reason = () => signal?.reason ?? abortError();
+    if (signal?.aborted) return reject(reason());
+    const settle = (outcome: () => void) => {
+      signal?.removeEventListener("abort", abort);
+      stop?.();
+      outcome();
     };
-    channel.port2.postMessage(null);
+    const fail = (error: unknown) => settle(() => reject(error));
+    const abort = () => fail(reason());
+    const stop = wait(() => settle(resolve), fail);
+    signal?.addEventListener("abort", abort);
   });
 }
+
+const nextTask: Wait = (done, fail) => {
+  const scheduler = (globalThis as { scheduler?: { yield?: () => Promise<void> } }).scheduler;
+  if (scheduler?.yield) return void scheduler.yield().then(done, fail);
+  if (typeof MessageChannel === "undefined") {
+    const timer = setTimeout(done);
+    return () => clearTimeout(timer);
+  }
+  const { port1, port2 } = new MessageChannel();
+  port1.onmessage = done;
+  port2.postMessage(null);
+  return () => {
+    port1.onmessage = null;
+    port1.close();
+    port2.close();
+  };
+};
+
+const nextFrame: Wait = (done) => {
+  const frame = requestAnimationFrame(done);
+  return () => cancelAnimationFrame(frame);
+};
+
+/** A page that draws no frames goes on after this while. */
+const LONGEST_PAINT_WAIT_MS = 100;
+
+const nextPaint: Wait = (done, fail) => {
+  let timer = setTimeout(done, LONGEST_PAINT_WAIT_MS);
+  const afterFrame = () => {
+    clearTimeout(timer);
+    timer = setTimeout(done);
+  };
+  const cancelFrame = hasFrames() ? nextFrame(afterFrame, fail) : undefined;
+  return () => {
+    clearTimeout(timer);
+    cancelFrame?.();
+  };
+};
+
+const hasFrames = () => typeof requestAnimationFrame === "function";
+
+/** Ends the current task so that input and timers may run; does not wait for a paint. */
+export const yieldSeatPreparation: Yield = (signal) => untilAborted(signal, nextTask);
+
+/** The same for work that can't be aborted. */
+export const yieldTask = () => yieldSeatPreparation();
+
+/** Waits until the page has painted, or for 100 ms where it doesn't. */
+export const yieldPaint: Yield = (signal) => untilAborted(signal, nextPaint);
+
+export interface PacedYieldOptions {
+  /** Work between two paints: 2 to 8 ms, 6 by default. */
+  frameBudgetMs?: number;
+  now?: () => number;
+}
+
+/** Yields one task at every call, and first waits for `yieldFrame` when the frame's budget is spent. */
+export function createResourcePreparationYield({
+  yieldFrame,
+  frameBudgetMs,
+  now = () => performance.now(),
+}: PacedYieldOptions & { yieldFrame: (signal?: Signal) => unknown }): Yield {
+  if (typeof yieldFrame !== "function") {
+    throw new TypeError("Resource preparation requires a bounded paint yield");
+  }
+  const budgetMs = clamp(Number(frameBudgetMs) || 6, 2, 8);
+  let frameStart = now();
+  return async (signal) => {
+    if (!signal?.aborted && now() - frameStart >= budgetMs) {
+      await yieldFrame(signal);
+      frameStart = now();
+    }
+    await yieldSeatPreparation(signal);
+    signal?.throwIfAborted();
+  };
+}
+
+/** The same with bare animation frames: on a hidden page the work rests until the page is shown. */
+export const createSeatPreparationYield = (options: PacedYieldOptions = {}): Yield =>
+  createResourcePreparationYield({
+    ...options,
+    yieldFrame: (signal) => hasFrames() && untilAborted(signal, nextFrame),
+  });
 
 /** Lets everything else that waits have its turn. */
 export const yieldToTimers = () => new Promise<void>((resolve) => setTimeout(resolve));

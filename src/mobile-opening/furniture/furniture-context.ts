@@ -1,5 +1,6 @@
 import type { Object3D, WebGLRenderer } from "three";
 import type { ShownRoom } from "../feed/shown-room.ts";
+import type { MovedInstance } from "../room-model/room-context.ts";
 
 /** The identity part of a `FurnitureContext`, which the bridge fills in. */
 export interface FurnitureIdentityFields {
@@ -19,7 +20,7 @@ export interface FurnitureContext extends ShownRoom, Partial<FurnitureIdentityFi
   renderer: WebGLRenderer | undefined;
   /** The room root, or the resident's copy of it that carries moved furniture. */
   geometryRoot: Object3D | undefined;
-  movedInstances: readonly number[];
+  movedInstances: readonly MovedInstance[];
   environment: string | undefined;
   blocked: boolean;
 }

@@ -51,7 +51,7 @@ export interface MeshEntry {
 
 export const MAX_SUPPORT_TRIANGLES = 6_000_000;
 
-function shapeOf({ geometry }: Mesh): MeshShape {
+export function shapeOf({ geometry }: Mesh): MeshShape {
   const position = geometry.attributes.position as Attribute | undefined;
   const faces = geometry.index;
   return {
@@ -64,7 +64,7 @@ function shapeOf({ geometry }: Mesh): MeshShape {
   };
 }
 
-const hasShape = ({ geometry }: Mesh, shape: MeshShape) =>
+export const hasShape = ({ geometry }: Mesh, shape: MeshShape) =>
   geometry === shape.geometry &&
   geometry.attributes.position === shape.position &&
   geometry.index === shape.faces &&

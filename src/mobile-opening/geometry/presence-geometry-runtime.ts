@@ -26,9 +26,10 @@ export type {
   GeometryPreparationProgress,
   GeometryPreparationSession,
 } from "./geometry-preparation.ts";
-export type { GeometryQueries } from "./geometry-queries.ts";
+export { createGeometryQueries, type GeometryQueries } from "./geometry-queries.ts";
+export { geometryIndexSignature, type IndexSignature, sameIndexSignature } from "./index-store.ts";
 export type { MeshDescriptor } from "./mesh-descriptors.ts";
-export type { GeometryObject } from "./mesh-registry.ts";
+export { type GeometryObject, hasShape, shapeOf } from "./mesh-registry.ts";
 export {
   findFurnitureSeats,
   furnitureSeatSteps,
@@ -49,7 +50,10 @@ export type {
   TriangleWitness,
 } from "./surface-scans.ts";
 export {
+  AROUND,
   createSurfaceSupport,
   type SurfaceSupport,
   type SurfaceSupportOptions,
 } from "./surface-support.ts";
+export { createTransformWatch } from "./transform-watch.ts";
+export { MeshTriangleIndex } from "./triangle-index.ts";

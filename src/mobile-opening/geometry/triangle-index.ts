@@ -68,10 +68,15 @@ export class MeshTriangleIndex {
     this.#triangles = new WorldTriangles(mesh, matrix, data.worldVertices);
   }
 
+  /** Builds the index in short steps. */
+  static *buildSteps(mesh: Mesh, matrix: Matrix4, cacheVertices: boolean) {
+    const input = yield* copyIndexInput(mesh, matrix, cacheVertices);
+    return new MeshTriangleIndex(mesh, matrix, yield* geometryIndexBuild(input));
+  }
+
   /** Builds the index at once; a big mesh takes its time. */
   static build(mesh: Mesh, matrix: Matrix4, cacheVertices: boolean): MeshTriangleIndex {
-    const input = finish(copyIndexInput(mesh, matrix, cacheVertices));
-    return new MeshTriangleIndex(mesh, matrix, finish(geometryIndexBuild(input)));
+    return finish(MeshTriangleIndex.buildSteps(mesh, matrix, cacheVertices));
   }
 
   get cachedVertexBytes(): number {

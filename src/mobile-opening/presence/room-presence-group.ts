@@ -1,6 +1,7 @@
 // Not built yet: the resident and the pets. The signature is final, the object behind it shows nobody.
 import type { Object3D } from "three";
 import type { RoomEntry } from "../feed/plaza-rooms.ts";
+import type { MovedInstance } from "../room-model/room-context.ts";
 import type { TapPosition } from "../scene/scene-gestures.ts";
 import type { PresenceContext } from "./presence-context.ts";
 
@@ -13,7 +14,7 @@ export type BusyState = { busy: boolean };
 export interface ResidentContext {
   /** The room root, or a copy of it in which furniture was moved. */
   geometryRoot?: Object3D;
-  movedInstances?: readonly number[];
+  movedInstances?: readonly MovedInstance[];
   chairState?(): BusyState;
   bedState?(): BusyState;
 }
