@@ -68,7 +68,8 @@ function reach(
   const toWrist = target.sub(positionIn(root, foreArm));
   actor.alignBone(names[1], names[2], toWrist.applyQuaternion(toWorld));
 
-  for (const { bone, rotation } of kept) bone.quaternion.copy(rotation.slerp(bone.quaternion, weight));
+  for (const { bone, rotation } of kept)
+    bone.quaternion.copy(rotation.slerp(bone.quaternion, weight));
   updateWorld(root);
 }
 

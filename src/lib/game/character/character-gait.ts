@@ -19,7 +19,11 @@ export interface CharacterGait extends PlanningTokens {
 
 function createGait(root: Object3D, bones: HumanoidBones, style: GaitStyle): CharacterGait {
   const rig = measureGaitRig(root, bones);
-  const limbBones = [...rig.legs, ...rig.arms].flatMap((limb) => [limb.upper, limb.lower, limb.end]);
+  const limbBones = [...rig.legs, ...rig.arms].flatMap((limb) => [
+    limb.upper,
+    limb.lower,
+    limb.end,
+  ]);
   const saved = [bones.Hips, bones.Spine, ...limbBones].flatMap((bone) =>
     bone ? [{ bone, rotation: bone.quaternion.clone() }] : [],
   );

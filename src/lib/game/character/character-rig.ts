@@ -109,14 +109,15 @@ export const isCharacterSkinnedMesh = (value: unknown): value is SkinnedMesh =>
 export const isCharacterBone = (value: unknown): value is Bone => hasFlag(value, "isBone");
 export const isCharacterTexture = (value: unknown): value is Texture => hasFlag(value, "isTexture");
 
-/** The skinned meshes of a subtree in scene-graph order. */
-export function skinnedMeshes(root: Object3D): SkinnedMesh[] {
-  const meshes: SkinnedMesh[] = [];
-  root.traverse((node) => {
-    if (isCharacterSkinnedMesh(node)) meshes.push(node);
-  });
-  return meshes;
+/** A node and all below it, in scene-graph order. */
+export function nodesOf(root: Object3D): Object3D[] {
+  const nodes: Object3D[] = [];
+  root.traverse((node) => nodes.push(node));
+  return nodes;
 }
+
+export const skinnedMeshes = (root: Object3D): SkinnedMesh[] =>
+  nodesOf(root).filter(isCharacterSkinnedMesh);
 
 /** One joint as it rests in the rig that a clip was made on and in the rig that will play it. */
 interface JointPair {

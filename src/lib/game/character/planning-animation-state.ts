@@ -57,7 +57,8 @@ function borrowedValues({ root, mixer }: AnimatedActor): Set<unknown> {
   root.traverse((node) => {
     const { position, quaternion, rotation, scale, matrix, matrixWorld } = node;
     const { morphTargetInfluences, material } = node as Partial<SkinnedMesh>;
-    for (const part of [position, quaternion, rotation, scale, matrix, matrixWorld]) borrowed.add(part);
+    for (const part of [position, quaternion, rotation, scale, matrix, matrixWorld])
+      borrowed.add(part);
     borrowed.add(morphTargetInfluences).add(material);
   });
   const { _actions, _bindings, _controlInterpolants } = mixer as unknown as MixerInternals;

@@ -1,6 +1,7 @@
 /** Small tools of posing. An actor's frame has +y up, +z forward and its left on +x. */
 import { type Object3D, Quaternion, Vector3 } from "three";
 
+const origin = new Vector3();
 const unused = new Vector3();
 const parentRotation = new Quaternion();
 
@@ -16,6 +17,12 @@ export function updateWorld(root: Object3D): void {
 /** Where `node` is in the frame of `root`, by the world matrices as they stand. */
 export function positionIn(root: Object3D, node: Object3D, out = new Vector3()): Vector3 {
   return root.worldToLocal(out.setFromMatrixPosition(node.matrixWorld));
+}
+
+/** The world vector from one node to another. */
+export function between(from: Object3D, to: Object3D, out = new Vector3()): Vector3 {
+  origin.setFromMatrixPosition(from.matrixWorld);
+  return out.setFromMatrixPosition(to.matrixWorld).sub(origin);
 }
 
 /** A node's world rotation by its world matrix as it stands. */

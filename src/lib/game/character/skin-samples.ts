@@ -1,6 +1,6 @@
 /** Measuring a body from a thinned-out set of its posed vertices. */
 import { type Object3D, Vector3 } from "three";
-import { type HumanoidBones, skinnedMeshes } from "./character-rig.ts";
+import { type HumanoidBones, nodesOf, skinnedMeshes } from "./character-rig.ts";
 
 /** What measuring needs of a `Character`. */
 export interface MeasuredActor {
@@ -19,11 +19,7 @@ export function percentile(values: readonly number[], share: number, fallback: n
 }
 
 /** A bone and all below it; nothing for a missing one. */
-export function subtreeOf(bone: Object3D | undefined): Set<Object3D> {
-  const nodes = new Set<Object3D>();
-  bone?.traverse((node) => nodes.add(node));
-  return nodes;
-}
+export const subtreeOf = (bone?: Object3D): Set<Object3D> => new Set(bone && nodesOf(bone));
 
 export const bonesNamed = (bones: HumanoidBones, names: readonly string[]): Set<Object3D> =>
   new Set(names.flatMap((name) => bones[name] ?? []));
@@ -36,7 +32,10 @@ export interface SkinSample {
 }
 
 /** At most about `perMesh` vertices of every skinned mesh. World matrices must be up to date. */
-export function* skinSamples({ root, model }: MeasuredActor, perMesh: number): Iterable<SkinSample> {
+export function* skinSamples(
+  { root, model }: MeasuredActor,
+  perMesh: number,
+): Iterable<SkinSample> {
   const toRoot = root.matrixWorld.clone().invert();
   for (const mesh of skinnedMeshes(model)) {
     const { position, skinIndex, skinWeight } = mesh.geometry.attributes;

@@ -4,9 +4,14 @@
  */
 import { Euler, type Object3D, Quaternion, Vector3 } from "three";
 import { clamp } from "../../../numbers.ts";
-import { middleJoint, toLocalRotation, turnedRotation, worldRotation } from "../rig-space.ts";
 import {
   between,
+  middleJoint,
+  toLocalRotation,
+  turnedRotation,
+  worldRotation,
+} from "../rig-space.ts";
+import {
   type GaitArm,
   type GaitLeg,
   type GaitPelvis,

@@ -1,7 +1,7 @@
 /** What a gait measures once of a rig in its neutral pose. Frames and axes are in the body frame. */
 import { type Object3D, Quaternion, Vector3 } from "three";
 import { type HumanoidBones, SIDES, type Side } from "../character-rig.ts";
-import { positionIn, updateWorld, worldRotation } from "../rig-space.ts";
+import { between, positionIn, updateWorld, worldRotation } from "../rig-space.ts";
 
 export const X_AXIS = new Vector3(1, 0, 0);
 export const Y_AXIS = new Vector3(0, 1, 0);
@@ -62,14 +62,6 @@ export const pitchOf = ({ x, y, z }: Vector3) => Math.atan2(y, Math.sqrt(x * x +
 
 /** The angle forward from hanging straight down. */
 export const swingOf = ({ y, z }: Vector3) => Math.atan2(z, -y);
-
-const origin = new Vector3();
-
-/** The world vector from one node to another. */
-export function between(from: Object3D, to: Object3D, out = new Vector3()): Vector3 {
-  origin.setFromMatrixPosition(from.matrixWorld);
-  return out.setFromMatrixPosition(to.matrixWorld).sub(origin);
-}
 
 /** `top` and the nodes below it that lead to any of `ends`, parents first. */
 function pathsTo(top: Object3D, ends: readonly (Object3D | undefined)[]): Object3D[] {
