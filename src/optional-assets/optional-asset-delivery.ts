@@ -19,8 +19,10 @@ import { OptionalAssetError, receiveAsset, verifyAsset } from "./optional-asset-
 export { OptionalAssetError } from "./optional-asset-transfer.ts";
 
 const POLICY_TIMEOUT_MS = 5000;
+/** The scheme that is the phone shell's alone. */
+export const SHELL_SCHEME = "tolvane:";
 /** Schemes under which the phone shell serves the app's own pages, on the host "localhost". */
-const SHELL_SCHEMES = ["https:", "tolvane:"];
+const SHELL_SCHEMES = ["https:", SHELL_SCHEME];
 
 /** `optional-asset-policy.json`, the deployment's word on the registry of this release. */
 export interface OptionalAssetPolicy {

@@ -8,6 +8,11 @@ import {
 import { localGameError } from "../local-display-message.ts";
 import { BINDING_BONES, humanoidBoneName, isCharacterBone } from "./character-rig.ts";
 
+export {
+  createLocalCharacterEffects,
+  type LocalCharacterEffects,
+  type LocalEffectsDiagnostics,
+} from "../local-character-shared/local-effects.ts";
 export type { LocalCharacterKey };
 
 interface LoadedModel {

@@ -1,0 +1,100 @@
+/** Fetching and decoding the recording of a studio dance. */
+import { displayError } from "../../../localization/shell-display-locale.ts";
+import { SHELL_SCHEME } from "../../../optional-assets/optional-asset-delivery.ts";
+import { joinChunks, MIB, readChunks } from "../../bytes.ts";
+
+const MAX_BYTES = 4 * MIB;
+const AUDIO_FOLDERS = ["assets/motions/audio/", "../marquil-roam/assets/motions/audio/"];
+
+export const loadFailed = () => displayError("舞蹈配乐加载失败，请重试");
+
+function checkSize(bytes: number): void {
+  if (bytes > MAX_BYTES) throw displayError("舞蹈配乐资源过大");
+}
+
+const isInShell = ({ protocol, host, username, password }: URL) =>
+  protocol === SHELL_SCHEME && host === "localhost" && !username && !password;
+
+/** The phone shell serves its own sound files only to requests that name a range. */
+export function danceRecordingRequest(
+  url: string,
+  pageUrl: string | undefined = globalThis.location?.href,
+): { headers: { Range: string } } | undefined {
+  try {
+    const page = new URL(pageUrl);
+    const file = new URL(url, page);
+    const isBundled =
+      isInShell(page) &&
+      isInShell(file) &&
+      !file.search &&
+      !file.hash &&
+      /\.mp3$/i.test(file.pathname) &&
+      AUDIO_FOLDERS.some((folder) => file.pathname.startsWith(new URL(folder, page).pathname));
+    return isBundled ? { headers: { Range: "bytes=0-" } } : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+/** The size that a partial answer promises, which must be that of the whole file. */
+function wholeRangeSize({ headers }: Response): number {
+  const range = /^bytes 0-(\d+)\/(\d+)$/.exec(headers.get("content-range") ?? "");
+  if (!range || Number(range[1]) + 1 !== Number(range[2])) throw loadFailed();
+  return Number(range[2]);
+}
+
+export interface Preparation {
+  signal: AbortSignal;
+  /** Throws once the work is no longer wanted. */
+  checkpoint(): void;
+}
+
+async function readBody(
+  response: Response,
+  { signal, checkpoint }: Preparation,
+): Promise<ArrayBuffer> {
+  if (!response.body) return response.arrayBuffer();
+  const onChunk = (length: number) => {
+    checkpoint();
+    checkSize(length);
+  };
+  const { chunks, length } = await readChunks(response.body, onChunk, signal);
+  return joinChunks(chunks, length).buffer;
+}
+
+export async function downloadRecording(
+  url: string,
+  fetcher: typeof fetch,
+  preparation: Preparation,
+): Promise<ArrayBuffer> {
+  const { signal, checkpoint } = preparation;
+  const ranged = danceRecordingRequest(url);
+  const response = await fetcher(url, { ...ranged, credentials: "omit", signal });
+  checkpoint();
+  if (!response.ok) throw loadFailed();
+  const expected = ranged && response.status === 206 ? wholeRangeSize(response) : undefined;
+  checkSize(expected ?? 0);
+  checkSize(Number(response.headers.get("content-length")));
+  const bytes = await readBody(response, preparation);
+  checkpoint();
+  checkSize(bytes.byteLength);
+  if (bytes.byteLength === 0 || bytes.byteLength !== (expected ?? bytes.byteLength))
+    throw loadFailed();
+  return bytes;
+}
+
+/** Older WebKit answers through the callbacks only. Decoding can't be stopped, only left behind. */
+export async function decodeRecording(
+  context: BaseAudioContext,
+  bytes: ArrayBuffer,
+  { signal, checkpoint }: Preparation,
+): Promise<AudioBuffer> {
+  const audio = await new Promise<AudioBuffer | undefined>((resolve, reject) => {
+    signal.addEventListener("abort", reject, { once: true });
+    context.decodeAudioData(bytes, resolve, reject)?.then(resolve, reject);
+  }).catch(() => undefined);
+  checkpoint();
+  if (!audio?.length || !Number.isFinite(audio.sampleRate) || audio.sampleRate <= 0)
+    throw loadFailed();
+  return audio;
+}
