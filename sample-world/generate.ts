@@ -5,6 +5,8 @@ import { fileURLToPath } from "node:url";
 import { hireCrew } from "./bake/crew.ts";
 import { buildRows } from "./catalogue/rows.ts";
 import { type MadeRoom, makeRoom } from "./make-room.ts";
+import { castRooms } from "./people/casts.ts";
+import { publishPeople } from "./people/publish-people.ts";
 import { ROOM_KEYS, type RoomKey } from "./rooms/index.ts";
 import type { WorldIndex } from "./world-format.ts";
 
@@ -45,6 +47,7 @@ export async function generateWorld(options: WorldOptions): Promise<WorldIndex> 
   } finally {
     await crew.dismiss();
   }
+  await publishPeople(outDir);
   const rows = buildRows(made, options.rows ?? DEFAULT_ROWS);
   const index: WorldIndex = {
     schema: 1,
@@ -54,7 +57,7 @@ export async function generateWorld(options: WorldOptions): Promise<WorldIndex> 
     results: Object.fromEntries(
       rows.map(({ row, room }) => [row.publication_id, made[room]!.result]),
     ),
-    casts: {},
+    casts: castRooms(rows.map(({ row }) => row.public_share_id)),
   };
   await writeChanged(join(outDir, "index.json"), JSON.stringify(index));
   return index;

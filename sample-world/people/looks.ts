@@ -1,0 +1,239 @@
+/** How each sample person looks. They are meant to be told apart from across a room. */
+import type { Stop } from "../figures/palette.ts";
+import type { Build } from "./sculpt/body.ts";
+import { dungarees, shoes, trousers } from "./sculpt/legwear.ts";
+import type { Look } from "./sculpt/person.ts";
+import { cardigan, cropTop, hoodie, rollNeck, teeShirt } from "./sculpt/tops.ts";
+
+const CREAM = "#f7eddb";
+
+const SLIGHT: Build = {
+  shoulder: 0.148,
+  chest: 0.116,
+  waist: 0.1,
+  hip: 0.146,
+  depth: 0.088,
+  belly: 0,
+  bust: 0.016,
+  limbs: 0.96,
+};
+const CURVY: Build = {
+  shoulder: 0.16,
+  chest: 0.128,
+  waist: 0.12,
+  hip: 0.162,
+  depth: 0.098,
+  belly: 0.006,
+  bust: 0.022,
+  limbs: 1.1,
+};
+const LEAN: Build = {
+  shoulder: 0.168,
+  chest: 0.135,
+  waist: 0.128,
+  hip: 0.143,
+  depth: 0.092,
+  belly: 0,
+  bust: 0,
+  limbs: 1.06,
+};
+const STOUT: Build = {
+  shoulder: 0.186,
+  chest: 0.152,
+  waist: 0.166,
+  hip: 0.162,
+  depth: 0.108,
+  belly: 0.042,
+  bust: 0,
+  limbs: 1.2,
+};
+
+/** Evenly spaced stripes of one colour on another. */
+function stripes(
+  ground: string,
+  stripe: string,
+  from: number,
+  count: number,
+  step: number,
+): Stop[] {
+  return Array.from({ length: 2 * count }, (_, edge) => [
+    from + step * (Math.floor(edge / 2) + 0.42 * (edge % 2)),
+    edge % 2 ? ground : stripe,
+  ]);
+}
+
+export const LOOKS = {
+  xiaoman: {
+    build: SLIGHT,
+    skin: "#f8d0b2",
+    blush: "#f2917f",
+    head: { chin: 0.026, nose: 0.01, blush: 0.85 },
+    face: {
+      iris: "#9a5c30",
+      brows: "#5d3624",
+      lips: "#bd544e",
+      browWeight: 0.0024,
+      lashes: true,
+      grin: 0,
+    },
+    hair: { style: "bob", dark: "#573122", light: "#915733" },
+    bare: "hands",
+    clothes: (body) => [
+      ...rollNeck(body, {
+        colour: "#de7f55",
+        trim: "#c96a45",
+        stripes: stripes("#de7f55", CREAM, 0.22, 3, 0.14),
+      }),
+      trousers(body, { colour: "#5a7899", trim: "#a3b8cb", cut: "wide" }),
+      ...shoes(body, { upper: CREAM, sole: "#c8996b", socks: "#e2ad45", laces: "#de7f55" }),
+    ],
+  },
+  ahe: {
+    build: LEAN,
+    skin: "#f0c19d",
+    blush: "#e08c70",
+    head: { chin: 0.04, nose: 0.012, blush: 0.5 },
+    face: {
+      iris: "#7d4c2c",
+      brows: "#3a2a25",
+      lips: "#9c5040",
+      browWeight: 0.0036,
+      lashes: false,
+      grin: 0,
+    },
+    hair: { style: "tousled", dark: "#32241f", light: "#5e4334" },
+    glasses: "#7a4a2a",
+    bare: "hands",
+    clothes: (body) => [
+      ...cardigan(
+        body,
+        { colour: "#74a08a", trim: "#5d8874" },
+        { colour: CREAM, trim: CREAM, stripes: stripes(CREAM, "#4b6484", 0.1, 7, 0.11) },
+        0.6,
+      ),
+      trousers(body, { colour: "#8a6c52", trim: "#cdb491", cut: "straight" }),
+      ...shoes(body, { upper: "#4b6484", sole: CREAM, socks: "#d9774f", laces: CREAM }),
+    ],
+  },
+  nora: {
+    build: CURVY,
+    skin: "#b67a54",
+    blush: "#b85a48",
+    head: { chin: 0.03, nose: 0.012, blush: 0.8 },
+    face: {
+      iris: "#74421f",
+      brows: "#2c1c1a",
+      lips: "#83352f",
+      browWeight: 0.0027,
+      lashes: true,
+      grin: 0.011,
+    },
+    hair: { style: "curls", dark: "#2a1b1a", light: "#523429", ornament: "#e8705a" },
+    bare: "arms",
+    clothes: (body) => [
+      ...teeShirt(body, { colour: "#f2bd4b", trim: CREAM }, true),
+      ...dungarees(body, { colour: "#4f86a0", trim: "#8db6c6" }, "#f5d98a"),
+      ...shoes(body, { upper: "#e06550", sole: CREAM, socks: CREAM, laces: CREAM }),
+    ],
+  },
+  laochen: {
+    build: STOUT,
+    skin: "#e9b590",
+    blush: "#df8068",
+    head: { chin: 0.045, nose: 0.0155, blush: 0.75 },
+    face: {
+      iris: "#6b4a30",
+      brows: "#d9d4cd",
+      lips: "#99503f",
+      browWeight: 0.0055,
+      lashes: false,
+      grin: 0,
+    },
+    hair: { style: "bearded", dark: "#dcd7d0", light: "#c9c5c2" },
+    bare: "hands",
+    clothes: (body) => [
+      ...cardigan(
+        body,
+        { colour: "#b5524a", trim: "#9a423d" },
+        { colour: "#e9eef0", trim: "#e9eef0" },
+        1.06,
+      ),
+      trousers(body, { colour: "#525c6e", trim: "#6c778a", cut: "straight" }),
+      ...shoes(body, { upper: "#9a6a42", sole: "#5b4030", socks: "#d8b25c" }),
+    ],
+  },
+  lizi: {
+    build: SLIGHT,
+    skin: "#fadac2",
+    blush: "#f59a92",
+    head: { chin: 0.024, nose: 0.009, blush: 0.95 },
+    face: {
+      iris: "#70493c",
+      brows: "#2e2730",
+      lips: "#c75c5c",
+      browWeight: 0.0022,
+      lashes: true,
+      grin: 0.007,
+    },
+    hair: { style: "buns", dark: "#26212b", light: "#484052", ornament: "#f3c75c" },
+    bare: "hands",
+    clothes: (body) => [
+      ...hoodie(body, { colour: "#b6a2dc", trim: "#a38ecd" }, CREAM),
+      trousers(body, { colour: "#efe3cd", trim: "#dccbae", cut: "joggers" }),
+      ...shoes(body, { upper: "#f3c75c", sole: "#fffaf2", socks: "#fffaf2", laces: "#fffaf2" }),
+    ],
+  },
+  "dazoziva-casual": {
+    build: { ...SLIGHT, limbs: 1 },
+    skin: "#e8b28a",
+    blush: "#e27f68",
+    head: { chin: 0.027, nose: 0.01, blush: 0.7 },
+    face: {
+      iris: "#5f8f62",
+      brows: "#8a4524",
+      lips: "#b44d48",
+      browWeight: 0.0025,
+      lashes: true,
+      grin: 0.004,
+    },
+    hair: { style: "ponytail", dark: "#96451f", light: "#cf7a3a", ornament: "#3f9a96" },
+    bare: "trunk",
+    clothes: (body) => [
+      ...cropTop(body, { colour: "#3f9a96", trim: CREAM }).map((part) => ({
+        ...part,
+        material: "racerback_crop_sport",
+      })),
+      trousers(body, { colour: "#4a5068", trim: "#3a3f55", cut: "joggers" }),
+      ...shoes(body, { upper: "#fffaf2", sole: "#f09a80", socks: "#3f9a96", laces: "#f09a80" }),
+    ],
+  },
+  "nitro-preview": {
+    build: { ...LEAN, shoulder: 0.178, chest: 0.144, limbs: 1.14 },
+    skin: "#cf9669",
+    blush: "#c9704f",
+    head: { chin: 0.044, nose: 0.0125, blush: 0.45 },
+    face: {
+      iris: "#7a4a26",
+      brows: "#2a211f",
+      lips: "#8a4436",
+      browWeight: 0.004,
+      lashes: false,
+      grin: 0.008,
+    },
+    hair: { style: "beanie", dark: "#26201f", light: "#40322d", ornament: "#e39a3b" },
+    bare: "arms",
+    clothes: (body) => [
+      ...teeShirt(body, {
+        colour: "#3f5f8f",
+        trim: CREAM,
+        stripes: [
+          [0.42, CREAM],
+          [0.5, "#e39a3b"],
+          [0.55, "#3f5f8f"],
+        ],
+      }),
+      trousers(body, { colour: "#7d875c", trim: "#69724c", cut: "joggers" }),
+      ...shoes(body, { upper: "#3b3a42", sole: "#fffaf2", socks: "#fffaf2", laces: "#fffaf2" }),
+    ],
+  },
+} satisfies Record<string, Look>;

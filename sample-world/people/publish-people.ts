@@ -1,0 +1,46 @@
+/** Puts the people's files where the page asks for them. */
+import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { localCatalogModels } from "../../src/distribution/local-characters.ts";
+import { personFiles } from "./person-cache.ts";
+import { locomotionFile } from "./person-files.ts";
+import { assetId, PERSON_KEYS, type PersonKey } from "./roster.ts";
+
+const FOLDER = "/qmt/AICharacter";
+
+/** Paths in the model store. A local person is listed under `model` and fetched as `mobileModel`. */
+export function personPaths(key: PersonKey) {
+  const id = assetId(key);
+  const local = localCatalogModels.find((row) => row.id === id);
+  const revision = (folder: string) => `${FOLDER}/local-catalog/${id}/${folder}/${id}.glb`;
+  return {
+    model: local ? revision(`v1/${local.old}`) : `${FOLDER}/RiggedModel/${id}.glb`,
+    mobileModel: local && revision(`v2/${local.mobile}`),
+    portrait: `${FOLDER}/portraits/${id}.webp`,
+    fullbody: `${FOLDER}/portraits/${id}-fullbody.webp`,
+  };
+}
+
+export async function publishPeople(worldDir: string): Promise<void> {
+  const inStore = (path: string, bytes: Uint8Array) => update(join(worldDir, "store", path), bytes);
+  const people = PERSON_KEYS.map(async (key) => {
+    const [files, paths] = [await personFiles(key), personPaths(key)];
+    await inStore(paths.model, files.model);
+    if (paths.mobileModel) await inStore(paths.mobileModel, files.model);
+    await inStore(paths.portrait, files.portrait);
+    await inStore(paths.fullbody, files.fullbody);
+  });
+  const clips = (["boy", "girl"] as const).map(async (family) => {
+    const path = `site/marquil-roam/assets/characters/${family}-locomotion.glb`;
+    await update(join(worldDir, path), await locomotionFile(family));
+  });
+  await Promise.all([...people, ...clips]);
+}
+
+/** Leaves an unchanged file alone: a server may be sending it. */
+async function update(path: string, bytes: Uint8Array) {
+  const before = await readFile(path).catch(() => undefined);
+  if (before?.equals(bytes)) return;
+  await mkdir(dirname(path), { recursive: true });
+  await writeFile(path, bytes);
+}
