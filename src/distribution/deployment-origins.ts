@@ -21,6 +21,8 @@ export interface DeploymentOrigins {
   /** Character models, portraits and compute bakes. */
   cnModelStore: string;
   globalModelStore: string;
+  /** Pictures that people uploaded, such as covers. */
+  cnUploadStore: string;
   /** Baked rooms. */
   cnRoomBakeStore: string;
   /** Content-addressed optional assets. */
@@ -49,6 +51,7 @@ const reserved: DeploymentOrigins = {
   globalProductionApi: "https://api.global.tolvane.example",
   cnModelStore: "https://models.cn.tolvane.example",
   globalModelStore: "https://models.global.tolvane.example",
+  cnUploadStore: "https://uploads.cn.tolvane.example",
   cnRoomBakeStore: "https://rooms.cn.tolvane.example",
   staticAssetStore: "https://static.tolvane.example",
   contentService: "https://content.tolvane.example",

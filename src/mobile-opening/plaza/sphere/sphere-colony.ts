@@ -1,0 +1,312 @@
+import {
+  type BufferAttribute,
+  BufferGeometry,
+  Color,
+  Float32BufferAttribute,
+  Quaternion,
+  Vector3,
+} from "three";
+import { clamp, type Triple } from "../../../lib/numbers.ts";
+import { phaseFor, roomKey } from "./sphere-keys.ts";
+import {
+  buildRoomHeat,
+  type RoomHeat,
+  sizeForHeat,
+  type TileRooms,
+  UNKNOWN_HEAT,
+} from "./sphere-sample.ts";
+import { type SphereCell, type SphereTopology, tangentFrame } from "./sphere-shell.ts";
+import type { SizeBins, SphereRoom } from "./sphere-types.ts";
+
+/** `size` is the island's share of its cell. */
+export type IslandProfile = Pick<RoomHeat, "id" | "heat" | "size" | "source"> & { phase: number };
+
+export interface SphereColony {
+  /** All islands, halos and dust: one draw call. */
+  geometry: BufferGeometry;
+  /** −1 for dust. */
+  triangleToCell: Int16Array;
+  /** Vertices by cell index: first the photograph's fan, then two halo triangles a side. */
+  ranges: ({ start: number; count: number } | undefined)[];
+  profiles: IslandProfile[];
+  dustCount: number;
+  sizeBins: SizeBins;
+  minSize: number;
+  maxSize: number;
+}
+
+/** Photographs float a little above their halos. */
+export const PHOTO_RADIUS = 1.012;
+const HALO_RADIUS = 1.005;
+const DUST_COUNT = 100;
+/** The arrival time of an island that has no photograph yet. */
+export const NOT_ARRIVED = -1;
+
+const KIND = { photograph: 1, halo: 2, dust: 3 };
+const ATTRIBUTE_SIZES = {
+  position: 3,
+  normal: 3,
+  uv: 2,
+  aCenter: 3,
+  aMeta: 4,
+  aLocal: 2,
+  aReady: 1,
+  aTint: 3,
+  aLife: 1,
+};
+type AttributeName = keyof typeof ATTRIBUTE_SIZES;
+
+const PALETTE = new Map([
+  ["sunlit", "#eabb62"],
+  ["nostalgia", "#dba36c"],
+  ["wander", "#d4b069"],
+  ["dream", "#bd8ce4"],
+  ["sweet", "#e994bb"],
+  ["artful", "#ad94e8"],
+  ["blank", "#88c1da"],
+  ["sea_salt", "#6cbcd8"],
+  ["wind", "#70cbc8"],
+  ["urban", "#87ace0"],
+  ["forest", "#6ac692"],
+  ["hidden", "#67bba4"],
+]);
+
+/** The rim colour of a room's style, in linear RGB. */
+export function colonyTint(room: SphereRoom | null | undefined): Triple {
+  const element = room?.community?.elements?.primary_element ?? "";
+  const { r, g, b } = new Color(PALETTE.get(element) ?? "#75c5a5");
+  return [r, g, b];
+}
+
+/** What all vertices of one photograph, halo or speck share. */
+interface Piece {
+  owner: number;
+  kind: number;
+  centre: Vector3;
+  heat: number;
+  phase: number;
+  ready: number;
+  tint: Triple;
+}
+
+interface Corner {
+  point: Vector3;
+  /** 1 inside, 0 on the outer edge. */
+  edge?: number;
+  uv?: readonly number[];
+  local?: readonly number[];
+}
+
+class TriangleList {
+  readonly owners: number[] = [];
+  private readonly values = Object.fromEntries(
+    Object.keys(ATTRIBUTE_SIZES).map((name) => [name, [] as number[]]),
+  ) as Record<AttributeName, number[]>;
+
+  get vertexCount() {
+    return this.owners.length * 3;
+  }
+
+  add({ owner, kind, centre, heat, phase, ready, tint }: Piece, corners: readonly Corner[]) {
+    const { values } = this;
+    this.owners.push(owner);
+    for (const { point, edge = 0, uv = [0, 0], local = [0, 0] } of corners) {
+      const length = point.length();
+      values.position.push(point.x, point.y, point.z);
+      values.normal.push(point.x / length, point.y / length, point.z / length);
+      values.uv.push(uv[0], uv[1]);
+      values.aCenter.push(centre.x, centre.y, centre.z);
+      values.aMeta.push(kind, heat, phase, edge);
+      values.aLocal.push(local[0], local[1]);
+      values.aReady.push(ready);
+      values.aTint.push(tint[0], tint[1], tint[2]);
+      values.aLife.push(1);
+    }
+  }
+
+  addQuad(piece: Piece, [a, b, c, d]: readonly Corner[]) {
+    this.add(piece, [a, b, c]);
+    this.add(piece, [a, c, d]);
+  }
+
+  toGeometry(): BufferGeometry {
+    const geometry = new BufferGeometry();
+    for (const [name, size] of Object.entries(ATTRIBUTE_SIZES)) {
+      const values = this.values[name as AttributeName];
+      geometry.setAttribute(name, new Float32BufferAttribute(values, size));
+    }
+    geometry.computeBoundingSphere();
+    return geometry;
+  }
+}
+
+/** Heat sets about a third of an island's size, and a variety that stays with the room the rest. */
+function islandProfile(id: string, cell: SphereCell, known: RoomHeat | undefined): IslandProfile {
+  const base = known ?? {
+    heat: UNKNOWN_HEAT,
+    size: sizeForHeat(UNKNOWN_HEAT),
+    source: "unavailable" as const,
+  };
+  const variety = 0.2 + 0.68 * phaseFor(`${id}-size`) ** 1.35;
+  const size = clamp(0.3 * base.size + 0.7 * variety, 0.24, 0.82);
+  return { ...base, id, phase: phaseFor(id || cell.index), size };
+}
+
+/** An island lies a little aside and askew in its cell; `shrink` takes the cell's points there. */
+function islandPlace(id: string, cell: SphereCell) {
+  const normal = new Vector3(...cell.normal);
+  const { right, up } = tangentFrame(normal, 0.9);
+  const reach = 0.22 * normal.distanceTo(new Vector3(...cell.vertices[0]));
+  const aside = (name: string) => phaseFor(`${id}-${name}`) - 0.5;
+  const shifted = normal
+    .clone()
+    .addScaledVector(right, aside("x") * reach)
+    .addScaledVector(up, aside("y") * reach)
+    .normalize();
+  const rotation = new Quaternion()
+    .setFromAxisAngle(shifted, aside("tilt") * 0.3)
+    .multiply(new Quaternion().setFromUnitVectors(normal, shifted));
+  return {
+    origin: shifted.multiplyScalar(PHOTO_RADIUS),
+    shrink: (point: Triple, scale: number, radius: number) =>
+      new Vector3(...point)
+        .lerp(normal, 1 - scale)
+        .normalize()
+        .applyQuaternion(rotation)
+        .multiplyScalar(radius),
+  };
+}
+
+/** `fanUv` gives the atlas coordinate of a vertex of the cell's fan. */
+function addIsland(
+  list: TriangleList,
+  cell: SphereCell,
+  { id, heat, phase, size }: IslandProfile,
+  tint: Triple,
+  fanUv: (vertex: number) => number[],
+) {
+  const { origin, shrink } = islandPlace(id, cell);
+  const piece = { owner: cell.index, centre: origin, heat, phase, ready: NOT_ARRIVED, tint };
+  const sides = cell.vertices.map((a, at) => [a, cell.vertices[(at + 1) % cell.sides]]);
+  sides.forEach((side, at) => {
+    const corners = [cell.normal, ...side].map((point, corner) => ({
+      point: shrink(point, size, PHOTO_RADIUS),
+      edge: corner === 0 ? 1 : 0,
+      uv: fanUv(3 * at + corner),
+    }));
+    list.add({ ...piece, kind: KIND.photograph }, corners);
+  });
+  const inner = (point: Triple) => ({ point: shrink(point, 0.96 * size, HALO_RADIUS), edge: 1 });
+  const outer = (point: Triple) => ({
+    point: shrink(point, (1.22 + 0.1 * heat) * size, HALO_RADIUS),
+  });
+  for (const [a, b] of sides) {
+    list.addQuad({ ...piece, kind: KIND.halo }, [inner(a), outer(a), outer(b), inner(b)]);
+  }
+}
+
+const SPECK_CORNERS = [
+  [-1, -1],
+  [1, -1],
+  [1, 1],
+  [-1, 1],
+];
+
+/** Specks on a Fibonacci sphere just above the islands. */
+function addDust(list: TriangleList) {
+  for (let i = 0; i < DUST_COUNT; i++) {
+    const y = 1 - (2 * (i + 0.5)) / DUST_COUNT;
+    const angle = i * Math.PI * (3 - Math.sqrt(5));
+    const ring = Math.sqrt(1 - y * y);
+    const direction = new Vector3(ring * Math.cos(angle), y, ring * Math.sin(angle));
+    const centre = direction.clone().multiplyScalar(1.02 + 0.07 * phaseFor(`${i}-depth`));
+    const phase = phaseFor(`${i}-dust`);
+    const half = 0.003 + 0.0025 * phase;
+    const { right, up } = tangentFrame(direction, 0.9);
+    list.addQuad(
+      { owner: -1, kind: KIND.dust, centre, heat: 0, phase, ready: 0, tint: [0.2, 0.5, 0.4] },
+      SPECK_CORNERS.map((local) => ({
+        point: centre
+          .clone()
+          .addScaledVector(right, local[0] * half)
+          .addScaledVector(up, local[1] * half),
+        local,
+      })),
+    );
+  }
+}
+
+/** A photograph island with a halo for every occupied cell, and dust. Empty cells draw nothing. */
+export function buildSphereColonyGeometry(
+  topology: SphereTopology,
+  tileRooms: TileRooms,
+  heat: ReadonlyMap<string, RoomHeat> = buildRoomHeat(tileRooms.filter((room) => room !== null)),
+  photoTints: ReadonlyMap<string, Triple> = new Map(),
+): SphereColony {
+  const list = new TriangleList();
+  const uv = topology.geometry.getAttribute("uv");
+  const ranges: SphereColony["ranges"] = [];
+  const profiles: IslandProfile[] = [];
+  let fanStart = 0;
+  for (const cell of topology.cells) {
+    const room = tileRooms[cell.index];
+    if (room) {
+      const id = roomKey(room);
+      const profile = islandProfile(id, cell, heat.get(id));
+      const fanUv = (vertex: number) => [uv.getX(fanStart + vertex), uv.getY(fanStart + vertex)];
+      ranges[cell.index] = { start: list.vertexCount, count: 9 * cell.sides };
+      addIsland(list, cell, profile, photoTints.get(id) ?? colonyTint(room), fanUv);
+      profiles.push(profile);
+    }
+    fanStart += 3 * cell.sides;
+  }
+  addDust(list);
+
+  const sizes = profiles.map(({ size }) => size);
+  const below = (limit: number) => sizes.filter((size) => size < limit).length;
+  return {
+    geometry: list.toGeometry(),
+    triangleToCell: Int16Array.from(list.owners),
+    ranges,
+    profiles,
+    dustCount: DUST_COUNT,
+    sizeBins: {
+      small: below(0.38),
+      medium: below(0.66) - below(0.38),
+      large: sizes.length - below(0.66),
+    },
+    minSize: sizes.length > 0 ? Math.min(...sizes) : 0,
+    maxSize: Math.max(0, ...sizes),
+  };
+}
+
+type MaybeColony = SphereColony | null | undefined;
+
+/** Writes one value into all vertices of a cell, and sends only those to the GPU again. */
+function writeCell(colony: MaybeColony, cell: number, name: AttributeName, value: number[]) {
+  const range = colony?.ranges[cell];
+  if (!range) return;
+  const attribute = colony.geometry.getAttribute(name) as BufferAttribute;
+  const { itemSize } = attribute;
+  for (let at = 0; at < range.count; at++) attribute.set(value, (range.start + at) * itemSize);
+  attribute.addUpdateRange(range.start * itemSize, range.count * itemSize);
+  attribute.needsUpdate = true;
+}
+
+/** The arrival time or the life that a cell's island has now; nothing for an empty cell. */
+export function readColonyCell(colony: MaybeColony, cell: number, name: "aReady" | "aLife") {
+  const range = colony?.ranges[cell];
+  return range && colony.geometry.getAttribute(name).getX(range.start);
+}
+
+export function markColonyReady(colony: MaybeColony, cellIndex: number, seconds: number) {
+  writeCell(colony, cellIndex, "aReady", [seconds]);
+}
+
+export function markColonyLife(colony: MaybeColony, cellIndex: number, amount: number) {
+  writeCell(colony, cellIndex, "aLife", [clamp(amount, 0, 1)]);
+}
+
+export function markColonyTint(colony: MaybeColony, cellIndex: number, rgb: Triple) {
+  writeCell(colony, cellIndex, "aTint", rgb);
+}

@@ -1,0 +1,84 @@
+import {
+  ACESFilmicToneMapping,
+  MathUtils,
+  type Object3D,
+  PerspectiveCamera,
+  Scene,
+  SRGBColorSpace,
+  type WebGLRenderer,
+} from "three";
+import { setUiAttribute } from "../../../localization/ui-text.ts";
+import type { Orientation } from "./sphere-motion.ts";
+import { createSphereStars } from "./sphere-stars.ts";
+
+const FIELD_OF_VIEW = 34;
+
+/** The globe's radius in a view of this size, and how far above the middle it stands, in pixels. */
+export function sphereFraming(width: number, height: number, scale: number) {
+  return {
+    radius: Math.max(12, Math.min(0.82 * width, 0.5 * height) * 0.5 * scale),
+    lift: Math.min(16, 0.02 * height),
+  };
+}
+
+/** The renderer with its canvas, camera and stars, around the globe's mesh. */
+export class SphereStage {
+  readonly canvas: HTMLCanvasElement;
+  readonly camera = new PerspectiveCamera(FIELD_OF_VIEW, 1, 0.1, 100);
+  readonly stars = createSphereStars(devicePixelRatio);
+  private readonly scene = new Scene();
+  width = 0;
+  height = 0;
+  renders = 0;
+  bufferResizes = 0;
+
+  constructor(
+    readonly renderer: WebGLRenderer,
+    private readonly mesh: Object3D,
+  ) {
+    renderer.setPixelRatio(Math.min(devicePixelRatio || 1, 2));
+    renderer.outputColorSpace = SRGBColorSpace;
+    renderer.setClearColor(0x000000, 0);
+    renderer.toneMapping = ACESFilmicToneMapping;
+    renderer.toneMappingExposure = 1.12;
+    this.scene.add(this.stars.points, mesh);
+
+    const canvas = (this.canvas = renderer.domElement);
+    canvas.className = "style-sphere-canvas";
+    canvas.tabIndex = 0;
+    canvas.setAttribute("role", "img");
+    setUiAttribute(canvas, "aria-label", "灵魂星球：拖动旋转，点击房间探索，双指或滚轮放大");
+    canvas.style.cssText = "display:block;width:100%;height:100%;touch-action:none;outline:none";
+  }
+
+  /** Steps back until the unit sphere's silhouette has the radius that `scale` asks for. */
+  frame(host: HTMLElement, scale: number) {
+    const { camera } = this;
+    const [width, height] = [Math.max(1, host.clientWidth), Math.max(1, host.clientHeight)];
+    if (width !== this.width || height !== this.height) {
+      this.renderer.setSize(width, height, false);
+      [this.width, this.height] = [width, height];
+      this.bufferResizes++;
+    }
+    const framing = sphereFraming(width, height, scale);
+    const focalLength = height / (2 * Math.tan(MathUtils.degToRad(FIELD_OF_VIEW / 2)));
+    camera.position.set(0, 0, Math.hypot(1, focalLength / framing.radius));
+    camera.setViewOffset(width, height, 0, framing.lift, width, height);
+    camera.updateMatrixWorld();
+    this.stars.points.position.copy(camera.position);
+    return framing;
+  }
+
+  draw(orientation: Orientation) {
+    this.mesh.quaternion.fromArray(orientation);
+    this.stars.follow(orientation);
+    this.renderer.render(this.scene, this.camera);
+    this.renders++;
+  }
+
+  dispose() {
+    this.stars.dispose();
+    this.renderer.dispose();
+    this.renderer.forceContextLoss();
+  }
+}
