@@ -33,6 +33,9 @@ export interface DeploymentOrigins {
   nativeApp: string;
 }
 
+/** The scheme that is the phone shell's alone. */
+export const SHELL_SCHEME = "tolvane:";
+
 declare const __DEPLOYMENT_ORIGINS__: Partial<DeploymentOrigins> | undefined;
 
 /** Reserved names that lead nowhere: a build without settings of its own reaches no one's servers. */

@@ -70,6 +70,7 @@ export interface PageEvents {
   "marquil:retry-room-presence": undefined;
   "marquil:render-cadence": Record<string, unknown>;
   "marquil:room-sound": boolean;
+  "marquil:audio-preferences": unknown;
   "tolvane:room-key-light-change": undefined;
   "tolvane:character-style-change": unknown;
   "tolvane-resource-retry": { path: string };

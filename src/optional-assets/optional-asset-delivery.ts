@@ -1,3 +1,4 @@
+import { SHELL_SCHEME } from "../distribution/deployment-origins.ts";
 import { publicAssetUrl } from "../every-page/mobile-deployment-paths.ts";
 import { abortError, isAbortError, linkAbort } from "../lib/abort.ts";
 import { MIB } from "../lib/bytes.ts";
@@ -19,8 +20,6 @@ import { OptionalAssetError, receiveAsset, verifyAsset } from "./optional-asset-
 export { OptionalAssetError } from "./optional-asset-transfer.ts";
 
 const POLICY_TIMEOUT_MS = 5000;
-/** The scheme that is the phone shell's alone. */
-export const SHELL_SCHEME = "tolvane:";
 /** Schemes under which the phone shell serves the app's own pages, on the host "localhost". */
 const SHELL_SCHEMES = ["https:", SHELL_SCHEME];
 

@@ -1,6 +1,7 @@
 /** Fetching and decoding the recording of a studio dance. */
+
+import { SHELL_SCHEME } from "../../../distribution/deployment-origins.ts";
 import { displayError } from "../../../localization/shell-display-locale.ts";
-import { SHELL_SCHEME } from "../../../optional-assets/optional-asset-delivery.ts";
 import { joinChunks, MIB, readChunks } from "../../bytes.ts";
 
 const MAX_BYTES = 4 * MIB;

@@ -1,7 +1,8 @@
 import { publicAssetUrl } from "../../../every-page/mobile-deployment-paths.ts";
 
 /** The folder of the planet's wind. Its other sounds lie in folders beside it. */
-export const planetAudioBase = () => new URL("planet-v1/", publicAssetUrl("mobile-assets/audio/")).href;
+export const planetAudioBase = () =>
+  new URL("planet-v1/", publicAssetUrl("mobile-assets/audio/")).href;
 
 export interface SoundFileOptions {
   url: string;

@@ -1,7 +1,6 @@
-import { deploymentOrigins } from "../../../distribution/deployment-origins.ts";
+import { deploymentOrigins, SHELL_SCHEME } from "../../../distribution/deployment-origins.ts";
 import { abortError } from "../../../lib/abort.ts";
 import { clamp, finiteOr } from "../../../lib/numbers.ts";
-import { SHELL_SCHEME } from "../../../optional-assets/optional-asset-delivery.ts";
 import type { EditorialCrop, PixelRect } from "./sphere-types.ts";
 
 /** Side of the square that editorial crops are measured in. */
