@@ -44,13 +44,25 @@ export function ellipsoid([cx, cy, cz]: Point, [a, b, c]: Point): Field {
 
 /** A cone with round ends. */
 export function cone([ax, ay, az, from]: Knot, [bx, by, bz, to]: Knot): Field {
-  const u = bx - ax;
-  const v = by - ay;
-  const w = bz - az;
-  const inverse = 1 / (u * u + v * v + w * w);
+  const size = length(bx - ax, by - ay, bz - az);
+  const [u, v, w] = [(bx - ax) / size, (by - ay) / size, (bz - az) / size];
+  // The nearest of the cone's spheres lies towards the thick end; without this, a tube has ridges.
+  const lean = Math.tan(Math.asin(clamp((to - from) / size, -0.9, 0.9)));
   return (x, y, z) => {
-    const t = clamp(((x - ax) * u + (y - ay) * v + (z - az) * w) * inverse);
-    return length(x - ax - u * t, y - ay - v * t, z - az - w * t) - mix(from, to, t);
+    const along = (x - ax) * u + (y - ay) * v + (z - az) * w;
+    const off = length(x - ax - u * along, y - ay - v * along, z - az - w * along);
+    const nearest = clamp(along + lean * off, 0, size);
+    return length(off, along - nearest) - mix(from, to, nearest / size);
+  };
+}
+
+/** A ring around an axis through its centre. */
+export function ring([cx, cy, cz]: Point, axis: Point, radius: number, thickness: number): Field {
+  const { x: u, y: v, z: w } = new Vector3(...axis).normalize();
+  return (x, y, z) => {
+    const along = (x - cx) * u + (y - cy) * v + (z - cz) * w;
+    const off = length(x - cx - u * along, y - cy - v * along, z - cz - w * along);
+    return length(off - radius, along) - thickness;
   };
 }
 

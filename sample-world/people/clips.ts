@@ -70,7 +70,7 @@ function hangArm(
   bend: number,
 ) {
   turns[`${side}Shoulder`] = turn(0, -sign * 0.12 * swing, -sign * 3);
-  turns[`${side}Arm`] = turn(-swing, 0, -sign * (87 - spread));
+  turns[`${side}Arm`] = turn(-swing, 0, -sign * (86 - spread));
   turns[`${side}ForeArm`] = turn(0, -sign * bend);
   turns[`${side}Hand`] = turn(0, -sign * 3, -sign * 5);
 }
@@ -130,9 +130,9 @@ function wave(): Clip {
     const wag = sine(4.5 * phase) * hold(phase, 0.12, 0.24, 0.7, 0.82);
     const stand = standing(0.6 * raised, 0, [-1.5 - 2 * raised, -4 * raised, -7 * raised]);
     const up = {
-      RightShoulder: turn(0, 0, -7),
-      RightArm: turn(0, 22, 22 + 3 * wag).multiply(turn(-62)),
-      RightForeArm: turn(0, 84 + 17 * wag).multiply(turn(-24)),
+      RightShoulder: turn(0, 0, -9),
+      RightArm: turn(0, 20, 14 + 3 * wag).multiply(turn(-76)),
+      RightForeArm: turn(0, 76 + 16 * wag).multiply(turn(-10)),
       RightHand: turn(-8, 14 * sine(4.5 * phase - 0.12), -8),
     };
     for (const [bone, rotation] of Object.entries(up)) stand.turns[bone]!.slerp(rotation, raised);

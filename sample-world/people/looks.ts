@@ -8,42 +8,42 @@ import { cardigan, cropTop, hoodie, rollNeck, teeShirt } from "./sculpt/tops.ts"
 const CREAM = "#f7eddb";
 
 const SLIGHT: Build = {
-  shoulder: 0.148,
+  shoulder: 0.142,
   chest: 0.116,
   waist: 0.1,
-  hip: 0.146,
+  hip: 0.152,
   depth: 0.088,
   belly: 0,
   bust: 0.016,
   limbs: 0.96,
 };
 const CURVY: Build = {
-  shoulder: 0.16,
+  shoulder: 0.154,
   chest: 0.128,
   waist: 0.12,
-  hip: 0.162,
+  hip: 0.168,
   depth: 0.098,
   belly: 0.006,
   bust: 0.022,
   limbs: 1.1,
 };
 const LEAN: Build = {
-  shoulder: 0.168,
+  shoulder: 0.16,
   chest: 0.135,
   waist: 0.128,
-  hip: 0.143,
+  hip: 0.148,
   depth: 0.092,
   belly: 0,
   bust: 0,
   limbs: 1.06,
 };
 const STOUT: Build = {
-  shoulder: 0.186,
-  chest: 0.152,
-  waist: 0.166,
-  hip: 0.162,
+  shoulder: 0.176,
+  chest: 0.148,
+  waist: 0.168,
+  hip: 0.17,
   depth: 0.108,
-  belly: 0.042,
+  belly: 0.055,
   bust: 0,
   limbs: 1.2,
 };
@@ -82,7 +82,7 @@ export const LOOKS = {
       ...rollNeck(body, {
         colour: "#de7f55",
         trim: "#c96a45",
-        stripes: stripes("#de7f55", CREAM, 0.22, 3, 0.14),
+        stripes: stripes("#de7f55", CREAM, 0.2, 3, 0.13),
       }),
       trousers(body, { colour: "#5a7899", trim: "#a3b8cb", cut: "wide" }),
       ...shoes(body, { upper: CREAM, sole: "#c8996b", socks: "#e2ad45", laces: "#de7f55" }),
@@ -126,7 +126,7 @@ export const LOOKS = {
       lips: "#83352f",
       browWeight: 0.0027,
       lashes: true,
-      grin: 0.011,
+      grin: 0.013,
     },
     hair: { style: "curls", dark: "#2a1b1a", light: "#523429", ornament: "#e8705a" },
     bare: "arms",
@@ -149,7 +149,7 @@ export const LOOKS = {
       lashes: false,
       grin: 0,
     },
-    hair: { style: "bearded", dark: "#dcd7d0", light: "#c9c5c2" },
+    hair: { style: "bearded", dark: "#dcd7d0", light: "#c4bfbb" },
     bare: "hands",
     clothes: (body) => [
       ...cardigan(
@@ -194,7 +194,7 @@ export const LOOKS = {
       lips: "#b44d48",
       browWeight: 0.0025,
       lashes: true,
-      grin: 0.004,
+      grin: 0.007,
     },
     hair: { style: "ponytail", dark: "#96451f", light: "#cf7a3a", ornament: "#3f9a96" },
     bare: "trunk",
@@ -208,7 +208,7 @@ export const LOOKS = {
     ],
   },
   "nitro-preview": {
-    build: { ...LEAN, shoulder: 0.178, chest: 0.144, limbs: 1.14 },
+    build: { ...LEAN, shoulder: 0.168, chest: 0.142, limbs: 1.14 },
     skin: "#cf9669",
     blush: "#c9704f",
     head: { chin: 0.044, nose: 0.0125, blush: 0.45 },

@@ -22,7 +22,7 @@ const PORTRAIT: View = {
   width: 384,
   height: 384,
   centre: [0, 1.45, 0],
-  span: 0.52,
+  span: 0.56,
   yaw: 12,
   pitch: 2,
 };

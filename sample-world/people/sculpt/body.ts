@@ -74,7 +74,7 @@ export function createBody(build: Build): Body {
 
 /** Trunk and arms as one shape: filled in over the shoulders, but not under them. */
 export function joinArms(trunk: Field, arms: Field): Field {
-  return (x, y, z) => softMin(trunk(x, y, z), arms(x, y, z), mix(0.012, 0.03, ease(1.17, 1.26, y)));
+  return (x, y, z) => softMin(trunk(x, y, z), arms(x, y, z), mix(0.018, 0.03, ease(1.15, 1.24, y)));
 }
 
 function trunkOf({ shoulder, chest, waist, hip, depth, belly, bust }: Build): Field {
@@ -82,20 +82,20 @@ function trunkOf({ shoulder, chest, waist, hip, depth, belly, bust }: Build): Fi
     const width = mix(mix(hip, waist, ease(0.83, 1.03, y)), chest, ease(1.02, 1.17, y));
     const paunch = belly * ease(0.76, 0.97, y) * ease(1.22, 0.97, y);
     const deep = depth * mix(1.04, 0.95, ease(0.85, 1.03, y)) + paunch / 2;
-    const dome = Math.max(0, y - 1.16) / 0.15;
+    const dome = Math.max(0, y - 1.14) / 0.165;
     return (length(x / width, dome, (z - paunch / 2) / deep) - 1) * 0.105;
   };
-  const yoke = mirrored(cone([0, 1.275, -0.01, 0.046], [shoulder - 0.04, 1.252, -0.002, 0.038]));
-  const breast = ellipsoid([0, 1.145, depth + bust - 0.075], [0.74 * chest, 0.058, 0.062]);
+  const yoke = mirrored(cone([0, 1.272, -0.01, 0.042], [shoulder - 0.035, 1.226, -0.002, 0.038]));
+  const breast = ellipsoid([0, 1.13, depth + bust - 0.072], [0.74 * chest, 0.058, 0.062]);
   return blend(0.03, column, yoke, ...(bust > 0 ? [breast] : []));
 }
 
 function bareArm(limbs: number): Field {
   return tube([
-    [0, 0, 0, 0.038 * limbs],
-    [0.1, 0, 0, 0.0365 * limbs],
-    [UPPER_ARM, 0, 0, 0.03 * limbs],
-    [UPPER_ARM + 0.07, 0, 0, 0.03 * limbs],
+    [0, -0.004, 0, 0.036 * limbs],
+    [0.09, 0, 0, 0.037 * limbs],
+    [UPPER_ARM, 0, 0, 0.031 * limbs],
+    [UPPER_ARM + 0.07, 0, 0, 0.031 * limbs],
     [WRIST, 0, 0, 0.0205],
   ]);
 }
@@ -108,7 +108,7 @@ function legHandovers(armShare: Field): Handover[] {
     return share && share * (1 - armShare(x, y, z));
   };
   const left: Field = (x, y, z) =>
-    thighs(x, y, z) * ease(-1, 1, x / mix(0.004, 0.05, ease(0.72, 0.84, y)));
+    thighs(x, y, z) * ease(-1, 1, x / mix(0.004, 0.045, ease(0.67, 0.77, y)));
   const right: Field = (x, y, z) => left(-x, y, z) / (1 - left(x, y, z));
   const shin: Field = (_x, y, z) => {
     const half = mix(0.045, 0.09, ease(0.03, -0.05, z));
@@ -130,7 +130,7 @@ function upperHandovers(armShare: Field, along: Field): Handover[] {
     return (x, y, z) => ease(joint - half, joint + half, along(x, y, z));
   };
   const collarbone: Field = (x, y, z) =>
-    x > 0 ? Math.max(armShare(x, y, z), ease(0.04, 0.14, x) * ease(1.14, 1.25, y)) : 0;
+    x > 0 ? Math.max(armShare(x, y, z), ease(0.04, 0.14, x) * ease(1.12, 1.23, y)) : 0;
   return [
     [PELVIS, "Spine", above(0.9, 1.02)],
     ["Spine", "Spine1", above(1, 1.12)],

@@ -16,7 +16,7 @@ import { bands, type Ramp } from "../../figures/palette.ts";
 import { type Joint, type Point, turn } from "../../figures/rig.ts";
 import type { Weights } from "../../figures/skin.ts";
 import { SIDES, type Side } from "../skeleton.ts";
-import { EYE, HEAD_Y, onHead } from "./head.ts";
+import { EYE, HEAD_SCALE, HEAD_Y, onHead } from "./head.ts";
 
 export interface Face {
   iris: string;
@@ -50,7 +50,7 @@ export const LID_CLOSED = { upper: -0.58, lower: 0.14 };
 const EYE_WIDTH = 0.0205;
 const EYE_TOP = 0.019;
 const EYE_BOTTOM = 0.0155;
-const MOUTH = { y: -0.083, width: 0.023 };
+const MOUTH = { y: -0.081, width: 0.023 };
 /** The lids swing about a point this far behind the eye. */
 const LID_RADIUS = 0.056;
 const DARK = "#2b1a18";
@@ -58,7 +58,7 @@ const WHITE = "#fffaf4";
 
 export function faceJoints({ bones, jaw }: FaceRig): Joint[] {
   const joint = (name: string, [x, y, z]: Point): Joint => {
-    return { name, parent: "Head", at: [x, HEAD_Y + y, z] };
+    return { name, parent: "Head", at: [HEAD_SCALE * x, HEAD_Y + HEAD_SCALE * y, HEAD_SCALE * z] };
   };
   const sides = SIDES.flatMap(([side, sign]) => {
     const { upperLid = [], lowerLid = [], brow = [], lipCorner = [] } = bones(side);
@@ -81,8 +81,8 @@ export function faceSheets(ground: Field, face: Face, rig: FaceRig): Sheet[] {
     ]),
     mouth(face, rig),
   ];
-  const raise = ([x, y]: Spot): Spot => [x, y + HEAD_Y];
-  const lower = ([x, y]: Spot): Spot => [x, y - HEAD_Y];
+  const raise = ([x, y]: Spot): Spot => [HEAD_SCALE * x, HEAD_Y + HEAD_SCALE * y];
+  const lower = ([x, y]: Spot): Spot => [x / HEAD_SCALE, (y - HEAD_Y) / HEAD_SCALE];
   return decals.map(({ drawing, weights, morphs = {}, ...decal }) => {
     const moves = Object.entries(rig.morphs ? morphs : {}).map(([name, move]) => [
       name,
@@ -207,7 +207,7 @@ function mouth({ lips, grin }: Face, rig: FaceRig): Decal {
     const lip = 0.0018 * Math.sqrt(middle(x));
     return [line - lip - grin * middle(x) ** 1.5, line + lip];
   };
-  const inside = bands("#d9706c", [0.3, "#7a2c2c"], [0.66, WHITE], [0.95, lips]);
+  const inside = bands("#d9706c", [0.34, "#8c3332"], [0.72, WHITE], [0.93, lips]);
   const corner = (x: number) => ease(0.003, MOUTH.width, x);
   const bend = (sign: number, by: number): NonNullable<Decal["morphs"]>[string] => {
     return ([x, y]) => [x + sign * 0.6 * by * corner(sign * x), y + by * corner(sign * x)];

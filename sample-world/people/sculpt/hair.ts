@@ -1,5 +1,5 @@
 /** Hair in the head's space: a cap over the scalp, and on it locks that are barely blended. */
-import { MathUtils } from "three";
+import { Color, MathUtils } from "three";
 import {
   ball,
   blend,
@@ -12,6 +12,7 @@ import {
   length,
   mirrored,
   outside,
+  ring,
   tube,
   within,
 } from "../../figures/fields.ts";
@@ -67,13 +68,13 @@ function bob(): Hairdo {
   const fringe = combed(
     lock(
       [24, 62, 0.016, 0.012],
-      [2, 42, 0.03, 0.014],
-      [-32, 22, 0.024, 0.014],
+      [0, 43, 0.034, 0.014],
+      [-34, 25, 0.029, 0.014],
       [-66, 4, 0.008, 0.012],
     ),
     lock(
       [24, 68, 0.018, 0.014],
-      [-28, 54, 0.032, 0.018],
+      [-26, 52, 0.036, 0.016],
       [-62, 30, 0.028, 0.022],
       [-84, 2, 0.014, 0.024],
     ),
@@ -95,8 +96,8 @@ function bob(): Hairdo {
     return tube([
       ...top,
       hanging(0.124, -0.012, 0.029),
-      hanging(0.126, -0.078, 0.03),
-      hanging(0.104, -0.12, 0.019),
+      hanging(0.125, -0.072, 0.03),
+      hanging(0.106, -0.108, 0.021),
     ]);
   });
   const filling = within(
@@ -104,7 +105,7 @@ function bob(): Hairdo {
     ellipsoid([0, -0.06, -0.014], [0.142, 0.08, 0.132]),
     (_x, _y, z) => z - 0.03,
   );
-  return { hair: blend(0.007, cap(), fringe, filling, ...falls) };
+  return { hair: blend(0.007, cap(0.065), fringe, filling, ...falls) };
 }
 
 function tousled(): Hairdo {
@@ -206,7 +207,7 @@ function buns(): Hairdo {
       ),
     ),
   );
-  const tie = within(0.006, ball([0.86 * x, 0.86 * y, 0.86 * z], 0.044), grown(DOME, 0.02));
+  const tie = ring([0.86 * x, 0.86 * y, 0.86 * z], [x, y, z], 0.036, 0.009);
   const hair = blend(0.005, cap(), combed(...fringe, ...gathered([108, 44]).slice(2)), wisp, bun);
   return { hair: mirrored(hair), ornament: mirrored(tie) };
 }
@@ -214,16 +215,22 @@ function buns(): Hairdo {
 function ponytail(): Hairdo {
   const fringe = combed(
     lock(
-      [-18, 60, 0.016, 0.012],
-      [8, 42, 0.03, 0.016],
-      [42, 24, 0.024, 0.014],
-      [74, 0, 0.008, 0.01],
+      [-18, 56, 0.018, 0.016],
+      [6, 38, 0.034, 0.02],
+      [40, 21, 0.026, 0.018],
+      [72, 0, 0.008, 0.012],
     ),
     lock(
-      [-20, 58, 0.014, 0.012],
-      [-42, 36, 0.026, 0.014],
-      [-66, 12, 0.018, 0.012],
-      [-74, -14, 0.006, 0.006],
+      [-18, 62, 0.018, 0.016],
+      [24, 56, 0.034, 0.024],
+      [62, 34, 0.03, 0.022],
+      [96, 8, 0.012, 0.012],
+    ),
+    lock(
+      [-22, 56, 0.016, 0.016],
+      [-44, 36, 0.032, 0.02],
+      [-64, 8, 0.02, 0.016],
+      [-66, -30, 0.005, 0.016],
     ),
   );
   const strand = (x: number, end: number) =>
@@ -235,70 +242,69 @@ function ponytail(): Hairdo {
       [0.3 * x, end, -0.19, 0.005],
     ]);
   const tail = blend(0.005, strand(0.016, -0.11), strand(-0.016, -0.13));
-  const tie: Field = (x, y, z) => {
-    const [up, back] = [y - 0.096, -z - 0.128];
-    return length(length(x, 0.8 * up - 0.6 * back) - 0.026, 0.6 * up + 0.8 * back) - 0.01;
-  };
+  const tie = ring([0, 0.096, -0.13], [0, 0.6, -0.8], 0.027, 0.01);
   return {
-    hair: blend(0.005, cap(), fringe, mirrored(combed(...gathered([180, 38]))), tail),
+    hair: blend(0.005, cap(), fringe, mirrored(combed(...gathered([180, 38]).slice(1))), tail),
     ornament: tie,
   };
 }
 
 function bearded(): Hairdo {
-  const waves = several(5, (at) =>
+  const swept = several(4, (at) =>
     lock(
-      [34 - at * 24, 42 - 3 * Math.abs(at - 1), 0.016, 0.008],
-      [30 - at * 30, 60 - 5 * at, 0.03, 0.024 - 2e-3 * at],
-      [-190 + at * 16, 62 - 9 * at, 0.026, 0.012],
-      [-185 + at * 12, 10 - 4 * at, 0.012, 0.008],
+      [46 + at * 16, 42 + at * 8, 0.016, 0.008],
+      [8 - at * 14, 46 + at * 12, 0.032, 0.022],
+      [-44 - at * 22, 38 + at * 6, 0.03, 0.018],
+      [-86 - at * 20, 14 + at * 2, 0.012, 0.012],
     ),
   );
   const side = several(2, (at) =>
     lock(
-      [52 + 12 * at, 38 - 14 * at, 0.014, 0.006],
-      [95, 44 - 20 * at, 0.028, 0.012],
-      [150, 14 - 22 * at, 0.014, 0.008],
+      [52 + 14 * at, 36 + 10 * at, 0.014, 0.008],
+      [92 + 14 * at, 24 + 18 * at, 0.028, 0.014],
+      [140 + 20 * at, 4 * at, 0.014, 0.008],
     ),
   );
   const jaw = tube([
-    [0.117, 0, 0.026, 0.011],
-    [0.108, -0.058, 0.036, 0.016],
-    [0.072, -0.104, 0.054, 0.026],
-    [0, -0.126, 0.072, 0.031],
+    [0.117, 0, 0.024, 0.012],
+    [0.106, -0.056, 0.032, 0.019],
+    [0.07, -0.096, 0.056, 0.03],
+    [0, -0.118, 0.074, 0.036],
   ]);
+  const beard = within(
+    0.01,
+    blend(0.02, mirrored(jaw), ellipsoid([0, -0.1, 0.06], [0.07, 0.05, 0.058])),
+    outside(ellipsoid([0, -0.072, 0.125], [0.034, 0.024, 0.06])),
+  );
   const moustache = tube([
-    [0.005, -0.068, 0.117, 0.007],
-    [0.021, -0.071, 0.113, 0.0085],
-    [0.042, -0.076, 0.1, 0.004],
+    [0.006, -0.066, 0.118, 0.0075],
+    [0.024, -0.066, 0.114, 0.0095],
+    [0.046, -0.074, 0.102, 0.008],
   ]);
-  const crown = blend(0.005, cap(0.095), combed(...waves, ...side));
-  return { hair: blend(0.006, crown, mirrored(jaw), mirrored(moustache)) };
+  const crown = blend(0.005, cap(), combed(...swept, ...side));
+  return { hair: blend(0.006, crown, beard, mirrored(moustache)) };
 }
 
 function beanie(): Hairdo {
-  /** Height above the hat's edge, which slopes down to the back. */
-  const overEdge: Field = (_x, y, z) => 0.93 * (y - 0.028) - 0.37 * z;
-  const crown = within(
-    0.01,
-    ellipsoid([0, 0.022, -0.016], [0.138, 0.146, 0.142]),
-    outside(overEdge),
-  );
-  const brim = within(
-    0.014,
-    grown(DOME, 0.017),
-    (x, y, z) => Math.abs(overEdge(x, y, z) - 0.022) - 0.024,
-  );
+  /** The hat sits on the back of the head; in its own space, its edge is level at height 0. */
+  const worn =
+    (field: Field): Field =>
+    (x, y, z) =>
+      field(x, 0.93 * (y - 0.026) - 0.37 * z, 0.93 * z + 0.37 * (y - 0.026) + 0.012);
+  const crown = within(0.01, ellipsoid([0, 0, 0], [0.136, 0.138, 0.138]), layer(0, 1));
+  const brim: Field = (x, y, z) =>
+    length(length(x, z) - 0.131 + 0.16 * (y - 0.02), Math.max(0, Math.abs(y - 0.02) - 0.012)) -
+    0.013;
   const tufts = several(5, (at) =>
     lock(
-      [46 - at * 23, 44, 0.02, 0.004],
-      [40 - at * 23, 30, 0.022, 0.012],
-      [28 - at * 23, 18 - Math.abs(at - 2), 0.005, 0.014],
+      [46 - at * 23, 42, 0.018, 0],
+      [40 - at * 23, 29, 0.022, 0.008],
+      [28 - at * 23, 17 - Math.abs(at - 2), 0.005, 0.012],
     ),
   );
   return {
     hair: blend(0.005, cap(), combed(...tufts, sideburns())),
-    ornament: blend(0.003, crown, brim),
+    ornament: worn(blend(0.002, crown, brim)),
   };
 }
 
@@ -316,6 +322,7 @@ export interface Hair {
 export function hairParts({ style, dark, light, ornament: colour = dark }: Hair): Part[] {
   const { hair, ornament } = HAIRDOS[style]();
   const covers = blend(0, ellipsoid([0, 0, 0], SKULL), ornament ?? (() => 1));
+  const sheen = `#${new Color(light).multiplyScalar(1.45).getHexString()}`;
   const common = { skin: HEAD_SKIN, cell: 0.0035 };
   const parts: Part[] = [
     {
@@ -323,14 +330,18 @@ export function hairParts({ style, dark, light, ornament: colour = dark }: Hair)
       shape: onHead(hair),
       ramp: [
         [0, dark],
-        [1, light],
+        [0.8, light],
+        [1, sheen],
       ],
-      paint: onHead((_x, y) => ease(-0.08, 0.13, y)),
+      paint: onHead((x, y, z) => {
+        const rise = y / length(x, y, z);
+        return 0.75 * ease(-0.6, 0.7, rise) + 0.25 * Math.exp(-(((rise - 0.66) / 0.13) ** 2));
+      }),
       cover: onHead(grown(covers, -0.004)),
-      triangles: 4800,
+      triangles: 5400,
     },
   ];
   if (ornament)
-    parts.push({ ...common, shape: onHead(ornament), ramp: colour, triangles: 1000, shade: 0.6 });
+    parts.push({ ...common, shape: onHead(ornament), ramp: colour, triangles: 1300, shade: 0.6 });
   return parts;
 }

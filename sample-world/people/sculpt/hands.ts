@@ -20,7 +20,7 @@ export type Finger = "thumb" | "index" | "middle" | "ring" | "pinky";
 export type FingerNames = (side: Side, finger: Finger, segment: number) => string;
 
 /** Radians by which each segment slopes down. The runtime curls only fingers that are bent. */
-const SLOPES = [0.1, 0.34, 0.56];
+const SLOPES = [0.12, 0.42, 0.7];
 
 /** Three joints and the tip. */
 function finger(x: number, z: number, size: number, spread: number): Knot[] {
@@ -43,15 +43,15 @@ const FINGERS: [Finger, Knot[]][] = [
     "thumb",
     [
       [0.024, -0.005, 0.016, 0.015],
-      [0.044, -0.012, 0.036, 0.0125],
-      [0.061, -0.018, 0.047, 0.0105],
-      [0.077, -0.023, 0.051, 0.0092],
+      [0.044, -0.014, 0.033, 0.0125],
+      [0.062, -0.022, 0.042, 0.0105],
+      [0.079, -0.028, 0.043, 0.0092],
     ],
   ],
-  ["index", finger(0.076, 0.0245, 0.058, 0.13)],
-  ["middle", finger(0.079, 0.0075, 0.064, 0.02)],
-  ["ring", finger(0.077, -0.0095, 0.059, -0.08)],
-  ["pinky", finger(0.07, -0.025, 0.048, -0.2)],
+  ["index", finger(0.076, 0.0245, 0.056, 0.05)],
+  ["middle", finger(0.079, 0.0075, 0.061, 0.01)],
+  ["ring", finger(0.077, -0.0095, 0.057, -0.03)],
+  ["pinky", finger(0.07, -0.025, 0.047, -0.08)],
 ];
 const FINGER_SHAPES = FINGERS.map(([, knots]) => tube(knots, 6));
 

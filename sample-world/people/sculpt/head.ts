@@ -7,7 +7,6 @@ import {
   type Field,
   length,
   mirrored,
-  moved,
   outside,
   tube,
   within,
@@ -19,11 +18,16 @@ import { flowingSkin } from "../../figures/skin.ts";
 
 /** Height of the skull's middle, which is the origin of the head's space. */
 export const HEAD_Y = 1.5;
+/** Heads are drawn larger than they are sculpted: a face must be read on a phone. */
+export const HEAD_SCALE = 1.14;
 export const SKULL: Point = [0.124, 0.126, 0.122];
 /** The middle of the left eye in the head's space. */
 export const EYE = { x: 0.05, y: -0.026 };
 
-export const onHead = (field: Field) => moved(field, [0, HEAD_Y, 0]);
+export function onHead(field: Field): Field {
+  return (x, y, z) => field(x / HEAD_SCALE, (y - HEAD_Y) / HEAD_SCALE, z / HEAD_SCALE);
+}
+
 export const HEAD_SKIN = flowingSkin("Head");
 
 export interface HeadShape {
@@ -52,8 +56,8 @@ export function head(shape: HeadShape, tone: Ramp, limbs: number, hair: Field): 
     ellipsoid([0.123, -0.034, -0.004], [0.02, 0.027, 0.017]),
     outside(ball([0.135, -0.033, 0.012], 0.012)),
   );
-  const tip = ellipsoid([0, -0.053, 0.113], [1.15 * nose, 0.9 * nose, 1.15 * nose]);
-  const neck = cone([0, -0.23, -0.01, 0.038 * limbs], [0, -0.1, -0.008, 0.035 * limbs]);
+  const tip = ellipsoid([0, -0.053, 0.115], [1.15 * nose, 0.9 * nose, 1.15 * nose]);
+  const neck = cone([0, -0.2, -0.008, 0.035 * limbs], [0, -0.1, -0.008, 0.032 * limbs]);
   const spot = (x: number, y: number, radius: number) => Math.exp(-((length(x, y) / radius) ** 2));
   return {
     shape: onHead(blend(0.011, faceGround(shape), tip, neck, mirrored(ear))),
@@ -64,8 +68,12 @@ export function head(shape: HeadShape, tone: Ramp, limbs: number, hair: Field): 
       return ears + ease(0, 0.04, z) * (cheeks + 0.45 * spot(x, y + 0.052, 0.014));
     }),
     skin: flowingSkin("Spine2", [
-      ["Spine2", "Neck", (_x, y) => ease(1.3, 1.35, y)],
-      ["Neck", "Head", (x, y, z) => ease(1.345, 1.4, y + 1.5 * Math.max(0, length(x, z) - 0.05))],
+      ["Spine2", "Neck", (_x, y) => ease(1.29, 1.34, y)],
+      [
+        "Neck",
+        "Head",
+        (x, y, z) => ease(1.33, 1.375, y + 2 * Math.max(0, length(x, z + 0.009) - 0.048)),
+      ],
     ]),
     cover: (x, y, z) => hair(x, y, z) + 0.006,
     cell: 0.004,

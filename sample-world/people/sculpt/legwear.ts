@@ -30,16 +30,18 @@ export interface Trousers {
 
 /** The legs' radii at knee and calf, where they end, and the radius of the band there. */
 const CUTS = {
-  straight: { knee: 0.06, calf: 0.054, end: 0.115, band: 0.055 },
-  wide: { knee: 0.066, calf: 0.064, end: 0.135, band: 0.069 },
-  joggers: { knee: 0.062, calf: 0.056, end: 0.115, band: 0.039 },
+  straight: { knee: 0.064, calf: 0.058, end: 0.105, band: 0.059 },
+  wide: { knee: 0.069, calf: 0.067, end: 0.125, band: 0.071 },
+  joggers: { knee: 0.066, calf: 0.06, end: 0.105, band: 0.04 },
 };
 const BAND = 0.042;
+/** Heights of the waistband's upper and lower edge. */
 const WAISTLINE = 0.965;
+const WAISTBAND = 0.933;
 
 export function trousers(body: Body, { colour, trim, cut }: Trousers): Part {
   const { knee, calf, end, band } = CUTS[cut];
-  const thigh = 0.074 + 0.04 * (body.build.limbs - 1);
+  const thigh = 0.077 + 0.05 * (body.build.limbs - 1);
   const leg = tube([
     [body.build.hip - thigh - 0.002, 0.84, -0.002, thigh + 0.004],
     [LEG_X, 0.69, 0.003, thigh],
@@ -53,7 +55,7 @@ export function trousers(body: Body, { colour, trim, cut }: Trousers): Part {
   const seat = within(
     0.03,
     body.trunk,
-    ellipsoid([0, 0.96, 0], [0.25, 0.215, 0.17]),
+    ellipsoid([0, 0.96, 0], [0.27, 0.205, 0.19]),
     layer(0, 1.1),
   );
   // Thighs may swell below the hem of a top, never under it.
@@ -64,11 +66,11 @@ export function trousers(body: Body, { colour, trim, cut }: Trousers): Part {
     outline,
     layer(0, WAISTLINE),
   );
-  const waistband = within(0.008, grown(body.trunk, 0.006), layer(WAISTLINE - 0.032, WAISTLINE));
+  const waistband = within(0.008, grown(body.trunk, 0.006), layer(WAISTBAND, WAISTLINE));
   return {
     shape: blend(0.002, hips, waistband),
     ramp: bands(trim, [0.5, colour]),
-    paint: (_x, y) => 0.5 + 14 * Math.min(y - end - BAND - 0.001, WAISTLINE - 0.033 - y),
+    paint: (_x, y) => 0.5 + 14 * Math.min(y - end - BAND - 0.001, WAISTBAND - y),
     skin: body.skin,
     cell: 0.006,
     triangles: 3000,
@@ -78,40 +80,32 @@ export function trousers(body: Body, { colour, trim, cut }: Trousers): Part {
 /** Wide trousers with a bib and straps, over a shirt that is tucked in. */
 export function dungarees(body: Body, cloth: Omit<Trousers, "cut">, button: string): Part[] {
   const shirt = shirtTrunk(body);
+  const top: Field = (x, y, z) => shirt(x, y, z) - mix(-0.022, 0.007, ease(0.8, 0.99, y));
   const bib: Field = (x, y, z) => {
     const halfWidth = mix(0.2, z > 0 ? 0.088 : 0.07, ease(0.93, 1.06, y));
-    return Math.max(0.6 * (Math.abs(x) - halfWidth), y - 1.17);
+    return Math.max(0.6 * (Math.abs(x) - halfWidth), y - 1.15);
   };
-  const straps = mirrored(
-    within(
-      0,
-      layer(1.1, 2),
-      (x, _y, z) => Math.abs(x - mix(0.052, 0.072, ease(-0.1, -0.02, z))) - 0.015,
-    ),
-  );
-  const region = within(0, blend(0.008, bib, straps), layer(0.9, 2));
-  const pocket = within(0.02, layer(1.05, 1.125), inFront, (x) => Math.abs(x) - 0.045);
-  const top = grown(shirt, 0.007);
+  const strap: Field = (x, y, z) =>
+    Math.max(1.1 - y, Math.abs(x - mix(0.052, 0.072, ease(-0.1, -0.02, z))) - 0.015);
+  const upper = within(0.005, top, blend(0.008, bib, mirrored(strap)), layer(0.84, 2));
+  const pocket = within(0.02, layer(1.035, 1.11), inFront, (x) => Math.abs(x) - 0.045);
   const legs = trousers(body, { ...cloth, cut: "wide" });
-  const upper = sewnOn(body, shirt, region, cloth.colour, 2200);
   return [
-    { ...legs, cover: layer(0.925, 2) },
     {
-      ...upper,
-      shape: within(
-        0.005,
-        (x, y, z) => mix(body.trunk(x, y, z), top(x, y, z), ease(0.89, 0.96, y)),
-        region,
-      ),
-      cover: within(0, upper.cover!, layer(0.96, 2)),
+      ...legs,
+      shape: blend(0.008, within(0.02, legs.shape, layer(0, WAISTBAND)), upper),
+      paint: (x, y, z) => legs.paint!(x, Math.min(y, HEIGHTS.knee), z),
+      cover: within(0, grown(shirt, -0.004), layer(WAISTLINE, 2)),
+      cell: 0.005,
+      triangles: 5400,
     },
     sewnOn(body, grown(top, -0.002), pocket, cloth.trim, 300),
     buttons(
       body,
       top,
       [
-        [0.07, 1.158],
-        [-0.07, 1.158],
+        [0.07, 1.138],
+        [-0.07, 1.138],
       ],
       button,
     ),

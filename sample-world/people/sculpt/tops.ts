@@ -33,7 +33,7 @@ export interface Knit {
 const HEM = 0.85;
 const CHEST_SKIN = flowingSkin("Spine2");
 /** Where sleeves end, from the shoulder joint. */
-export const SLEEVE = { short: 0.135, long: WRIST - 0.008 };
+export const SLEEVE = { short: 0.12, long: WRIST - 0.008 };
 
 export const inFront: Field = (_x, _y, z) => -z;
 
@@ -68,7 +68,7 @@ export function buttons(
 function collar({ build }: Body, colour: string, height: number, thickness: number): Part {
   const radius = 0.036 * build.limbs + 0.9 * thickness;
   const shape: Field = (x, y, z) => {
-    const rise = Math.abs(y - 1.322 - height / 2 + 0.25 * z) - height / 2;
+    const rise = Math.abs(y - 1.316 - height / 2 + 0.25 * z) - height / 2;
     return length(Math.max(0, rise), length(x, z + 0.008) - radius) - thickness;
   };
   return { shape, ramp: colour, skin: CHEST_SKIN, cell: 0.003, triangles: 600, shade: 0.6 };
@@ -77,7 +77,7 @@ function collar({ build }: Body, colour: string, height: number, thickness: numb
 function longSleeves(body: Body): Field {
   const { limbs } = body.build;
   const sleeve = tube([
-    [0, 0, 0, 0.038 * limbs + 0.008],
+    [0, -0.004, 0, 0.036 * limbs + 0.007],
     [0.11, -0.002, 0, 0.036 * limbs + 0.012],
     [UPPER_ARM, -0.002, 0, 0.032 * limbs + 0.014],
     [WRIST - 0.085, 0, 0, 0.043],
@@ -125,15 +125,15 @@ export function rollNeck(body: Body, knit: Knit): Part[] {
 export function hoodie(body: Body, knit: Knit, cord: string): Part[] {
   const trunk = knitTrunk(body, 0.017);
   const rim = tube([
-    [0, 1.288, 0.062, 0.012],
-    [0.052, 1.318, 0.034, 0.02],
-    [0.072, 1.335, -0.03, 0.025],
-    [0, 1.335, -0.088, 0.027],
+    [0, 1.28, 0.06, 0.012],
+    [0.052, 1.306, 0.034, 0.02],
+    [0.076, 1.318, -0.03, 0.025],
+    [0, 1.32, -0.092, 0.027],
   ]);
-  const bag = ellipsoid([0, 1.265, -0.098], [0.088, 0.075, 0.04]);
+  const bag = ellipsoid([0, 1.255, -0.094], [0.095, 0.08, 0.042]);
   const hood = mirrored(blend(0.012, rim, bag));
   const string = tube(
-    [1.285, 1.24, 1.2, 1.165].map((y): Knot => [...frontOf(trunk, 0.026, y, 0.003), 0.004]),
+    [1.275, 1.235, 1.195, 1.16].map((y): Knot => [...frontOf(trunk, 0.026, y, 0.003), 0.004]),
   );
   const pocket = within(
     0.015,
@@ -149,20 +149,20 @@ export function hoodie(body: Body, knit: Knit, cord: string): Part[] {
   ];
 }
 
-export const shirtTrunk = (body: Body) => grown(body.looseTrunk, 0.006);
+export const shirtTrunk = (body: Body) => grown(body.trunk, 0.006);
 
 /** Tucked in, it ends above the waistband's lower edge. */
 export function teeShirt(body: Body, knit: Knit, tucked = false): Part[] {
   const { colour, trim, stripes = [] } = knit;
   const sleeves = within(
     0.008,
-    (x, y, z) => body.arms(x, y, z) - mix(0.006, 0.013, ease(1.27, 1.15, y)),
+    (x, y, z) => body.arms(x, y, z) - mix(0.006, 0.013, ease(1.24, 1.13, y)),
     body.onArms((x) => x - SLEEVE.short),
   );
   const cloth = tucked ? shirtTrunk(body) : grown(body.looseTrunk, 0.011);
   const shape = joinArms(within(0.012, cloth, layer(tucked ? 0.95 : HEM, 2)), sleeves);
   const part = garment(body, shape, bands(colour, ...stripes), knitHeight(body));
-  return [{ ...part, triangles: 3400 }, collar(body, trim, 0, 0.009)];
+  return [{ ...part, triangles: 3400 }, collar(body, trim, 0.004, 0.011)];
 }
 
 /** A knitted jacket over a shirt, open down to a height, below which it is buttoned. */
@@ -180,7 +180,11 @@ export function cardigan(body: Body, knit: Knit, shirt: Knit, closesAt: number):
     const placket = Math.max(Math.abs(x) - Math.max(-0.008, halfGap(y)), -0.02 - z) / 0.28;
     return Math.min(0.25, height(x, y, z), placket);
   };
-  const under = within(0.01, grown(body.looseTrunk, 0.002), layer(HEM + 0.012, 2));
+  const under = within(
+    0.01,
+    (x, y, z) => body.looseTrunk(x, y, z) - mix(0.01, 0.003, ease(1, 1.2, y)),
+    layer(HEM + 0.012, 2),
+  );
   const heights = closesAt > HEM ? [0.025, 0.075, 0.125].map((down) => closesAt - down) : [];
   const pockets = mirrored(
     within(0.014, layer(0.915, 0.99), inFront, (x) => Math.abs(x - 0.102) - 0.03),
@@ -197,7 +201,7 @@ export function cardigan(body: Body, knit: Knit, shirt: Knit, closesAt: number):
       cover: grown(shape, -0.006),
       triangles: 800,
     },
-    collar(body, shirt.trim, 0.004, 0.009),
+    collar(body, shirt.trim, 0.004, 0.01),
     sewnOn(body, whole, pockets, knit.trim),
     ...(heights.length > 0
       ? [
@@ -217,15 +221,15 @@ export function cropTop(body: Body, { colour, trim }: Knit): Part[] {
   const neckline = ellipsoid([0, 1.32, 0.045], [0.056, 0.095, 0.12]);
   const armholes: Field = (x, y, z) => {
     const strap = mix(0.062, 0.092, ease(-0.07, -0.02, z));
-    return 0.7 * (Math.abs(x) - mix(0.16, strap, ease(1.12, 1.24, y)));
+    return 0.7 * (Math.abs(x) - mix(0.16, strap, ease(1.09, 1.21, y)));
   };
   const region = within(
     0.01,
-    layer(1.035, 2),
+    layer(1.025, 2),
     armholes,
     outside(neckline),
     outside(ball([0, 1.34, -0.02], 0.06)),
   );
   const part = sewnOn(body, body.trunk, region, bands(trim, [0.3, colour]), 1800);
-  return [{ ...part, paint: (_x, y) => (y - 1.035) * 12 }];
+  return [{ ...part, paint: (_x, y) => (y - 1.025) * 12 }];
 }
