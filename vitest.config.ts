@@ -25,7 +25,9 @@ export default defineConfig({
         optimizeDeps: {
           include: [
             "three/addons/libs/meshopt_decoder.module.js",
+            "three/addons/loaders/DRACOLoader.js",
             "three/addons/loaders/GLTFLoader.js",
+            "three/addons/utils/SkeletonUtils.js",
           ],
         },
         test: {

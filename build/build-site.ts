@@ -10,6 +10,7 @@ import {
   bundleStyles,
   repository,
 } from "./bundle.ts";
+import { readDecoderFiles } from "./decoders.ts";
 import { classicScripts, moduleScripts, openingStyles, pages } from "./site.ts";
 
 export interface SiteOptions extends BundleSettings {
@@ -37,6 +38,7 @@ export async function buildSite(options: SiteOptions = {}): Promise<BuiltSite> {
   for (const [output, source] of Object.entries(classicScripts)) {
     files.set(output, await bundleClassic(source, options));
   }
+  for (const [path, content] of readDecoderFiles()) files.set(path, content);
   files.set(openingStyles.output, await bundleStyles(openingSheets(), openingStyles.output));
 
   const openingScripts = withImports(modules, outputs.filter(isOpeningScript));

@@ -1,6 +1,7 @@
 import { dirname, posix, resolve } from "node:path";
 import { build, type InlineConfig, type Plugin, type Rolldown } from "vite";
 import type { DeploymentOrigins } from "../src/distribution/deployment-origins.ts";
+import { decodersByAddress } from "./decoders.ts";
 import { localization } from "./localization/plugin.ts";
 import { moduleScripts, openingStyles, threeDelivery } from "./site.ts";
 import { threeSources } from "./three-sources.ts";
@@ -40,7 +41,7 @@ async function bundle(config: InlineConfig, { origins }: BundleSettings): Promis
       ...(origins && { __DEPLOYMENT_ORIGINS__: JSON.stringify(origins) }),
     },
     ...config,
-    plugins: [plainImports, threeSources, ...(config.plugins ?? [])],
+    plugins: [plainImports, threeSources, decodersByAddress, ...(config.plugins ?? [])],
     build: {
       write: false,
       copyPublicDir: false,

@@ -24,6 +24,15 @@ export const classicScripts: Record<string, string> = {
 /** The 3D library, cut down to what the module scripts use of it. */
 export const threeDelivery = "mobile-opening/three-delivery.js";
 
+/** Decoders of compressed character files, and where they lie among the 3D library's own. */
+export const decoderFiles: Record<string, string> = {
+  "marquil-roam/assets/draco/draco_decoder.js": "draco/gltf/draco_decoder.js",
+  "marquil-roam/assets/draco/draco_decoder.wasm": "draco/gltf/draco_decoder.wasm",
+  "marquil-roam/assets/draco/draco_wasm_wrapper.js": "draco/gltf/draco_wasm_wrapper.js",
+  "marquil-roam/assets/basis/basis_transcoder.js": "basis/basis_transcoder.js",
+  "marquil-roam/assets/basis/basis_transcoder.wasm": "basis/basis_transcoder.wasm",
+};
+
 /**
  * The opening page's one stylesheet: every stylesheet below the folder, the folder's own first,
  * without those named `*.critical.css`, which a page holds itself.

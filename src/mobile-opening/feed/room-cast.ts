@@ -1,26 +1,14 @@
+import type {
+  CharacterChoice,
+  CharacterGender,
+} from "../../lib/game/character-files/character-choice.ts";
 import { isRecord } from "../../lib/strict-records.ts";
 import { displayError } from "../../localization/shell-display-locale.ts";
 import { isSceneId } from "../reads/share-locator.ts";
 import { characterAssetUrl } from "./character-assets.ts";
 import type { RoomEntry } from "./plaza-rooms.ts";
 
-export type CharacterGender = "boy" | "girl" | "unknown";
-
-/** Which character the character runtime loads. */
-export type CharacterChoice = {
-  /** "owned:", "catalog:" or "try:" and the character's id there. */
-  id: string;
-  ownedId?: string;
-  packageId?: string;
-  name: string;
-  gender: CharacterGender;
-  access: "owned" | "try";
-  available: boolean;
-  /** Why it is not available. */
-  reason?: string;
-  modelUrl?: string;
-  thumbnail?: string;
-};
+export type { CharacterChoice, CharacterGender };
 
 /** Marks records that the editors' seed batch made up. */
 export type EditorialSeed = {

@@ -1,0 +1,145 @@
+import { Box3, type Object3D, type SkinnedMesh, Vector3 } from "three";
+import { abortError } from "../../abort.ts";
+import { attributeVersion } from "../../attribute-version.ts";
+import { clamp } from "../../numbers.ts";
+import { nodesOf, skinnedMeshes } from "../character/character-rig.ts";
+
+export interface NeutralBoundsOptions {
+  signal: AbortSignal;
+  yieldControl(signal: AbortSignal): Promise<unknown>;
+  /** Of one slice. */
+  maxVertices?: number;
+  /** Of work between two yields. */
+  maxMs?: number;
+  now?(): number;
+  onChunk?(chunk: { vertices: number; milliseconds: number }): void;
+}
+
+export interface NeutralBoundsReport {
+  meshes: number;
+  vertices: number;
+  chunks: number;
+  yielded: number;
+  maximumChunkMs: number;
+  maximumContinuousCpuMs: number;
+}
+
+const MAX_VERTICES = 4096;
+const MAX_MS = 2;
+
+function skinPins(mesh: SkinnedMesh): unknown[] {
+  const { geometry, skeleton } = mesh;
+  const { position, skinIndex, skinWeight } = geometry.attributes;
+  const attributes = [
+    position,
+    skinIndex,
+    skinWeight,
+    ...(geometry.morphAttributes.position ?? []),
+  ];
+  const matrices = [mesh.bindMatrix, mesh.bindMatrixInverse, ...skeleton.boneInverses];
+  return [
+    [geometry, skeleton, mesh.boundingBox, mesh.boundingSphere],
+    attributes,
+    attributes.map(attributeVersion),
+    mesh.morphTargetInfluences ?? [],
+    skeleton.bones,
+    matrices,
+    ...matrices.map((matrix) => matrix.elements),
+  ].flat();
+}
+
+/** Returns a check that throws once anything has changed that the meshes' boxes depend on. */
+function pinScene(scene: Object3D, meshes: readonly SkinnedMesh[], signal: AbortSignal) {
+  const nodes = nodesOf(scene);
+  const read = () => [
+    ...nodes.flatMap((node) => [node.parent, ...node.position, ...node.quaternion, ...node.scale]),
+    ...meshes.flatMap(skinPins),
+  ];
+  const pins = read();
+  return () => {
+    signal.throwIfAborted();
+    const present = read();
+    if (present.length === pins.length && present.every((pin, at) => Object.is(pin, pins[at])))
+      return;
+    throw abortError("Character neutral source changed during preparation");
+  };
+}
+
+/**
+ * Gives every skinned mesh of a freshly parsed scene its bounding box, in short slices. Its clones
+ * inherit the boxes, so fitting an actor's height needn't skin every vertex at once. Any failure
+ * is an abort, and leaves no box.
+ */
+export async function prepareCharacterNeutralBounds(
+  scene: Object3D,
+  options: NeutralBoundsOptions,
+): Promise<NeutralBoundsReport> {
+  const { signal, yieldControl, now = () => performance.now() } = options;
+  const maxVertices = clamp(Number(options.maxVertices) || MAX_VERTICES, 1, MAX_VERTICES);
+  const maxMs = clamp(Number(options.maxMs) || MAX_MS, 0.05, MAX_MS);
+  signal.throwIfAborted();
+  if (scene.parent) throw abortError("Character source is no longer private");
+
+  const meshes = skinnedMeshes(scene).filter(
+    (mesh) => !mesh.boundingBox && mesh.geometry.attributes.position,
+  );
+  const check = pinScene(scene, meshes, signal);
+  const counts = meshes.map((mesh) => mesh.geometry.attributes.position.count);
+  const total = counts.reduce((sum, count) => sum + count, 0);
+  const boxes = meshes.map(() => new Box3());
+  const point = new Vector3();
+  const report = emptyReport(meshes.length);
+  let workStarted = now();
+  const noteWork = () => {
+    report.maximumContinuousCpuMs = Math.max(report.maximumContinuousCpuMs, now() - workStarted);
+  };
+
+  for (const [index, mesh] of meshes.entries()) {
+    for (let vertex = 0; vertex < counts[index]; ) {
+      const sliceStarted = now();
+      check();
+      const first = vertex;
+      const end = Math.min(counts[index], first + maxVertices);
+      do boxes[index].expandByPoint(mesh.getVertexPosition(vertex++, point));
+      while (vertex < end && now() - workStarted < maxMs);
+      noteChunk(report, vertex - first, now() - sliceStarted, options.onChunk);
+      check();
+      if (report.vertices === total || now() - workStarted < maxMs) continue;
+      noteWork();
+      await yieldControl(signal);
+      report.yielded += 1;
+      workStarted = now();
+    }
+  }
+  check();
+  noteWork();
+  for (const [index, mesh] of meshes.entries()) mesh.boundingBox = boxes[index];
+  return report;
+}
+
+function emptyReport(meshes: number): NeutralBoundsReport {
+  return {
+    meshes,
+    vertices: 0,
+    chunks: 0,
+    yielded: 0,
+    maximumChunkMs: 0,
+    maximumContinuousCpuMs: 0,
+  };
+}
+
+function noteChunk(
+  report: NeutralBoundsReport,
+  vertices: number,
+  milliseconds: number,
+  onChunk: NeutralBoundsOptions["onChunk"],
+): void {
+  report.vertices += vertices;
+  report.chunks += 1;
+  report.maximumChunkMs = Math.max(report.maximumChunkMs, milliseconds);
+  try {
+    onChunk?.({ vertices, milliseconds });
+  } catch {
+    // An observer's fault is no reason to lose the model.
+  }
+}
