@@ -2,7 +2,7 @@ import { MeshoptDecoder } from "three/addons/libs/meshopt_decoder.module.js";
 import { DRACOLoader } from "three/addons/loaders/DRACOLoader.js";
 import { type GLTF, GLTFLoader } from "three/addons/loaders/GLTFLoader.js";
 import type { KTX2Loader } from "three/addons/loaders/KTX2Loader.js";
-import { SHELL_SCHEME } from "../../../optional-assets/optional-asset-delivery.ts";
+import { SHELL_SCHEME } from "../../../distribution/deployment-origins.ts";
 import { abortError, isAbortError, linkAbort } from "../../abort.ts";
 import { MIB } from "../../bytes.ts";
 import { clamp, finiteOr } from "../../numbers.ts";
