@@ -5,6 +5,7 @@ import { fileURLToPath } from "node:url";
 import { hireCrew } from "./bake/crew.ts";
 import { buildRows } from "./catalogue/rows.ts";
 import { type MadeRoom, makeRoom } from "./make-room.ts";
+import { publishMotions } from "./motions/publish-motions.ts";
 import { castRooms } from "./people/casts.ts";
 import { publishPeople } from "./people/publish-people.ts";
 import { ROOM_KEYS, type RoomKey } from "./rooms/index.ts";
@@ -47,7 +48,7 @@ export async function generateWorld(options: WorldOptions): Promise<WorldIndex> 
   } finally {
     await crew.dismiss();
   }
-  await publishPeople(outDir);
+  await Promise.all([publishPeople(outDir), publishMotions(outDir)]);
   const rows = buildRows(made, options.rows ?? DEFAULT_ROWS);
   const index: WorldIndex = {
     schema: 1,

@@ -1,7 +1,5 @@
-import { createHash } from "node:crypto";
-import { mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
-import { dirname, join } from "node:path";
-import { fileURLToPath } from "node:url";
+import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
+import { join } from "node:path";
 import { layOutAtlases } from "./bake/atlas-layout.ts";
 import { bakeRoom } from "./bake/bake-room.ts";
 import type { Crew } from "./bake/crew.ts";
@@ -9,9 +7,9 @@ import { resultsDocument } from "./export/documents.ts";
 import { coverFile, revisionRoot, sha256, writeRoomFiles } from "./export/room-files.ts";
 import { buildRoom, type RoomKey } from "./rooms/index.ts";
 import { lightOf, STATES } from "./rooms/room.ts";
+import { digestSources } from "./source-digest.ts";
 import type { SceneWireResult, WorldRoom } from "./world-format.ts";
 
-const HERE = dirname(fileURLToPath(import.meta.url));
 /** Sources that shape a room's files. */
 const ROOM_SOURCES = ["bake", "covers", "export", "furniture", "mesh", "paint", "rooms"];
 /** Stands for the model store's origin, which only the server knows. */
@@ -38,7 +36,9 @@ export interface MadeRoom {
 /** Bakes a room unless the same sources and options have already done so. */
 export async function makeRoom(key: RoomKey, options: RoomOptions): Promise<MadeRoom> {
   const { outDir, seed, scale, quality } = options;
-  const stamp = sha256(JSON.stringify([await digestSources(), key, seed, scale, quality]));
+  const stamp = sha256(
+    JSON.stringify([await digestSources(ROOM_SOURCES), key, seed, scale, quality]),
+  );
   const record = join(outDir, `${key}.json`);
   const previous = await readRecord(record);
   if (previous?.stamp === stamp) return previous;
@@ -56,17 +56,6 @@ async function readRecord(path: string): Promise<MadeRoom | undefined> {
   } catch {
     return undefined;
   }
-}
-
-async function digestSources(): Promise<string> {
-  const hash = createHash("sha256");
-  for (const folder of ROOM_SOURCES) {
-    const names = (await readdir(join(HERE, folder))).filter((name) => !name.includes(".test."));
-    for (const name of names.sort()) {
-      hash.update(`${folder}/${name}`).update(await readFile(join(HERE, folder, name)));
-    }
-  }
-  return hash.digest("hex");
 }
 
 async function bakeFiles(key: RoomKey, options: RoomOptions): Promise<Omit<MadeRoom, "stamp">> {

@@ -87,12 +87,16 @@ function jointsOf([x, y, z, elbow, roll = 0, flex = 0]: ArmPose): number[] {
   const { upper, lower, hinge } = bendLimb(reach, new Vector3(...elbow), UPPER_ARM, FOREARM);
   const swing = CENTRE.clone().invert().multiply(turnOfAxes(upper, hinge.negate()));
   // Projected from the sphere of turns, where values in between are turns in between.
-  const axis = new Vector3(swing.x, swing.y, swing.z).divideScalar(swing.w + (swing.w < 0 ? -1 : 1));
+  const axis = new Vector3(swing.x, swing.y, swing.z).divideScalar(
+    swing.w + (swing.w < 0 ? -1 : 1),
+  );
   return [...axis, MathUtils.radToDeg(upper.angleTo(lower)), roll, flex];
 }
 
 function upperTurn(x: number, y: number, z: number): Quaternion {
-  return new Quaternion(2 * x, 2 * y, 2 * z, 1 - x * x - y * y - z * z).normalize().premultiply(CENTRE);
+  return new Quaternion(2 * x, 2 * y, 2 * z, 1 - x * x - y * y - z * z)
+    .normalize()
+    .premultiply(CENTRE);
 }
 
 /** A left arm's turns within the chest. */
@@ -121,8 +125,14 @@ export function swingArm(words: Key<string>[], timing: Timing, snap: number): Ar
     const rising = (raised.at(frame - 1)! - raised.at(frame - 2)!) / timing.frameSeconds;
     const drag = 30 * Math.tanh((HAND_DRAG * rising) / 30);
     const half = turn(roll[frame] / 2);
-    const forearm = upper.clone().multiply(turn(0, -Math.max(2, elbow[frame]))).multiply(half);
-    const hand = forearm.clone().multiply(half).multiply(turn(0, 0, flex[frame] - drag));
+    const forearm = upper
+      .clone()
+      .multiply(turn(0, -Math.max(2, elbow[frame])))
+      .multiply(half);
+    const hand = forearm
+      .clone()
+      .multiply(half)
+      .multiply(turn(0, 0, flex[frame] - drag));
     return { upper, forearm, hand, raised: raised[frame] };
   });
 }

@@ -14,13 +14,18 @@ export interface Timing {
 }
 
 /** A key counted on through earlier and later loops. */
-export function keyAt<Value>(keys: readonly Key<Value>[], index: number, beats: number): Key<Value> {
+export function keyAt<Value>(
+  keys: readonly Key<Value>[],
+  index: number,
+  beats: number,
+): Key<Value> {
   const { beat, value } = keys[MathUtils.euclideanModulo(index, keys.length)];
   return { beat: beat + Math.floor(index / keys.length) * beats, value };
 }
 
 /** The last key at or before a beat of the loop; -1 is the last of the loop before. */
-export const indexAt = (keys: readonly Key<unknown>[], beat: number) => keys.findLastIndex((key) => key.beat <= beat);
+export const indexAt = (keys: readonly Key<unknown>[], beat: number) =>
+  keys.findLastIndex((key) => key.beat <= beat);
 
 /** The speed through a key: none where the value rests or turns back, so that nothing overshoots. */
 function slopeAt(before: Key<number>, key: Key<number>, after: Key<number>): number {
@@ -30,7 +35,11 @@ function slopeAt(before: Key<number>, key: Key<number>, after: Key<number>): num
 }
 
 /** A smooth curve through the keys. With `snap` it lingers on each and then hurries to the next. */
-export function curveThrough(keys: readonly Key<number>[], { beats, frames }: Timing, snap = 0): Curve {
+export function curveThrough(
+  keys: readonly Key<number>[],
+  { beats, frames }: Timing,
+  snap = 0,
+): Curve {
   return frames.map((beat) => {
     const index = indexAt(keys, beat);
     const [before, from, to, after] = [-1, 0, 1, 2].map((step) => keyAt(keys, index + step, beats));

@@ -75,12 +75,20 @@ function readFoothold(word: string, sign: number, heading: number): Foothold {
   const { pitch = 0, swivel = 0, lift = 0, reach = 0, load = 1 } = lookUp(SHAPES, shape);
   const ball = new Vector3(0, 0, BALL_Z + reach / 100).applyQuaternion(turn(0, sign * yaw));
   ball.add(new Vector3((sign * x) / 100, 0, z / 100)).applyQuaternion(turn(0, heading));
-  return { x: ball.x, z: ball.z, lift: lift / 100, yaw: heading + sign * (yaw + swivel), pitch, load };
+  return {
+    x: ball.x,
+    z: ball.z,
+    lift: lift / 100,
+    yaw: heading + sign * (yaw + swivel),
+    pitch,
+    load,
+  };
 }
 
 const distance = (from: Foothold, to: Foothold) => Math.hypot(to.x - from.x, to.z - from.z);
 const isOnBall = ({ lift, pitch }: Foothold) => lift === 0 && pitch >= 0;
-const staysDown = ([from, to]: Foothold[]) => isOnBall(from) && isOnBall(to) && distance(from, to) < 1e-6;
+const staysDown = ([from, to]: Foothold[]) =>
+  isOnBall(from) && isOnBall(to) && distance(from, to) < 1e-6;
 
 /** A foot that changes its place peels off the floor, travels in an arc, and is set down from above. */
 function between([from, to]: Foothold[], share: number): Foothold {
@@ -106,32 +114,52 @@ function stepBoth(ways: Foothold[][], share: number): Foothold[] {
   // The one that is free goes first, and the one that will be free last.
   const [left, right] = ways.map(([from, to]) => to.load - from.load);
   const first = left >= right ? 0 : 1;
-  return ways.map((way, side) => between(way, MathUtils.clamp(2 * share - (side === first ? 0 : 1), 0, 1)));
+  return ways.map((way, side) =>
+    between(way, MathUtils.clamp(2 * share - (side === first ? 0 : 1), 0, 1)),
+  );
 }
 
 function placeFoot(hold: Foothold): FootFrame {
   const { x, z, lift, yaw, pitch } = hold;
   const heading = turn(0, yaw);
   const pivot = pitch >= 0 ? new Vector3(0, HEIGHTS.ball, 0) : new Vector3(0, 0, HEEL_Z - BALL_Z);
-  const ankle = new Vector3(0, HEIGHTS.ankle, -BALL_Z).sub(pivot).applyQuaternion(turn(pitch)).add(pivot);
+  const ankle = new Vector3(0, HEIGHTS.ankle, -BALL_Z)
+    .sub(pivot)
+    .applyQuaternion(turn(pitch))
+    .add(pivot);
   ankle.applyQuaternion(heading).add(new Vector3(x, lift, z));
   // The floor bends the toes; in the air they go with the foot.
-  const toePitch = pitch < 0 ? pitch : pitch * Math.min(1, lift / (0.1 * Math.sin(degToRad(pitch)) + 0.02));
-  return { ...hold, ankle, foot: heading.clone().multiply(turn(pitch)), toes: heading.multiply(turn(toePitch)) };
+  const toePitch =
+    pitch < 0 ? pitch : pitch * Math.min(1, lift / (0.1 * Math.sin(degToRad(pitch)) + 0.02));
+  return {
+    ...hold,
+    ankle,
+    foot: heading.clone().multiply(turn(pitch)),
+    toes: heading.multiply(turn(toePitch)),
+  };
 }
 
 /** The longest that a step takes; a foot with more time waits before it. */
 const STEP_BEATS = 0.9;
 
 /** The left and the right foot in every frame. */
-export function stepFeet(words: Key<string>[], { beats, frames }: Timing, headingAt: (beat: number) => number): FootFrame[][] {
-  const sides = SIDES.map(([, sign], side) => readWords(sideOf(words, side), (word, beat) => readFoothold(word, sign, headingAt(beat))));
+export function stepFeet(
+  words: Key<string>[],
+  { beats, frames }: Timing,
+  headingAt: (beat: number) => number,
+): FootFrame[][] {
+  const sides = SIDES.map(([, sign], side) =>
+    readWords(sideOf(words, side), (word, beat) => readFoothold(word, sign, headingAt(beat))),
+  );
   return frames.map((beat) => {
     const index = indexAt(sides[0], beat);
     const ways = sides.map((keys) => [keyAt(keys, index, beats), keyAt(keys, index + 1, beats)]);
     const [from, to] = ways[0];
     const length = Math.min(STEP_BEATS, to.beat - from.beat);
     const share = Math.max(0, 1 - (to.beat - beat) / length);
-    return stepBoth(ways.map((way) => way.map(({ value }) => value)), share).map(placeFoot);
+    return stepBoth(
+      ways.map((way) => way.map(({ value }) => value)),
+      share,
+    ).map(placeFoot);
   });
 }

@@ -1,4 +1,4 @@
-import { Matrix4, Quaternion, Vector3 } from "three";
+import { Matrix4, Quaternion, type Vector3 } from "three";
 import { clamp } from "../../src/lib/numbers.ts";
 
 /**
@@ -10,7 +10,10 @@ export function bendLimb(reach: Vector3, pole: Vector3, upperLength: number, low
   const along = reach.clone().normalize();
   const across = pole.clone().projectOnPlane(along).normalize();
   const toJoint = (distance ** 2 + upperLength ** 2 - lowerLength ** 2) / (2 * distance);
-  const joint = along.clone().multiplyScalar(toJoint).addScaledVector(across, Math.sqrt(upperLength ** 2 - toJoint ** 2));
+  const joint = along
+    .clone()
+    .multiplyScalar(toJoint)
+    .addScaledVector(across, Math.sqrt(upperLength ** 2 - toJoint ** 2));
   return {
     hinge: across.clone().cross(along),
     lower: along.multiplyScalar(distance).sub(joint).normalize(),

@@ -24,34 +24,61 @@ const rounded = (value: number) => Math.round(value * 1e4) / 1e4 + 0;
 const BIND = CAPTURE_CHAINS.flatMap((chain) =>
   chain.map((_, index) => {
     const at = Math.min(index, chain.length - 2);
-    const direction = new Vector3().subVectors(restPlaces.get(chain[at + 1])!, restPlaces.get(chain[at])!);
+    const direction = new Vector3().subVectors(
+      restPlaces.get(chain[at + 1])!,
+      restPlaces.get(chain[at])!,
+    );
     return direction.normalize().toArray().map(rounded) as Triple;
   }),
 );
 
-function record({ clip, loop }: MotionDefinition, choreography: Choreography, manner: Manner): CapturedMotion {
+function record(
+  { clip, loop }: MotionDefinition,
+  choreography: Choreography,
+  manner: Manner,
+): CapturedMotion {
   const frames = perform(choreography, manner);
   // The page takes what the last row has travelled for drift, and spreads its removal over the clip.
   const start = frames[0].shift;
   const samples = [...frames, frames[0]].map(({ shift, turns }) =>
-    [...shift.clone().sub(start).divideScalar(HIP_HEIGHT), ...NAMES.flatMap((name) => turns[name].toArray())].map(rounded),
+    [
+      ...shift.clone().sub(start).divideScalar(HIP_HEIGHT),
+      ...NAMES.flatMap((name) => turns[name].toArray()),
+    ].map(rounded),
   );
-  return { id: clip, duration: manner.seconds, ...(loop && { loopBlend: SEAM_SECONDS }), names: NAMES, bind: BIND, samples };
+  return {
+    id: clip,
+    duration: manner.seconds,
+    ...(loop && { loopBlend: SEAM_SECONDS }),
+    names: NAMES,
+    bind: BIND,
+    samples,
+  };
 }
 
 /** A catalogue entry's documents by the stems of their file names. */
 export function motionDocuments(definition: MotionDefinition): Record<string, CapturedMotion> {
   const { clip, kind, beats, variants, sourceDuration } = definition;
   if (variants) {
-    const danced = (accents: Manner["accents"]) => record(definition, studioChoreographies[clip], { seconds: sourceDuration!, accents });
+    const danced = (accents: Manner["accents"]) =>
+      record(definition, studioChoreographies[clip], { seconds: sourceDuration!, accents });
     return {
       [variants.girl]: { ...danced({}), source: { gender: "Girl" } },
       [variants.boy]: { ...danced(BOYISH), source: { gender: "Boy" } },
     };
   }
   if (kind !== "dance") {
-    return { [clip]: record(definition, gestures[clip], { seconds: sourceDuration ?? gestures[clip].seconds! }) };
+    return {
+      [clip]: record(definition, gestures[clip], {
+        seconds: sourceDuration ?? gestures[clip].seconds!,
+      }),
+    };
   }
   const dance = scoredDances[clip];
-  return { [clip]: record(definition, dance, { seconds: (beats * 60) / dance.bpm, offset: danceArrangement(clip)!.offset }) };
+  return {
+    [clip]: record(definition, dance, {
+      seconds: (beats * 60) / dance.bpm,
+      offset: danceArrangement(clip)!.offset,
+    }),
+  };
 }

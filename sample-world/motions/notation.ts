@@ -51,7 +51,8 @@ export interface Key<Value> {
   value: Value;
 }
 
-const mapWords = (line: string, change: (word: string) => string) => line.split(" ").map(change).join(" ");
+const mapWords = (line: string, change: (word: string) => string) =>
+  line.split(" ").map(change).join(" ");
 
 export const move = (beats: number, lines: Lines): Move => ({ beats, ...lines });
 
@@ -62,7 +63,9 @@ export function mirror(original: Move): Move {
     mirrored[name] &&= mapWords(mirrored[name], (word) => word.split("/").reverse().join("/"));
   }
   for (const name of NUMBER_LINES) {
-    mirrored[name] &&= mapWords(mirrored[name], (word) => (/\d/.test(word) ? `${MIRROR_SIGNS[name] * Number(word)}` : word));
+    mirrored[name] &&= mapWords(mirrored[name], (word) =>
+      /\d/.test(word) ? `${MIRROR_SIGNS[name] * Number(word)}` : word,
+    );
   }
   return mirrored;
 }
@@ -88,7 +91,10 @@ export function sideOf(words: readonly Key<string>[], side: number): Key<string>
 }
 
 /** The words' meanings, with "." repeating the one before and "_" left out. */
-export function readWords<Value>(words: readonly Key<string>[], read: (word: string, beat: number) => Value): Key<Value>[] {
+export function readWords<Value>(
+  words: readonly Key<string>[],
+  read: (word: string, beat: number) => Value,
+): Key<Value>[] {
   const keys: Key<Value>[] = [];
   const written = words.filter(({ value }) => value !== "_");
   // A motion is a loop: what its first word keeps is what its last one set.

@@ -34,7 +34,11 @@ import {
   createLegacyCharacterGait,
 } from "./character-gait.ts";
 import { type CharacterIdleLife, createCharacterIdleLife } from "./character-idle-life.ts";
-import { localCharacterProfile } from "./character-local-profile.ts";
+import {
+  createLocalCharacterEffects,
+  type LocalCharacterEffects,
+  localCharacterProfile,
+} from "./character-local-profile.ts";
 import { dressMeshes } from "./character-materials.ts";
 import {
   type PoseBlend,
@@ -54,10 +58,6 @@ import {
   smoothLocomotionLoop,
 } from "./character-rig.ts";
 import { cloneCharacterModel } from "./clone-character-model.ts";
-import {
-  createLocalCharacterEffects,
-  type LocalCharacterEffects,
-} from "./local-character-effects.ts";
 import { createPlanningAnimationState } from "./planning-animation-state.ts";
 import { assertPlanningCopy } from "./planning-isolation.ts";
 import { between, turnedRotation, updateWorld, worldRotation } from "./rig-space.ts";
