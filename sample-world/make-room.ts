@@ -70,7 +70,7 @@ async function bakeFiles(key: RoomKey, options: RoomOptions): Promise<Omit<MadeR
     crew,
     onProgress: inSteps((percent) => onProgress(`${room.title} ${percent} %`)),
   });
-  const { files, digests } = await writeRoomFiles(room, charts, images);
+  const { files, digests, describeSidecars } = await writeRoomFiles(room, charts, images);
   const root = revisionRoot(key, files);
   const address = `${MODEL_STORE}${root}`;
   files.set("results.json", new TextEncoder().encode(JSON.stringify(resultsDocument(address))));
@@ -86,6 +86,7 @@ async function bakeFiles(key: RoomKey, options: RoomOptions): Promise<Omit<MadeR
     model_sha256: digests.model,
     source_digest: digests.source,
     preview_image_url: `${address}${coverFile(lightOf(STATES[0]))}`,
+    ...describeSidecars?.(address),
   };
   return { room: { key, title: room.title, root, files: [...files.keys()] }, result };
 }

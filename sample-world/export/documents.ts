@@ -2,7 +2,7 @@ import type { Chart } from "../bake/atlas-layout.ts";
 import { boundsOf } from "../mesh/triangles.ts";
 import { type Item, type Room, STATES } from "../rooms/room.ts";
 import { EDGES } from "../rooms/shell.ts";
-import { identity, meshName } from "./glb.ts";
+import { meshName } from "./glb.ts";
 
 export interface Digests {
   /** SHA-256 of `scene.glb`. */
@@ -133,10 +133,11 @@ function objectRow(item: Item, mesh: string) {
   const bounds = boundsOf(item.patches);
   const { min, max } = bounds;
   const pivot = [(min[0] + max[0]) / 2, min[1], (min[2] + max[2]) / 2];
-  const { source_instance, ...ids } = identity(item);
   const turn = ((item.placement?.turn ?? 0) * 180) / Math.PI;
   return {
-    ...ids,
+    sourceInstance: item.instance,
+    instanceId: item.instanceId,
+    assetId: item.assetId,
     category: item.category,
     name: item.name,
     identityStatus: "legacy",

@@ -4,6 +4,7 @@ import type { Chart } from "../bake/atlas-layout.ts";
 import { sideOf } from "../bake/bake-plan.ts";
 import type { BakedImages } from "../bake/bake-room.ts";
 import { lightOf, type Room, STATES } from "../rooms/room.ts";
+import { contactDescriptors, contactDocuments, hasContactCatalogue } from "./contact-catalogue.ts";
 import {
   atlasFile,
   bindingsDocument,
@@ -17,6 +18,8 @@ import { writeGlb } from "./glb.ts";
 export interface RoomFiles {
   digests: Digests;
   files: Map<string, Uint8Array>;
+  /** The sidecars' descriptors for the room's result, once the revision's address is known. */
+  describeSidecars?(root: string): Record<string, unknown>;
 }
 
 /** `light` is "day", "evening" or "night". */
@@ -60,14 +63,35 @@ export async function writeRoomFiles(
   const files = new Map<string, Uint8Array>(await Promise.all(pictures));
   const glb = writeGlb(room, charts, await Promise.all(previews));
   const digests = { model: sha256(glb), source: sha256(`${room.key} ${sha256(glb)}`) };
-  const addJson = (name: string, value: unknown) =>
-    files.set(name, new TextEncoder().encode(JSON.stringify(value)));
+  const addJson = (name: string, value: unknown) => files.set(name, jsonBytes(value));
   files.set("scene.glb", glb);
   addJson("manifest.json", manifestDocument(room, charts, digests));
   addJson("bindings.json", bindingsDocument(room, charts, digests));
   addJson("lighting.json", lightingDocument(room));
-  addJson("objects.json", objectsDocument(room, charts, digests));
-  return { digests, files };
+  const objects = objectsDocument(room, charts, digests);
+  addJson("objects.json", objects);
+  if (!hasContactCatalogue(room)) return { digests, files };
+  return { digests, files, describeSidecars: addContactFiles(files, room, objects, digests) };
+}
+
+const jsonBytes = (value: unknown) => new TextEncoder().encode(JSON.stringify(value));
+
+/** Adds the contact catalogue and its checksums, and answers what describes them. */
+export function addContactFiles(
+  files: Map<string, Uint8Array>,
+  room: Room,
+  objects: ReturnType<typeof objectsDocument>,
+  digests: Digests,
+) {
+  const documents = contactDocuments(room, objects);
+  const checksums: Record<string, string> = { "scene.glb": digests.model };
+  for (const [name, document] of Object.entries(documents)) {
+    const bytes = jsonBytes(document);
+    files.set(name, bytes);
+    checksums[name] = sha256(bytes);
+  }
+  files.set("checksums.json", jsonBytes(checksums));
+  return (root: string) => contactDescriptors(documents, checksums, digests, root);
 }
 
 /** New content, new address: revisions are cached for good. */

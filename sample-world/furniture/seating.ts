@@ -55,20 +55,22 @@ export function sofa({ width, depth, seats, fabric, legs, pillows = [] }: SofaPl
       ),
     ]),
   ];
+  // One cushion: through a seam in the middle, a sitter's probe would find the frame.
+  const seatDepth = depth - back + 0.02;
+  parts.push(
+    ...place(
+      cushion({
+        size: [inner - 0.006, 0.18, seatDepth],
+        power: [22, 4.2, 11],
+        cells: 14,
+        paint: fabric,
+      }),
+      { y: SEAT_TOP - 0.18, z: depth / 2 - seatDepth / 2 },
+    ),
+  );
   for (let i = 0; i < seats; i++) {
     const x = -inner / 2 + seat * (i + 0.5);
-    const seatDepth = depth - back + 0.02;
     parts.push(
-      ...place(
-        cushion({
-          size: [seat - 0.006, 0.18, seatDepth],
-          power: [11, 4.2, 11],
-          cells: 10,
-          paint: fabric,
-          seed: i,
-        }),
-        { x, y: SEAT_TOP - 0.18, z: depth / 2 - seatDepth / 2 },
-      ),
       ...place(
         cushion({
           size: [seat - 0.01, 0.43, 0.19],
