@@ -1,0 +1,10 @@
+// Not built yet: furniture targets that a walking room prepares on demand. Nothing is installed.
+import type { WalkingRoom } from "../../room-model/resident-room.ts";
+import type { RoomBuildOptions, RoomContext } from "../../room-model/room-context.ts";
+import type { FurnitureActionPlan } from "../furniture-action-plan-artifact.ts";
+
+export function installPublishedPointFallback(
+  _room: WalkingRoom,
+  _context: RoomContext,
+  _options: RoomBuildOptions & { actionPlan?: FurnitureActionPlan | null },
+): void {}

@@ -1,0 +1,77 @@
+import type { Vector3 } from "three";
+import { isAbortError } from "../../lib/abort.ts";
+import type { FurnitureActionPlan } from "../legacy-human/furniture-action-plan-artifact.ts";
+import { isOwnedRoomSemanticsError } from "../room-files/owned-room-semantics.ts";
+import type { RoomSemantics, StartupTiming, WalkingRoom } from "../room-model/resident-room.ts";
+import type { RoomBuildOptions, RoomContext } from "../room-model/room-context.ts";
+import { readRoomSemantics } from "../room-model/room-semantics.ts";
+
+export interface PublishedStartupOptions extends RoomBuildOptions {
+  /** A root point at which to start, if it proves good. */
+  spawn?: Vector3 | null;
+}
+
+export interface ReadyStartup {
+  status: "ready";
+  room: WalkingRoom;
+  /** A copy of the room's home. */
+  point: Vector3;
+  /** Throws an `AbortError` once the start-up's owner is gone. */
+  check(): void;
+  actionPlan?: FurnitureActionPlan | null;
+}
+
+export interface FallbackStartup {
+  status: "fallback";
+  reason: string;
+  /** Why a sidecar's hydration was rejected. */
+  detail?: string;
+  sidecarReason?: string | null;
+  timing?: StartupTiming;
+  actionPlan?: FurnitureActionPlan | null;
+}
+
+/** What every stage of a published room's start-up answers. Only a lost owner is thrown. */
+export type PublishedStartup = ReadyStartup | FallbackStartup;
+
+export interface PublishedSpawn {
+  point: Vector3;
+  occupancy: string;
+}
+
+export interface PublishedRoomOptions extends PublishedStartupOptions {
+  /** A start-up that has run already. */
+  publishedStartup?: PublishedStartup;
+}
+
+export const isLostOwner = (error: unknown) =>
+  isAbortError(error) || isOwnedRoomSemanticsError(error);
+
+/** The host's own read of the semantics, or else a new one. */
+export const takeSemantics = (
+  context: RoomContext,
+  { semanticsPreparation, signal, reader }: RoomBuildOptions,
+): Promise<RoomSemantics> =>
+  semanticsPreparation?.take(context) ?? readRoomSemantics(context, signal, { reader });
+
+/** A room whose semantics can't be read is still walked in. */
+export async function semanticsOrNone(read: Promise<RoomSemantics>, check: () => void) {
+  const semantics = await read.catch((error: unknown): RoomSemantics => {
+    check();
+    if (isOwnedRoomSemanticsError(error)) throw error;
+    return [];
+  });
+  check();
+  return semantics;
+}
+
+/** Makes of a start-up the operation that answers its room, for exactly the spawn that it chose. */
+export const roomOperation =
+  (start: (context: RoomContext, options: PublishedStartupOptions) => Promise<PublishedStartup>) =>
+  async (context: RoomContext, spawn: Vector3, options: PublishedRoomOptions = {}) => {
+    const startup = options.publishedStartup ?? (await start(context, { ...options, spawn }));
+    if (startup.status !== "ready") throw new Error(startup.reason);
+    startup.check();
+    if (!startup.point.equals(spawn)) throw new Error("navigation-artifact-startup-point-changed");
+    return startup.room;
+  };

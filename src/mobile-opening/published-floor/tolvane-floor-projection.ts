@@ -1,0 +1,109 @@
+import { type Box3, type Mesh, Triangle, Vector3 } from "three";
+import { isFinitePoint, STANDING_LIFT } from "../room-model/floor-graph-port.ts";
+import { visitBand } from "./coarse/band-triangles.ts";
+import { isOverPlan } from "./coarse/wall-tests.ts";
+
+/** Answers the root point at the same x and z, or null where there is no floor. */
+export type ProjectToFloor = (point: Vector3) => Vector3 | null;
+
+export interface FloorProjection {
+  project: ProjectToFloor;
+  readonly diagnostics: { triangles: number };
+}
+
+/** How far above or below the room's floor height a face is still floor; metres. */
+export const FLOOR_TOLERANCE = 0.08;
+const MIN_NORMAL_Y = 0.95;
+const BUCKETS_A_SIDE = 32;
+/** Gaps between boards and slabs up to this width are stepped over; metres. */
+const WIDEST_SEAM = 0.12;
+const SEAM_PROBE = 0.01;
+
+/** The level faces near the floor, sorted into buckets by where they lie on the plan. */
+function createFloorFaces(architecture: readonly Mesh[], { min, max }: Box3, floorY: number) {
+  const buckets = Array.from({ length: BUCKETS_A_SIDE ** 2 }, (): Triangle[] => []);
+  const slot = (value: number, low: number, high: number) =>
+    Math.max(
+      0,
+      Math.min(BUCKETS_A_SIDE - 1, Math.floor(((value - low) / (high - low)) * BUCKETS_A_SIDE)),
+    );
+  const column = (x: number) => slot(x, min.x, max.x);
+  const row = (z: number) => slot(z, min.z, max.z);
+  const scratch = new Triangle();
+  const normal = new Vector3();
+  let count = 0;
+
+  function add(face: Triangle): void {
+    const columns = [face.a, face.b, face.c].map(({ x }) => column(x));
+    const rows = [face.a, face.b, face.c].map(({ z }) => row(z));
+    for (let down = Math.min(...rows); down <= Math.max(...rows); down += 1) {
+      for (let across = Math.min(...columns); across <= Math.max(...columns); across += 1) {
+        buckets[down * BUCKETS_A_SIDE + across].push(face);
+      }
+    }
+    count += 1;
+  }
+
+  for (const mesh of architecture) {
+    visitBand(mesh, floorY - FLOOR_TOLERANCE, floorY + FLOOR_TOLERANCE, (points, a, b, c) => {
+      scratch.a.fromArray(points, a);
+      scratch.b.fromArray(points, b);
+      scratch.c.fromArray(points, c);
+      if (scratch.getNormal(normal).y >= MIN_NORMAL_Y) add(scratch.clone());
+    });
+  }
+
+  function heightAt(x: number, z: number): number | undefined {
+    let highest: number | undefined;
+    for (const face of buckets[row(z) * BUCKETS_A_SIDE + column(x)] ?? []) {
+      const y = heightOn(face, x, z);
+      if (Math.abs(y - floorY) <= FLOOR_TOLERANCE) highest = Math.max(highest ?? y, y);
+    }
+    return highest;
+  }
+
+  return { count, heightAt };
+}
+
+/** NaN beside the face. */
+function heightOn({ a, b, c }: Triangle, x: number, z: number): number {
+  const area = (b.x - a.x) * (c.z - a.z) - (c.x - a.x) * (b.z - a.z);
+  const u = ((x - a.x) * (c.z - a.z) - (c.x - a.x) * (z - a.z)) / area;
+  const v = ((b.x - a.x) * (z - a.z) - (x - a.x) * (b.z - a.z)) / area;
+  const isOver = Math.min(u, v, 1 - u - v) >= -1e-9;
+  return isOver ? a.y + u * (b.y - a.y) + v * (c.y - a.y) : Number.NaN;
+}
+
+/** Finds the building's own floor under a point. Rugs are furniture, and don't raise it. */
+export function createTolvaneFloorProjection(
+  architecture: readonly Mesh[],
+  bounds: Box3,
+  floorY: number,
+  isCurrent: () => boolean,
+): FloorProjection {
+  const { count, heightAt } = createFloorFaces(architecture, bounds, floorY);
+
+  function bank({ x, z }: Vector3, dx: number, dz: number, reach: number) {
+    for (let gap = SEAM_PROBE; gap <= reach; gap += SEAM_PROBE) {
+      const y = heightAt(x + dx * gap, z + dz * gap);
+      if (y !== undefined) return { y, gap };
+    }
+    return undefined;
+  }
+
+  function heightOverSeam(point: Vector3, dx: number, dz: number): number | undefined {
+    const near = bank(point, dx, dz, WIDEST_SEAM);
+    const far = near && bank(point, -dx, -dz, WIDEST_SEAM - near.gap);
+    return far && Math.max(near.y, far.y);
+  }
+
+  return {
+    project(point) {
+      if (!isFinitePoint(point) || !isOverPlan(bounds, point) || !isCurrent()) return null;
+      const y =
+        heightAt(point.x, point.z) ?? heightOverSeam(point, 1, 0) ?? heightOverSeam(point, 0, 1);
+      return y === undefined ? null : new Vector3(point.x, y + STANDING_LIFT, point.z);
+    },
+    diagnostics: { triangles: count },
+  };
+}

@@ -1,0 +1,150 @@
+import { abortError } from "../../lib/abort.ts";
+import { isRecord } from "../../lib/strict-records.ts";
+import {
+  type FurnitureActionPlan,
+  getFurnitureStructuralNavigation,
+} from "../legacy-human/furniture-action-plan-artifact.ts";
+import { readFurnitureActionPlan } from "../legacy-human/furniture-action-plan-loader.ts";
+import { installPublishedPointFallback } from "../legacy-human/placement/legacy-published-point-fallback.ts";
+import { readLoadedRoomIdentity } from "../room-files/loaded-room-identity.ts";
+import type {
+  NavigationArtifactStatus,
+  ResidentRoom,
+  RoomSemantics,
+} from "../room-model/resident-room.ts";
+import type { RoomContext } from "../room-model/room-context.ts";
+import { prepareLegacyHumanPublishedStartup } from "./legacy-human-published-room.ts";
+import {
+  isLostOwner,
+  type PublishedSpawn,
+  type PublishedStartup,
+  type PublishedStartupOptions,
+  roomOperation,
+  semanticsOrNone,
+  takeSemantics,
+} from "./published-startup.ts";
+import {
+  createTolvanePlayableRoom,
+  FLOOR_UNAVAILABLE,
+  PLAYABLE_FLOOR_POLICY,
+} from "./tolvane-playable-floor.ts";
+
+/** The standing point at the room's home. Whoever else stands there doesn't count. */
+export async function selectPublishedHumanSpawn(
+  room: ResidentRoom,
+  { signal }: { signal?: AbortSignal | null } = {},
+): Promise<PublishedSpawn | null> {
+  signal?.throwIfAborted();
+  const point = room.isCurrent?.() !== false && room.graph?.destination?.(room.home);
+  return point ? { point, occupancy: "overlap-allowed" } : null;
+}
+
+/** All stages share one read, and its failure too. */
+function shareSemantics(context: RoomContext, options: PublishedStartupOptions, check: () => void) {
+  let read: Promise<RoomSemantics> | undefined;
+  return {
+    async take(next: RoomContext) {
+      check();
+      if (next !== context) throw abortError("Tolvane semantics owner changed");
+      return (read ??= takeSemantics(context, options));
+    },
+  };
+}
+
+async function startSidecar(
+  context: RoomContext,
+  options: PublishedStartupOptions,
+  check: () => void,
+): Promise<PublishedStartup> {
+  try {
+    return await prepareLegacyHumanPublishedStartup(context, options);
+  } catch (error) {
+    check();
+    if (isLostOwner(error)) throw error;
+    return { status: "fallback", reason: error instanceof Error ? error.message : String(error) };
+  }
+}
+
+const reasonOf = (sidecar: PublishedStartup) =>
+  sidecar.status === "ready" ? null : sidecar.reason;
+
+function sidecarVersion({ navigationArtifact, result, metadata }: RoomContext): unknown {
+  const descriptor =
+    navigationArtifact ?? result?.navigation_artifact ?? metadata?.navigation_artifact;
+  return (isRecord(descriptor) ? descriptor.version : undefined) ?? 2;
+}
+
+function playableStatus(context: RoomContext, sidecar: PublishedStartup): NavigationArtifactStatus {
+  const isReady = sidecar.status === "ready";
+  return {
+    ...(isReady && sidecar.room.navigationArtifact),
+    status: "ready",
+    source: isReady ? `historical-v${sidecarVersion(context)}-live` : "local-live",
+    sidecarStatus: sidecar.status,
+    sidecarReason: reasonOf(sidecar),
+    fullGraphBuilds: 0,
+    spawnSource: "playable-floor",
+    movementPolicy: PLAYABLE_FLOOR_POLICY,
+  };
+}
+
+async function layPlayableFloor(
+  context: RoomContext,
+  options: PublishedStartupOptions & { actionPlan: FurnitureActionPlan | null },
+  semantics: RoomSemantics,
+  sidecar: PublishedStartup,
+) {
+  const hydrated = sidecar.status === "ready" ? sidecar : undefined;
+  const identity = readLoadedRoomIdentity(context);
+  const room = createTolvanePlayableRoom(context, {
+    ...options,
+    semantics,
+    previous: hydrated?.room,
+    spawn: options.spawn ?? hydrated?.point,
+    structuralGeometry: getFurnitureStructuralNavigation(options.actionPlan, identity),
+  });
+  room.navigationArtifact = playableStatus(context, sidecar);
+  const spawn = await selectPublishedHumanSpawn(room, options);
+  if (!spawn) throw new Error(FLOOR_UNAVAILABLE);
+  room.home.copy(spawn.point);
+  installPublishedPointFallback(room, context, options);
+  return room;
+}
+
+/**
+ * Gives a published room its playable floor, with the furniture and anchors of its navigation sidecar
+ * where that is usable. The action plan is read meanwhile.
+ */
+export async function prepareMeasuredStartup(
+  context: RoomContext,
+  given: PublishedStartupOptions = {},
+): Promise<PublishedStartup> {
+  const check = () => {
+    const isGone = given.signal?.aborted || given.current?.() === false;
+    if (isGone) throw abortError("Tolvane live owner changed");
+  };
+  check();
+  const options = { ...given, semanticsPreparation: shareSemantics(context, given, check) };
+  const known = context.furnitureActionPlan as FurnitureActionPlan | null | undefined;
+  const planRead = Promise.allSettled([known ?? readFurnitureActionPlan(context, options)]);
+  const sidecar = await startSidecar(context, options, check);
+  let actionPlan: FurnitureActionPlan | null = null;
+  try {
+    const semantics = await semanticsOrNone(options.semanticsPreparation.take(context), check);
+    const [plan] = await planRead;
+    check();
+    if (plan.status === "rejected") throw plan.reason;
+    actionPlan = plan.value;
+    const room = await layPlayableFloor(context, { ...options, actionPlan }, semantics, sidecar);
+    check();
+    return { status: "ready", room, point: room.home.clone(), check, actionPlan };
+  } catch (error) {
+    check();
+    if (isLostOwner(error)) throw error;
+    const reason = "tolvane-live-floor-unavailable";
+    return { status: "fallback", reason, sidecarReason: reasonOf(sidecar), actionPlan };
+  }
+}
+
+export { prepareMeasuredStartup as prepareTolvaneHumanPublishedStartup };
+export const prepareTolvaneHumanPublishedRoom = roomOperation(prepareMeasuredStartup);

@@ -1,0 +1,193 @@
+import { Box3, type Object3D, Vector3 } from "three";
+import { abortError } from "../../lib/abort.ts";
+import { includesBed } from "../body/furniture-categories.ts";
+import { findArchitectureFloor } from "../geometry/presence-geometry-runtime.ts";
+import { isFinitePoint, STANDING_LIFT } from "../room-model/floor-graph-port.ts";
+import { createFloorFootstepResolver } from "../room-model/footstep-surfaces.ts";
+import type {
+  FloorVerdict,
+  MovementStep,
+  MovementStepReceipt,
+  ResidentRoom,
+  RoomSemantics,
+  StructuralCollision,
+} from "../room-model/resident-room.ts";
+import {
+  geometryRootOf,
+  type RoomBuildOptions,
+  type RoomContext,
+} from "../room-model/room-context.ts";
+import { collectFurniture } from "../room-model/room-furniture.ts";
+import { isOverPlan } from "./coarse/wall-tests.ts";
+import {
+  type CoarseRoom,
+  createCoarseGraph,
+  OWNER_OR_POSITION_UNAVAILABLE,
+  onlySupported,
+  scanForFloor,
+  withoutAnchors,
+} from "./coarse-floor.ts";
+import { createTolvaneCoarseNavigation, loadedArchitecture } from "./tolvane-coarse-navigation.ts";
+import { createTolvaneFloorProjection } from "./tolvane-floor-projection.ts";
+
+export const PLAYABLE_FLOOR_POLICY = "tolvane-playable-floor/20261029";
+export const FLOOR_UNAVAILABLE = "tolvane-floor-unavailable";
+
+export interface PlayableRoomOptions
+  extends Pick<RoomBuildOptions, "signal" | "current" | "getCharacter"> {
+  semantics?: RoomSemantics;
+  /** The hydrated sidecar room, whose furniture and anchors are taken over. */
+  previous?: ResidentRoom | null;
+  /** The first candidate for the home, and no more. */
+  spawn?: Vector3 | null;
+  structuralGeometry?: object | null;
+}
+
+type Floor = ReturnType<typeof measureFloor>;
+
+const GRID = 8;
+const MAX_SCORED = 9;
+const MAX_SIDECAR_NODES = 32;
+const OPENNESS_PROBES = [0.3, 0.6, 0.9];
+/** How far from the floor a step towards furniture keeps its own height; metres. */
+const FURNITURE_STEP_RANGE = 0.3;
+
+function measureFloor(root: Object3D, isCurrent: () => boolean) {
+  root.updateWorldMatrix(true, true);
+  const architecture = loadedArchitecture(root);
+  const floorY = architecture.length ? findArchitectureFloor(root, architecture).y : Number.NaN;
+  if (!Number.isFinite(floorY)) throw new Error(FLOOR_UNAVAILABLE);
+  const bounds = architecture.reduce((box, mesh) => box.expandByObject(mesh), new Box3());
+  const projection = createTolvaneFloorProjection(architecture, bounds, floorY, isCurrent);
+  return { architecture, floorY, bounds, isCurrent, ...projection };
+}
+
+function homeCandidates(
+  { destination }: StructuralCollision,
+  { bounds, floorY }: Floor,
+  { spawn, previous }: PlayableRoomOptions,
+): Vector3[] {
+  const size = bounds.getSize(new Vector3());
+  const cells = Array.from({ length: GRID * GRID }, (_, cell) => {
+    const x = bounds.min.x + ((Math.floor(cell / GRID) + 0.5) * size.x) / GRID;
+    const z = bounds.min.z + (((cell % GRID) + 0.5) * size.z) / GRID;
+    return new Vector3(x, floorY, z);
+  });
+  const known = previous?.graph?.nodes.slice(0, MAX_SIDECAR_NODES).map(({ point }) => point) ?? [];
+  return [spawn, previous?.home, bounds.getCenter(new Vector3()), ...known, ...cells]
+    .map(destination)
+    .filter((point) => point !== null);
+}
+
+/** How far one can go from a point in eight directions; 14.4 in the open. */
+function openness({ destination }: StructuralCollision, point: Vector3): number {
+  let score = 0;
+  for (let eighth = 0; eighth < 8; eighth += 1) {
+    const angle = (eighth * Math.PI) / 4;
+    const direction = new Vector3(Math.cos(angle), 0, Math.sin(angle));
+    for (const distance of OPENNESS_PROBES) {
+      if (!destination(point.clone().addScaledVector(direction, distance))) break;
+      score += distance;
+    }
+  }
+  return score;
+}
+
+function mostOpen(collision: StructuralCollision, candidates: readonly Vector3[]) {
+  const every = Math.max(1, Math.floor(candidates.length / 8));
+  let best: { point: Vector3; score: number } | undefined;
+  for (const point of candidates.filter((_, at) => at % every === 0).slice(0, MAX_SCORED)) {
+    const score = openness(collision, point);
+    if (!best || score > best.score + 0.000001) best = { point, score };
+  }
+  return best?.point;
+}
+
+function floorInspection(collision: StructuralCollision, floor: Floor) {
+  const { bounds, floorY, project, isCurrent } = floor;
+  const evidence = PLAYABLE_FLOOR_POLICY;
+
+  function inspectFloor(near: Vector3): FloorVerdict {
+    const point = collision.destination(near);
+    if (!point) {
+      const reason = isCurrent() ? FLOOR_UNAVAILABLE : "tolvane-owner-unavailable";
+      return { status: "unsupported", reason, evidence };
+    }
+    const y = point.y - STANDING_LIFT;
+    return { status: "supported", point, y, supportY: y, evidence };
+  }
+
+  function admitMovementStep({ from, to, request }: MovementStep): MovementStepReceipt {
+    if (!isFinitePoint(from) || !isFinitePoint(to) || !isCurrent()) {
+      return { status: "blocked", reason: OWNER_OR_POSITION_UNAVAILABLE };
+    }
+    const isFurnitureStep =
+      request?.anchor?.approach &&
+      isOverPlan(bounds, to) &&
+      Math.abs(to.y - floorY) <= FURNITURE_STEP_RANGE;
+    const position = collision.bodySegment(from, to) && (isFurnitureStep ? to : project(to));
+    if (!position) return { status: "blocked", reason: FLOOR_UNAVAILABLE };
+    return { status: "supported", position, evidence };
+  }
+
+  return { inspectFloor, qualifyNavigationPoint: onlySupported(inspectFloor), admitMovementStep };
+}
+
+/** Lays a coarse walking floor over a room that is shown. Throws when the room has none. */
+export function createTolvanePlayableRoom(
+  context: RoomContext,
+  options: PlayableRoomOptions = {},
+): CoarseRoom {
+  const { signal, current = () => true, semantics = [], previous, structuralGeometry } = options;
+  const root = geometryRootOf(context);
+  const isCurrent = () =>
+    !signal?.aborted && current() === true && geometryRootOf(context) === root;
+  const check = () => {
+    if (!isCurrent()) throw abortError("Tolvane room owner changed");
+  };
+  check();
+  if (!root) throw new Error(FLOOR_UNAVAILABLE);
+  const floor = measureFloor(root, isCurrent);
+  const furniture = previous?.furniture ?? collectFurniture(root, semantics, context);
+  const collision = createTolvaneCoarseNavigation({
+    ...floor,
+    furniture,
+    characterHeight: options.getCharacter?.()?.height,
+    structuralGeometry,
+  });
+  const candidates = homeCandidates(collision, floor, options);
+  const home =
+    mostOpen(collision, candidates) ?? scanForFloor(collision, floor.bounds, floor.floorY);
+  if (!home) throw new Error(FLOOR_UNAVAILABLE);
+  const places = [home, ...candidates.filter((point) => !point.equals(home))];
+  // By descriptors: the sidecar room's preferred anchors are getters, and stay live.
+  const inherited = Object.getOwnPropertyDescriptors(previous ?? withoutAnchors());
+  const own = {
+    legacy: true,
+    grounded: false,
+    movementPolicy: "walk",
+    geometryRoot: root,
+    isCurrent,
+    graph: createCoarseGraph(collision, places, PLAYABLE_FLOOR_POLICY, { isCurrent, check }),
+    floorY: floor.floorY,
+    home: home.clone(),
+    structuralCollision: collision,
+    ...floorInspection(collision, floor),
+    semantics,
+    furniture,
+    hasBed: includesBed(furniture),
+    footstepSurfaceAt: createFloorFootstepResolver(floor.architecture, furniture),
+    diagnostics: {
+      ...previous?.diagnostics,
+      fullGraphBuilds: 0,
+      localConnectorExpanded: 0,
+      movementPolicy: PLAYABLE_FLOOR_POLICY,
+      structuralCollision: collision.diagnostics,
+      floorProjection: floor.diagnostics,
+    },
+  } satisfies Omit<CoarseRoom, keyof ReturnType<typeof withoutAnchors>>;
+  return Object.create(Object.prototype, {
+    ...inherited,
+    ...Object.getOwnPropertyDescriptors(own),
+  });
+}

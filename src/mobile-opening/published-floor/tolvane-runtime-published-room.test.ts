@@ -1,0 +1,139 @@
+import { Box3, Group, Vector3 } from "three";
+import { describe, expect, it, vi } from "vitest";
+import { createOwnedRoomSemantics } from "../room-files/owned-room-semantics.ts";
+import type { ResidentRoom, SeatAnchor } from "../room-model/resident-room.ts";
+import type { RoomContext } from "../room-model/room-context.ts";
+import { block, boxRoom } from "../room-model/testing/box-room.ts";
+import { createTolvanePlayableRoom } from "./tolvane-playable-floor.ts";
+import {
+  prepareTolvaneHumanPublishedRoom,
+  prepareTolvaneHumanPublishedStartup,
+  selectPublishedHumanSpawn,
+} from "./tolvane-runtime-published-room.ts";
+
+const at = (x: number, z: number, y = 0.006) => new Vector3(x, y, z);
+
+async function ready(...start: Parameters<typeof prepareTolvaneHumanPublishedStartup>) {
+  const startup = await prepareTolvaneHumanPublishedStartup(...start);
+  if (startup.status !== "ready") throw new Error(startup.reason);
+  return startup;
+}
+
+describe("a room with a floor", () => {
+  it("starts in the open without sidecar or semantics, and is handed out for that spawn only", async () => {
+    const context = boxRoom([block(0, [-2, 0, -2], [0.3, 0.5, 2])]);
+    const take = vi.fn(() => Promise.reject(new Error("offline")));
+    const startup = await ready(context, { semanticsPreparation: { take }, spawn: at(0.6, 1.7) });
+    const { room, point } = startup;
+    expect(room.navigationArtifact).toEqual({
+      status: "ready",
+      source: "local-live",
+      sidecarStatus: "fallback",
+      sidecarReason: "navigation-artifact-missing",
+      fullGraphBuilds: 0,
+      spawnSource: "playable-floor",
+      movementPolicy: "tolvane-playable-floor/20261029",
+    });
+    expect(take).toHaveBeenCalledOnce();
+    expect(point.x).toBeCloseTo(1.25);
+    expect(room.graph.nodes[0].point).toEqual(point);
+    expect(await selectPublishedHumanSpawn(room)).toEqual({ point, occupancy: "overlap-allowed" });
+    const options = { publishedStartup: startup };
+    expect(await prepareTolvaneHumanPublishedRoom(context, point, options)).toBe(room);
+    await expect(
+      prepareTolvaneHumanPublishedRoom(context, point.clone().setX(1.251), options),
+    ).rejects.toThrow("navigation-artifact-startup-point-changed");
+  });
+
+  it("puts a free step on the floor, and leaves a step to furniture its own height", () => {
+    const { admitMovementStep } = createTolvanePlayableRoom(boxRoom());
+    const step = { from: at(0, 0), to: at(0.005, 0, 0.1) };
+    const request = { anchor: { approach: at(1, 0) } };
+    expect(admitMovementStep(step)).toMatchObject({ position: { y: expect.closeTo(0.006) } });
+    expect(admitMovementStep({ ...step, request })).toMatchObject({ position: { y: 0.1 } });
+    expect(admitMovementStep({ from: at(1.9, 0), to: at(1.905, 0), request })).toEqual({
+      status: "blocked",
+      reason: "tolvane-floor-unavailable",
+    });
+  });
+
+  it("keeps what a sidecar's room brought, its getters live, on a floor of its own", () => {
+    const context = boxRoom();
+    const seats: SeatAnchor[] = [];
+    const previous: ResidentRoom = {
+      ...createTolvanePlayableRoom(context),
+      triangles: 12,
+      get relax() {
+        return seats[0] ?? null;
+      },
+    };
+    const room = createTolvanePlayableRoom(context, { previous });
+    seats.push({ key: "3" } as SeatAnchor);
+    expect(room).toMatchObject({ triangles: 12, relax: { key: "3" } });
+    expect(room.anchors).toBe(previous.anchors);
+    expect(room.graph).not.toBe(previous.graph);
+  });
+
+  it("refuses everything once its geometry root is replaced", async () => {
+    const context: RoomContext = boxRoom();
+    const { room, point } = await ready(context);
+    context.geometryRoot = new Group();
+    expect(room.inspectFloor?.(point).reason).toBe("tolvane-owner-unavailable");
+    expect(room.graph.route(point, at(1, 1))).toBeNull();
+    expect(await selectPublishedHumanSpawn(room)).toBeNull();
+    await expect(room.graph.prepareDestination?.(point)).rejects.toThrow(
+      "Tolvane room owner changed",
+    );
+  });
+
+  it("never turns a lost owner into another floor", async () => {
+    const context = boxRoom();
+    const owner = new AbortController();
+    const aborted = prepareTolvaneHumanPublishedStartup(context, { signal: owner.signal });
+    owner.abort();
+    await expect(aborted).rejects.toThrow("Tolvane live owner changed");
+    const semanticsPreparation = createOwnedRoomSemantics<RoomContext, []>(context, {
+      read: async () => [],
+    });
+    semanticsPreparation.dispose();
+    await expect(
+      prepareTolvaneHumanPublishedStartup(context, { semanticsPreparation }),
+    ).rejects.toThrow("Room semantics owner changed");
+  });
+});
+
+describe("a room without architecture", () => {
+  const unlabelled = () =>
+    boxRoom([block(0, [-0.5, 1, -0.5], [0.5, 1.7, 0.5])], {
+      floors: [block(undefined, [-2, 1, -2], [2, 1.01, 2])],
+    });
+
+  it.each([
+    [undefined, "loaded-room-bounds", 1],
+    [at(1, 1, 1.016), "retained-stance", 1.01],
+  ])("gets an estimated floor (spawn %o)", async (spawn, spawnSource, floorY) => {
+    const { room, point } = await ready(unlabelled(), { spawn });
+    expect(room.navigationArtifact).toMatchObject({
+      source: "runtime-estimated-floor",
+      sidecarReason: "tolvane-live-floor-unavailable",
+      resourceDegraded: true,
+      spawnSource,
+    });
+    expect(room.graph.nodes).toHaveLength(1);
+    expect(point.y).toBeCloseTo(floorY + 0.006, 5);
+    expect(room.graph.route(at(-1, 0), at(1, 0))?.length).toBeGreaterThan(2);
+    expect(room.admitMovementStep?.({ from: at(1, 1), to: at(1, 1.005) })).toMatchObject({
+      estimated: true,
+      position: { z: 1.005, y: point.y },
+    });
+  });
+
+  it("tells why there is no floor when its bounds have no area", async () => {
+    const context = { ...unlabelled(), bounds: new Box3(at(-2, 0), at(2, 0, 2)) };
+    const publishedStartup = await prepareTolvaneHumanPublishedStartup(context);
+    expect(publishedStartup).toMatchObject({ status: "fallback", actionPlan: null });
+    await expect(
+      prepareTolvaneHumanPublishedRoom(context, at(0, 0), { publishedStartup }),
+    ).rejects.toThrow("tolvane-live-floor-unavailable");
+  });
+});
