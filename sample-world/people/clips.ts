@@ -131,8 +131,8 @@ function wave(): Clip {
     const stand = standing(0.6 * raised, 0, [-1.5 - 2 * raised, -4 * raised, -7 * raised]);
     const up = {
       RightShoulder: turn(0, 0, -9),
-      RightArm: turn(0, 20, 14 + 3 * wag).multiply(turn(-76)),
-      RightForeArm: turn(0, 76 + 16 * wag).multiply(turn(-10)),
+      RightArm: turn(0, 24, 30 + 3 * wag).multiply(turn(-70)),
+      RightForeArm: turn(0, 92 + 16 * wag).multiply(turn(-16)),
       RightHand: turn(-8, 14 * sine(4.5 * phase - 0.12), -8),
     };
     for (const [bone, rotation] of Object.entries(up)) stand.turns[bone]!.slerp(rotation, raised);

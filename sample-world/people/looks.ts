@@ -117,8 +117,8 @@ export const LOOKS = {
   },
   nora: {
     build: CURVY,
-    skin: "#b67a54",
-    blush: "#b85a48",
+    skin: "#ba8362",
+    blush: "#c0634f",
     head: { chin: 0.03, nose: 0.012, blush: 0.8 },
     face: {
       iris: "#74421f",
@@ -185,7 +185,7 @@ export const LOOKS = {
   },
   "dazoziva-casual": {
     build: { ...SLIGHT, limbs: 1 },
-    skin: "#e8b28a",
+    skin: "#f0c09e",
     blush: "#e27f68",
     head: { chin: 0.027, nose: 0.01, blush: 0.7 },
     face: {
@@ -203,14 +203,14 @@ export const LOOKS = {
         ...part,
         material: "racerback_crop_sport",
       })),
-      trousers(body, { colour: "#4a5068", trim: "#3a3f55", cut: "joggers" }),
+      trousers(body, { colour: "#585f7c", trim: "#474d66", cut: "joggers" }),
       ...shoes(body, { upper: "#fffaf2", sole: "#f09a80", socks: "#3f9a96", laces: "#f09a80" }),
     ],
   },
   "nitro-preview": {
     build: { ...LEAN, shoulder: 0.168, chest: 0.142, limbs: 1.14 },
-    skin: "#cf9669",
-    blush: "#c9704f",
+    skin: "#d8a57f",
+    blush: "#d07c60",
     head: { chin: 0.044, nose: 0.0125, blush: 0.45 },
     face: {
       iris: "#7a4a26",

@@ -64,6 +64,15 @@ const cap = (forehead = 0.085) => within(0.012, DOME, aboveHairline(forehead));
 const sideburns = () =>
   mirrored(lock([72, 24, 0.02], [75, 2, 0.014, -0.002], [76, -17, 0.006, -0.002]));
 
+/** A loose strand before the ear. */
+const wisp = () =>
+  lock(
+    [52, 44, 0.016, 0.004],
+    [65, 12, 0.016, 0.008],
+    [68, -20, 0.012, 0.008],
+    [62, -44, 0.004, 0.018],
+  );
+
 function bob(): Hairdo {
   const fringe = combed(
     lock(
@@ -186,12 +195,7 @@ function buns(): Hairdo {
       [at * 21, 17 - 2 * at, 0.012, 0.006],
     ),
   );
-  const wisp = lock(
-    [52, 44, 0.016, 0.004],
-    [65, 12, 0.016, 0.008],
-    [68, -20, 0.012, 0.008],
-    [62, -44, 0.004, 0.018],
-  );
+
   const [x, y, z] = onScalp([108, 44, 0, 0.04]);
   const bun = blend(
     0.004,
@@ -208,7 +212,7 @@ function buns(): Hairdo {
     ),
   );
   const tie = ring([0.86 * x, 0.86 * y, 0.86 * z], [x, y, z], 0.036, 0.009);
-  const hair = blend(0.005, cap(), combed(...fringe, ...gathered([108, 44]).slice(2)), wisp, bun);
+  const hair = blend(0.005, cap(), combed(...fringe, ...gathered([108, 44]).slice(2)), wisp(), bun);
   return { hair: mirrored(hair), ornament: mirrored(tie) };
 }
 
@@ -229,8 +233,8 @@ function ponytail(): Hairdo {
     lock(
       [-22, 56, 0.016, 0.016],
       [-44, 36, 0.032, 0.02],
-      [-64, 8, 0.02, 0.016],
-      [-66, -30, 0.005, 0.016],
+      [-68, 12, 0.022, 0.016],
+      [-84, 0, 0.008, 0.012],
     ),
   );
   const strand = (x: number, end: number) =>
@@ -241,10 +245,16 @@ function ponytail(): Hairdo {
       [x, -0.04, -0.186, 0.025],
       [0.3 * x, end, -0.19, 0.005],
     ]);
-  const tail = blend(0.005, strand(0.016, -0.11), strand(-0.016, -0.13));
+  const tail = blend(0.005, strand(0.016, -0.09), strand(-0.016, -0.105));
   const tie = ring([0, 0.096, -0.13], [0, 0.6, -0.8], 0.027, 0.01);
   return {
-    hair: blend(0.005, cap(), fringe, mirrored(combed(...gathered([180, 38]).slice(1))), tail),
+    hair: blend(
+      0.005,
+      cap(),
+      fringe,
+      mirrored(combed(...gathered([180, 38]).slice(1), wisp())),
+      tail,
+    ),
     ornament: tie,
   };
 }

@@ -42,9 +42,10 @@ const WAISTBAND = 0.933;
 export function trousers(body: Body, { colour, trim, cut }: Trousers): Part {
   const { knee, calf, end, band } = CUTS[cut];
   const thigh = 0.077 + 0.05 * (body.build.limbs - 1);
+  const socket = body.build.hip - thigh - 0.005;
   const leg = tube([
-    [body.build.hip - thigh - 0.002, 0.84, -0.002, thigh + 0.004],
-    [LEG_X, 0.69, 0.003, thigh],
+    [socket, 0.84, 0, thigh + 0.009],
+    [mix(LEG_X, socket, 0.5), 0.69, 0.003, thigh],
     [LEG_X, HEIGHTS.knee, 0.008, knee],
     [LEG_X, 0.3, -0.001, calf],
     [LEG_X, end + BAND + 0.01, 0, Math.min(calf - 0.004, band + 0.008)],
@@ -55,14 +56,14 @@ export function trousers(body: Body, { colour, trim, cut }: Trousers): Part {
   const seat = within(
     0.03,
     body.trunk,
-    ellipsoid([0, 0.96, 0], [0.27, 0.205, 0.19]),
+    ellipsoid([0, 0.97, -0.014], [0.27, 0.21, 0.165]),
     layer(0, 1.1),
   );
   // Thighs may swell below the hem of a top, never under it.
-  const outline: Field = (x, y, z) => body.trunk(x, y, z) - mix(0.003, 0.04, ease(0.86, 0.68, y));
+  const outline: Field = (x, y, z) => body.trunk(x, y, z) - mix(0.004, 0.04, ease(0.86, 0.66, y));
   const hips = within(
     0.008,
-    blend(0.02, mirrored(legs), grown(seat, 0.004)),
+    blend(0.028, mirrored(legs), grown(seat, 0.004)),
     outline,
     layer(0, WAISTLINE),
   );
