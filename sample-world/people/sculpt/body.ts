@@ -90,10 +90,11 @@ function trunkOf({ shoulder, chest, waist, hip, depth, belly, bust }: Build): Fi
   return blend(0.03, column, yoke, ...(bust > 0 ? [breast] : []));
 }
 
+/** The arm starts a little under its joint, so that a raised one doesn't sag at the armpit. */
 function bareArm(limbs: number): Field {
   return tube([
-    [0, -0.004, 0, 0.036 * limbs],
-    [0.09, 0, 0, 0.037 * limbs],
+    [0.016, -0.018, 0, 0.037 * limbs],
+    [0.1, -0.009, 0, 0.037 * limbs],
     [UPPER_ARM, 0, 0, 0.031 * limbs],
     [UPPER_ARM + 0.07, 0, 0, 0.031 * limbs],
     [WRIST, 0, 0, 0.0205],

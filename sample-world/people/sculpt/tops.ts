@@ -33,7 +33,7 @@ export interface Knit {
 const HEM = 0.85;
 const CHEST_SKIN = flowingSkin("Spine2");
 /** Where sleeves end, from the shoulder joint. */
-export const SLEEVE = { short: 0.12, long: WRIST - 0.008 };
+export const SLEEVE = { short: 0.135, long: WRIST - 0.008 };
 
 export const inFront: Field = (_x, _y, z) => -z;
 
@@ -77,8 +77,8 @@ function collar({ build }: Body, colour: string, height: number, thickness: numb
 function longSleeves(body: Body): Field {
   const { limbs } = body.build;
   const sleeve = tube([
-    [0, -0.004, 0, 0.036 * limbs + 0.007],
-    [0.11, -0.002, 0, 0.036 * limbs + 0.012],
+    [0.016, -0.018, 0, 0.037 * limbs + 0.007],
+    [0.12, -0.009, 0, 0.036 * limbs + 0.012],
     [UPPER_ARM, -0.002, 0, 0.032 * limbs + 0.014],
     [WRIST - 0.085, 0, 0, 0.043],
   ]);
@@ -105,7 +105,7 @@ function knitHeight(body: Body): Field {
   const alongArm = body.onArms((x) => x);
   return (x, y, z) => {
     const onArm = ease(0.2, 0.8, body.armShare(x, y, z));
-    return mix(y - HEM, (SLEEVE.long - alongArm(x, y, z)) * 0.93, onArm) / 0.48;
+    return mix(y - HEM, (SLEEVE.long - alongArm(x, y, z)) * 0.95, onArm) / 0.48;
   };
 }
 
