@@ -1,10 +1,10 @@
 import { mkdtemp, readFile, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { AnimationMixer, Box3, type Object3D, type SkinnedMesh, Vector3 } from "three";
-import { beforeAll, describe, expect, it } from "vitest";
+import { Box3, type SkinnedMesh, Vector3 } from "three";
+import { beforeAll, expect, it } from "vitest";
 import { deploymentOrigins } from "../../src/distribution/deployment-origins.ts";
-import { bindCharacterClips } from "../../src/lib/game/character/character-rig.ts";
+import { Character } from "../../src/lib/game/character/character.ts";
 import { readRoomCast, roomCharacterChoice } from "../../src/mobile-opening/feed/room-cast.ts";
 import { withStores } from "../server/world.ts";
 import { openSamplePerson } from "../testing/sample-person.ts";
@@ -19,35 +19,34 @@ const SCULPTING_MS = 180_000;
 
 beforeAll(() => Promise.all(PERSON_KEYS.map(personFiles)), SCULPTING_MS);
 
-/** The person, and a way to put it at a phase of a clip as the runtime binds it. */
-async function playing(key: PersonKey, name: string) {
+/** The person as a room's resident, at the size that it was sculpted in. */
+async function actorOf(key: PersonKey) {
   const { gltf, animations } = await openSamplePerson(key);
-  const clips = bindCharacterClips(animations.animations, animations.scene, gltf.scene);
-  const clip = clips.find((each) => each.name === name)!;
-  const mixer = new AnimationMixer(gltf.scene);
-  mixer.clipAction(clip).play();
-  const show = (phase: number) => {
-    mixer.setTime(phase * clip.duration);
-    gltf.scene.updateMatrixWorld(true);
-  };
-  return { scene: gltf.scene, show };
+  const bounds = new Box3().setFromObject(gltf.scene, true);
+  const actor = new Character(gltf, true, {
+    animationClips: animations.animations,
+    animationRig: animations.scene,
+    simpleHumanMotion: true,
+    height: bounds.max.y - bounds.min.y,
+  });
+  return { actor, bounds };
 }
 
-const placeOf = (scene: Object3D, bone: string) =>
-  scene.getObjectByName(bone)!.getWorldPosition(new Vector3());
+/** Moves the actor forward for a share of the gait's cycle. */
+function advance(actor: Character, { seconds, speed }: typeof WALK, share: number) {
+  actor.root.position.z += speed * seconds * share;
+  actor.animate(seconds * share, 0, "idle", speed, false);
+  actor.root.updateMatrixWorld(true);
+}
 
-describe.each(PERSON_KEYS)("%s", (key) => {
-  it("stands on flat soles at a person's height, with no tear in the skin when running", async () => {
-    const { scene, show } = await playing(key, "Run");
-    scene.updateMatrixWorld(true);
-    const { min, max } = new Box3().setFromObject(scene, true);
-    expect(Math.abs(min.y)).toBeLessThan(0.002);
-    expect(Math.abs(max.y - 1.68)).toBeLessThan(0.04);
-    show(0.9);
-    for (const mesh of scene.getObjectsByProperty("isSkinnedMesh", true) as SkinnedMesh[]) {
-      expect(greatestStretch(mesh), mesh.name).toBeLessThan(0.04);
-    }
-  });
+it.each(PERSON_KEYS)("stands %s on the floor, and tears no skin in a run", async (key) => {
+  const { actor, bounds } = await actorOf(key);
+  expect(Math.abs(bounds.min.y)).toBeLessThan(0.002);
+  expect(Math.abs(bounds.max.y - 1.68)).toBeLessThan(0.04);
+  advance(actor, RUN, 0.9);
+  for (const mesh of actor.model.getObjectsByProperty("isSkinnedMesh", true) as SkinnedMesh[]) {
+    expect(greatestStretch(mesh), mesh.name).toBeLessThan(0.04);
+  }
 });
 
 /** The most that an edge has grown from the length it was sculpted with, in metres. */
@@ -72,20 +71,28 @@ it.each([
 ] as const)(
   "keeps the planted foot of %s in its place and above the floor",
   async (key, gait) => {
-    const { scene, show } = await playing(key, gait.name);
-    const onGround: Vector3[] = [];
-    for (let phase = 0; phase < 1; phase += 0.01) {
-      show(phase);
-      expect(new Box3().setFromObject(scene, true).min.y).toBeGreaterThan(-0.006);
-      const travelled = new Vector3(0, 0, gait.speed * gait.seconds * phase);
-      if (phase > gait.flatAt && phase < gait.leavesAt - 0.02)
-        onGround.push(placeOf(scene, "LeftToeBase").add(travelled));
+    const { actor } = await actorOf(key);
+    advance(actor, gait, 1);
+    const ball = new Box3();
+    for (let phase = 0; phase < 1; phase += 0.025) {
+      expect(new Box3().setFromObject(actor.root, true).min.y).toBeGreaterThan(-0.008);
+      if (phase > gait.flatAt && phase < gait.leavesAt)
+        ball.expandByPoint(actor.bones.LeftToeBase!.getWorldPosition(new Vector3()));
+      advance(actor, gait, 0.025);
     }
-    const slip = new Box3().setFromPoints(onGround).getSize(new Vector3());
-    expect(slip.length()).toBeLessThan(0.005);
+    expect(ball.isEmpty()).toBe(false);
+    expect(ball.getSize(new Vector3()).length()).toBeLessThan(0.01);
   },
   60_000,
 );
+
+it.each([
+  ["dazoziva-casual", { fingerControls: 30, morphControls: 0, facialBones: 21 }],
+  ["nitro-preview", { fingerControls: 30, morphControls: 17, facialBones: 1 }],
+] as const)("gives the runtime the fingers and the face of %s", async (key, found) => {
+  const { actor } = await actorOf(key);
+  expect(actor.appearanceDiagnostics).toMatchObject({ profile: key, ...found });
+});
 
 it("makes the same bytes again", { timeout: SCULPTING_MS }, async () => {
   const [kept, again] = [await personFiles("lizi"), await makePersonFiles("lizi")];

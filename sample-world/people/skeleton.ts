@@ -21,12 +21,12 @@ export const HEIGHTS = {
   knee: 0.46,
   hip: 0.83,
   pelvis: 0.87,
-  shoulder: 1.244,
+  shoulder: 1.232,
   neck: 1.31,
   head: 1.385,
 } as const;
 
-export const UPPER_ARM = 0.228;
+export const UPPER_ARM = 0.222;
 export const FOREARM = 0.2;
 /** From the middle plane to a leg's joints. */
 export const LEG_X = 0.082;
@@ -39,7 +39,7 @@ export function bodySkeleton(shoulderX = 0.16): Joint[] {
   const { ball, ankle, knee, hip, pelvis, shoulder, neck, head } = HEIGHTS;
   const limbs = SIDES.flatMap(([side, sign]) => [
     ...chain("Spine2", [
-      [`${side}Shoulder`, [sign * 0.04, shoulder + 0.01, 0]],
+      [`${side}Shoulder`, [sign * 0.04, shoulder + 0.02, 0]],
       [`${side}Arm`, [sign * shoulderX, shoulder, 0]],
       [`${side}ForeArm`, [sign * (shoulderX + UPPER_ARM), shoulder, 0]],
       [`${side}Hand`, [sign * (shoulderX + UPPER_ARM + FOREARM), shoulder, 0]],

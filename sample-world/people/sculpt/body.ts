@@ -64,7 +64,7 @@ export function createBody(build: Build): Body {
   const arms = onArms(bareArm(build.limbs));
   const along = onArms((x) => x);
   const armShare: Field = (x, y, z) => {
-    const nearerToArm = ease(-0.055, 0.05, trunk(x, y, z) - arms(x, y, z));
+    const nearerToArm = ease(-0.06, 0.042, trunk(x, y, z) - arms(x, y, z));
     return nearerToArm * ease(build.shoulder - 0.085, build.shoulder - 0.015, Math.abs(x));
   };
   const handovers = [...legHandovers(armShare), ...upperHandovers(armShare, along)];
@@ -93,8 +93,8 @@ function trunkOf({ shoulder, chest, waist, hip, depth, belly, bust }: Build): Fi
 /** The arm starts a little under its joint, so that a raised one doesn't sag at the armpit. */
 function bareArm(limbs: number): Field {
   return tube([
-    [0.016, -0.018, 0, 0.037 * limbs],
-    [0.1, -0.009, 0, 0.037 * limbs],
+    [0.01, -0.008, 0, 0.037 * limbs],
+    [0.1, -0.002, 0, 0.037 * limbs],
     [UPPER_ARM, 0, 0, 0.031 * limbs],
     [UPPER_ARM + 0.07, 0, 0, 0.031 * limbs],
     [WRIST, 0, 0, 0.0205],

@@ -33,7 +33,7 @@ export interface Knit {
 const HEM = 0.85;
 const CHEST_SKIN = flowingSkin("Spine2");
 /** Where sleeves end, from the shoulder joint. */
-export const SLEEVE = { short: 0.135, long: WRIST - 0.008 };
+export const SLEEVE = { short: 0.13, long: WRIST - 0.008 };
 
 export const inFront: Field = (_x, _y, z) => -z;
 
@@ -77,8 +77,8 @@ function collar({ build }: Body, colour: string, height: number, thickness: numb
 function longSleeves(body: Body): Field {
   const { limbs } = body.build;
   const sleeve = tube([
-    [0.016, -0.018, 0, 0.037 * limbs + 0.007],
-    [0.12, -0.009, 0, 0.036 * limbs + 0.012],
+    [0.01, -0.008, 0, 0.037 * limbs + 0.007],
+    [0.12, -0.003, 0, 0.036 * limbs + 0.012],
     [UPPER_ARM, -0.002, 0, 0.032 * limbs + 0.014],
     [WRIST - 0.085, 0, 0, 0.043],
   ]);
@@ -110,7 +110,7 @@ function knitHeight(body: Body): Field {
 }
 
 function garment(body: Body, shape: Field, ramp: Ramp, paint?: Field): Part {
-  return { shape, ramp, paint, skin: body.skin, cell: 0.0055, triangles: 4600 };
+  return { shape, ramp, paint, skin: body.skin, cell: 0.005, triangles: 5600 };
 }
 
 function pullover(body: Body, { colour, trim, stripes = [] }: Knit): Part {
@@ -230,6 +230,6 @@ export function cropTop(body: Body, { colour, trim }: Knit): Part[] {
     outside(neckline),
     outside(ball([0, 1.34, -0.02], 0.06)),
   );
-  const part = sewnOn(body, body.trunk, region, bands(trim, [0.3, colour]), 1800);
+  const part = sewnOn(body, body.trunk, region, bands(trim, [0.3, colour]), 2400);
   return [{ ...part, paint: (_x, y) => (y - 1.025) * 12 }];
 }
