@@ -54,26 +54,18 @@ function pinGeometry(root: Object3D): () => boolean {
   };
 }
 
-export function createPresencePreparation({
-  root,
-  signal,
-  current = () => true,
-  yieldControl = createSeatPreparationYield(),
-  budgetMs = 2,
-  now = () => performance.now(),
-}: PresencePreparationOptions): PresencePreparation {
-  const isUnchanged = pinGeometry(root);
+/** The slices of a preparation, around checks of the caller's own. */
+export function createPacer(
+  {
+    signal,
+    current = () => true,
+    yieldControl = createSeatPreparationYield(),
+    budgetMs = 2,
+    now = () => performance.now(),
+  }: Omit<PresencePreparationOptions, "root">,
+  { owner, check }: Pick<PresencePreparation, "owner" | "check">,
+): PresencePreparation {
   let sliceStart = now();
-
-  function owner(): void {
-    signal?.throwIfAborted();
-    if (!current()) throw abortError("Presence preparation owner changed");
-  }
-
-  function check(): void {
-    owner();
-    if (!isUnchanged()) throw abortError(PREPARATION_GEOMETRY_CHANGED);
-  }
 
   function resetBudget(): void {
     sliceStart = now();
@@ -94,4 +86,23 @@ export function createPresencePreparation({
     checkpoint: () => (now() - sliceStart >= budgetMs ? paint() : undefined),
     resetBudget,
   };
+}
+
+export function createPresencePreparation(
+  options: PresencePreparationOptions,
+): PresencePreparation {
+  const { root, signal, current = () => true } = options;
+  const isUnchanged = pinGeometry(root);
+
+  function owner(): void {
+    signal?.throwIfAborted();
+    if (!current()) throw abortError("Presence preparation owner changed");
+  }
+
+  function check(): void {
+    owner();
+    if (!isUnchanged()) throw abortError(PREPARATION_GEOMETRY_CHANGED);
+  }
+
+  return createPacer(options, { owner, check });
 }

@@ -1,0 +1,58 @@
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { createSeatPreparationYield, yieldPaint } from "./yielding.ts";
+
+const frames = new Set<() => void>();
+const paint = () => [...frames].map((frame) => frame());
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  frames.clear();
+  vi.stubGlobal("MessageChannel", undefined);
+  vi.stubGlobal("requestAnimationFrame", (frame: () => void) => frames.add(frame) && frame);
+  vi.stubGlobal("cancelAnimationFrame", (frame: () => void) => frames.delete(frame));
+});
+
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+/** Whether the wait is over after some more time. */
+function watch(wait: Promise<void>) {
+  let isOver = false;
+  wait.then(() => (isOver = true));
+  return (ms: number) => vi.advanceTimersByTimeAsync(ms).then(() => isOver);
+}
+
+it("waits for a frame only when the work since the last one has used its budget", async () => {
+  let time = 0;
+  const giveWay = createSeatPreparationYield({ frameBudgetMs: 50, now: () => time });
+  time = 7;
+  expect(await watch(giveWay())(0)).toBe(true);
+  time = 8;
+  const isOver = watch(giveWay());
+  expect(await isOver(1000)).toBe(false);
+  paint();
+  expect(await isOver(1)).toBe(true);
+  expect(await watch(giveWay())(0)).toBe(true);
+});
+
+it("goes on one task after a paint, or after 100 ms without one", async () => {
+  const starved = watch(yieldPaint());
+  expect([await starved(99), await starved(1), frames.size]).toEqual([false, true, 0]);
+  const painted = watch(yieldPaint());
+  paint();
+  expect([await painted(0), vi.getTimerCount()]).toEqual([true, 0]);
+});
+
+it("fails with the signal's reason and leaves no timer or frame request", async () => {
+  let time = 0;
+  for (const giveWay of [yieldPaint, createSeatPreparationYield({ now: () => (time += 10) })]) {
+    const owner = new AbortController();
+    const wait = giveWay(owner.signal);
+    owner.abort("left");
+    await expect(wait).rejects.toBe("left");
+    await expect(giveWay(owner.signal)).rejects.toBe("left");
+    expect([frames.size, vi.getTimerCount()]).toEqual([0, 0]);
+  }
+});

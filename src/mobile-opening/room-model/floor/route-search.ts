@@ -1,0 +1,242 @@
+import type { Vector3 } from "three";
+import { OldestOutMap } from "../../../lib/oldest-out-map.ts";
+import {
+  type LatticeNode,
+  type RouteOptions,
+  STANDING_LIFT,
+  type StandingPoint,
+} from "../floor-graph-port.ts";
+import {
+  CACHE_ENTRIES,
+  FINE_PROBE,
+  type FloorSamples,
+  NODE_REACH,
+  planDistance,
+  probesBetween,
+  type RouteSteps,
+} from "./floor-samples.ts";
+
+type Line = readonly StandingPoint[];
+type Veto = (line: Line) => boolean;
+
+/** The samples from a node's point to some other point. */
+interface Link {
+  node: LatticeNode;
+  path: Line;
+}
+
+interface Connection {
+  target: StandingPoint;
+  links: Link[];
+}
+
+/** How the search came to a node. */
+interface Arrival {
+  cost: number;
+  node: LatticeNode;
+  line: Line;
+  before?: Arrival;
+}
+
+/** Answers that the routes of one caller share. */
+export const createRouteMemo = () => ({
+  bodies: new OldestOutMap<string, boolean>(CACHE_ENTRIES),
+  connections: new OldestOutMap<string, Connection | null>(CACHE_ENTRIES),
+  weights: new WeakMap<Line, number>(),
+});
+
+export type RouteMemo = ReturnType<typeof createRouteMemo>;
+
+/** A graph as its routes see it. */
+export interface RouteGround {
+  samples: FloorSamples;
+  nodes: readonly LatticeNode[];
+  /** The geometry revision that was seen last. */
+  revision: number;
+  /** Installed for one synchronous step at a time. */
+  memo?: RouteMemo;
+  /** Edges that were sampled again at that revision, by their samples of the build. */
+  resampled: Map<Line, Line | null>;
+}
+
+const MICRO_REACH = 0.04;
+const HIGHEST_TAP = 0.3;
+/** The steepest rise of a route, in metres a metre. */
+const STEEPEST = 0.9;
+const NODES_A_STEP = 32;
+
+export function refreshGround(ground: RouteGround): void {
+  const revision = ground.samples.refresh();
+  if (revision === ground.revision) return;
+  ground.revision = revision;
+  ground.resampled.clear();
+  if (ground.memo) Object.assign(ground.memo, createRouteMemo());
+}
+
+function* findLinks(
+  { samples, nodes }: RouteGround,
+  point: Vector3,
+  firstOnly: boolean,
+): RouteSteps<Connection | null> {
+  const target = samples.clear(point.x, point.z);
+  yield { stage: "route-target" };
+  if (!target || Math.abs(target.y - point.y) > HIGHEST_TAP) return null;
+  const distanceOf = (node: LatticeNode) => node.point.distanceTo(target);
+  const near = nodes.filter((node) => distanceOf(node) <= (node.micro ? MICRO_REACH : NODE_REACH));
+  const links: Link[] = [];
+  for (const node of near.sort((a, b) => distanceOf(a) - distanceOf(b))) {
+    const path = yield* samples.segmentSteps(node.point, target, node.micro && FINE_PROBE);
+    if (path) links.push({ node, path });
+    if (path && firstOnly) break;
+  }
+  return links.length ? { target, links } : null;
+}
+
+/** How a point is joined to the graph. */
+export function* connectionSteps(
+  ground: RouteGround,
+  point: Vector3,
+  firstOnly = false,
+): RouteSteps<Connection | null> {
+  refreshGround(ground);
+  const key = `${point.x},${point.y},${point.z},${firstOnly}`;
+  const known = ground.memo?.connections.get(key);
+  if (known !== undefined) return known;
+  const connection = yield* findLinks(ground, point, firstOnly);
+  ground.memo?.connections.set(key, connection);
+  return connection;
+}
+
+const clearanceHeight = ({ y, navigationBodyY = -Infinity }: StandingPoint) =>
+  Math.max(y, navigationBodyY + STANDING_LIFT);
+
+/** A line's length, and more for climbing and for walking on top of things. */
+function weightOf({ memo, samples }: RouteGround, line: Line): number {
+  const known = memo?.weights.get(line);
+  if (known !== undefined) return known;
+  let weight = 0;
+  for (let at = 1; at < line.length; at += 1) {
+    const distance = line[at].distanceTo(line[at - 1]);
+    const [a, b] = [clearanceHeight(line[at - 1]), clearanceHeight(line[at])];
+    const raised = Math.max(0, (a + b) / 2 - samples.floorY - 0.02);
+    weight += distance + 4 * Math.abs(a - b) + 2 * distance * raised;
+  }
+  memo?.weights.set(line, weight);
+  return weight;
+}
+
+function* edgeSteps(
+  ground: RouteGround,
+  from: LatticeNode,
+  to: LatticeNode,
+): RouteSteps<Line | null> {
+  const { samples, resampled, revision } = ground;
+  const built = from.segments.get(to) as Line;
+  if (revision === samples.buildRevision) return built;
+  const known = resampled.get(built);
+  if (known !== undefined) return known;
+  const line = yield* samples.segmentSteps(
+    from.point,
+    to.point,
+    (from.micro || to.micro) && FINE_PROBE,
+  );
+  if (revision === ground.revision) resampled.set(built, line);
+  return line;
+}
+
+/** One search from all entries, whose paths lead to their nodes, to all exits. Answers the last piece. */
+function* searchSteps(
+  ground: RouteGround,
+  entries: Link[],
+  exits: Link[],
+  allows: Veto,
+): RouteSteps<Arrival | undefined> {
+  const open = new Map<LatticeNode, Arrival>();
+  const closed = new Set<LatticeNode>();
+  const onward = (node: LatticeNode, line: Line, before?: Arrival): Arrival => {
+    return { node, line, before, cost: (before?.cost ?? 0) + weightOf(ground, line) };
+  };
+  for (const { node, path } of entries) open.set(node, onward(node, path));
+  let best: Arrival | undefined;
+  while (open.size) {
+    const here = [...open.values()].reduce((a, b) => (b.cost < a.cost ? b : a));
+    if (best && here.cost >= best.cost) break;
+    open.delete(here.node);
+    closed.add(here.node);
+    if (closed.size % NODES_A_STEP === 0) yield;
+    const exit = exits.find(({ node }) => node === here.node);
+    const end = exit && onward(here.node, exit.path, here);
+    if (end && (!best || end.cost < best.cost)) best = end;
+    for (const neighbour of here.node.links) {
+      const line = closed.has(neighbour) ? null : yield* edgeSteps(ground, here.node, neighbour);
+      if (!line || !allows(line)) continue;
+      const arrival = onward(neighbour, line, here);
+      if (arrival.cost < (open.get(neighbour)?.cost ?? Infinity)) open.set(neighbour, arrival);
+    }
+  }
+  return best;
+}
+
+/** Raises the points before and after a step, so that the body is up when its feet get there. */
+function raiseToEnvelope(path: readonly Vector3[]): void {
+  for (const points of [path, [...path].reverse()]) {
+    for (let at = 1; at < points.length; at += 1) {
+      const [before, point] = [points[at - 1], points[at]];
+      point.y = Math.max(point.y, before.y - STEEPEST * planDistance(before, point));
+    }
+  }
+}
+
+function isBodyClear({ samples, memo }: RouteGround, { x, y, z }: Vector3): boolean {
+  const height = Math.max(y - STANDING_LIFT, samples.clear(x, z)?.navigationBodyY ?? -Infinity);
+  const key = `${x},${z},${height}`;
+  const isClear = memo?.bodies.get(key) ?? samples.support.isBodyClear(x, z, height);
+  memo?.bodies.set(key, isClear);
+  return isClear;
+}
+
+function* bodySteps(
+  ground: RouteGround,
+  points: Iterable<Vector3>,
+  stage: string,
+): RouteSteps<boolean> {
+  for (const point of points) {
+    const isClear = isBodyClear(ground, point);
+    yield { stage };
+    if (!isClear) return false;
+  }
+  return true;
+}
+
+function* finePoints(path: readonly Vector3[]) {
+  for (let at = 1; at < path.length; at += 1)
+    yield* probesBetween(path[at - 1], path[at], FINE_PROBE);
+}
+
+export function* routeSteps(
+  ground: RouteGround,
+  from: Vector3,
+  to: Vector3,
+  { edgeAllowed }: RouteOptions = {},
+): RouteSteps<Vector3[] | null> {
+  const start = yield* connectionSteps(ground, from);
+  const goal = yield* connectionSteps(ground, to);
+  if (!start || !goal) return null;
+  const allows: Veto = (line) => !edgeAllowed || edgeAllowed(line) === true;
+  const entries = start.links
+    .map(({ node, path }) => ({ node, path: [...path].reverse() }))
+    .filter(({ path }) => allows(path));
+  const exits = goal.links.filter(({ path }) => allows(path));
+  const end = exits.length ? yield* searchSteps(ground, entries, exits, allows) : undefined;
+  if (!end) return null;
+  const pieces: Arrival[] = [];
+  for (let piece: Arrival | undefined = end; piece; piece = piece.before) pieces.unshift(piece);
+  const path = pieces
+    .flatMap(({ line }, at) => line.slice(at ? 1 : 0))
+    .map((point) => point.clone());
+  raiseToEnvelope(path);
+  if (!(yield* bodySteps(ground, path, "route-body"))) return null;
+  const isNarrow = pieces.some(({ node }) => node.micro);
+  if (isNarrow && !(yield* bodySteps(ground, finePoints(path), "route-body-micro"))) return null;
+  return allows(path) ? path : null;
+}
