@@ -1,24 +1,31 @@
 /** A person takes seconds to sculpt, so all worlds and tests of a checkout share the results. */
-import { createHash, randomUUID } from "node:crypto";
+import { randomUUID } from "node:crypto";
 import { once } from "node:events";
 import { mkdir, readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { deserialize, serialize } from "node:v8";
 import { Worker } from "node:worker_threads";
+import { digestSources } from "../source-digest.ts";
 import type { PersonFiles } from "./person-files.ts";
 import type { PersonKey } from "./roster.ts";
 
 const HERE = dirname(fileURLToPath(import.meta.url));
 const CACHE = join(HERE, "../../.cache/people");
 /** Sources that shape a person's files. */
-const SOURCE_FOLDERS = [".", "sculpt", "../figures"];
-const SOURCE_FILES = ["../random.ts", "../../src/distribution/local-characters.ts"];
-const NO_SOURCE = /\.test\.|^casts\.|^publish-/;
+const SOURCES = [
+  "figures",
+  "people/sculpt",
+  ...["clips", "local-rigging", "looks", "person-files", "roster", "skeleton"].map(
+    (name) => `people/${name}.ts`,
+  ),
+  "random.ts",
+  "../src/distribution/local-characters.ts",
+];
 
 /** Sculpts the person in a thread of its own, unless the same sources have already done so. */
 export async function personFiles(key: PersonKey): Promise<PersonFiles> {
-  const stamp = await digestSources();
+  const stamp = await digestSources(SOURCES);
   const path = join(CACHE, stamp, key);
   const kept = await readFile(path).catch(() => undefined);
   if (kept) return deserialize(kept);
@@ -42,16 +49,4 @@ async function sculptInWorker(key: PersonKey): Promise<PersonFiles> {
   } finally {
     await worker.terminate();
   }
-}
-
-async function digestSources(): Promise<string> {
-  const paths = [...SOURCE_FILES];
-  for (const folder of SOURCE_FOLDERS) {
-    const names = await readdir(join(HERE, folder));
-    const sources = names.filter((name) => name.endsWith(".ts") && !NO_SOURCE.test(name));
-    paths.push(...sources.sort().map((name) => `${folder}/${name}`));
-  }
-  const hash = createHash("sha256");
-  for (const path of paths) hash.update(path).update(await readFile(join(HERE, path)));
-  return hash.digest("hex").slice(0, 16);
 }
