@@ -5,6 +5,7 @@ import { elementDefinitions } from "../../src/mobile-opening/feed/room-elements.
 import { coverFile } from "../export/room-files.ts";
 import type { MadeRoom } from "../make-room.ts";
 import { createRandom, pick, seedOf } from "../random.ts";
+import { songs } from "../sound/songs.ts";
 import type { PlazaWireRow } from "../world-format.ts";
 import { type Entry, entries, spare } from "./entries.ts";
 import { nicknames, places } from "./people.ts";
@@ -43,8 +44,14 @@ function common(index: number) {
     can_apply: false,
     favorite_count: Math.floor(12 + 900 * random() ** 3),
     comment_count: 0,
-    music: null,
+    music: { day: track("day", index), night: track("night", index) },
   };
+}
+
+function track(period: "day" | "night", index: number) {
+  const choice = songs.filter((song) => song.period === period);
+  const { key, name } = choice[index % choice.length]!;
+  return { name, url: `{{static}}/music/${key}.mp3` };
 }
 
 function officialRow(official: OfficialRoom, index: number, room: number) {

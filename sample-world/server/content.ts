@@ -1,4 +1,5 @@
 import { officialRooms } from "../../src/mobile-opening/feed/official-rooms.ts";
+import { seedOf } from "../random.ts";
 import type { WorldIndex } from "../world-format.ts";
 
 /** The page's own catalogue: the official rooms, which links without a source name by their id. */
@@ -47,5 +48,20 @@ export function startupArt(origin: string): Response {
 /** No newer package was ever published here. */
 export const packageReleases = () => Response.json({ schemaVersion: 1, releases: [] });
 
-/** One weather for every place: a few clouds, as a code of the usual WMO table. */
-export const weather = () => Response.json({ code: 2, temperature: 21 });
+/** Codes of the usual WMO table, with degrees Celsius: clear, cloudy, drizzle, rain, fog, snow. */
+const WEATHERS = [
+  [0, 24],
+  [2, 21],
+  [53, 17],
+  [63, 15],
+  [45, 12],
+  [0, 19],
+  [73, -2],
+];
+
+/** Every city has a weather of its own, and keeps it. */
+export function weather(request: Request): Response {
+  const city = new URL(request.url).searchParams.get("city") ?? "";
+  const [code, temperature] = WEATHERS[seedOf(city) % WEATHERS.length];
+  return Response.json({ code, temperature });
+}

@@ -46,6 +46,9 @@ export interface LocalServer {
   close(): Promise<void>;
 }
 
+/** The music is not generated with the rooms but kept with its scores. */
+const MUSIC_STORE = join(import.meta.dirname, "../sound/store");
+
 type Handler = (request: Request) => Response | Promise<Response>;
 
 export async function startServer(options: ServerOptions): Promise<LocalServer> {
@@ -116,7 +119,7 @@ function byHost(
   );
   assign((request) => {
     const { pathname } = new URL(request.url);
-    if (pathname === "/weather") return weather();
+    if (pathname === "/weather") return weather(request);
     if (pathname !== "/data-console/content/startup-art/manifest.json") return pages(request);
     return startupArt(origins.contentService);
   }, "contentService");
@@ -136,7 +139,10 @@ function byHost(
 
 function storeFiles(worldDir: string, origins: DeploymentOrigins): Handler {
   return async (request) => {
-    const file = await findFile([join(worldDir, "store")], new URL(request.url).pathname);
+    const file = await findFile(
+      [join(worldDir, "store"), MUSIC_STORE],
+      new URL(request.url).pathname,
+    );
     if (!file) return new Response(null, { status: 404 });
     if (!file.name.endsWith(".json")) return fileResponse(request, file.name, file.bytes);
     const text = withStores(new TextDecoder().decode(file.bytes), origins);
