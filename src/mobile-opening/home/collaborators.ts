@@ -4,16 +4,17 @@
  */
 
 import { createSceneScreensaver } from "../ambience/ambient-mode/scene-screensaver.ts";
+import { createMusicSheet } from "../ambience/music-sheet/music-sheet.ts";
+import { createRoomMusicSelection } from "../ambience/music-sheet/room-music.ts";
 import { createSceneClock, renderSceneTime } from "../ambience/scene-clock.ts";
 import { bindApprovedControls } from "../ambience/sound/approved-controls.ts";
 import { createOpeningAudioLifecycle } from "../ambience/sound/audio-lifecycle.ts";
 import { acquireLoadingAudio } from "../ambience/sound/loading-audio.ts";
-import { createMusicSheet } from "../ambience/sound/music-sheet.ts";
-import { createRoomMusicSelection } from "../ambience/sound/room-music.ts";
 import { createSceneMusic } from "../ambience/sound/scene-music.ts";
 import { createSceneSoundscape } from "../ambience/sound/scene-soundscape.ts";
 import { createTimeSnap } from "../ambience/time-snap.ts";
-import { createWeatherPanel, createWeatherService } from "../ambience/weather.ts";
+import { createWeatherPanel } from "../ambience/weather/weather-panel.ts";
+import { createWeatherService } from "../ambience/weather/weather-service.ts";
 import type { createOpeningCatalog } from "../feed/opening-catalog.ts";
 import type { createRoomExposure } from "../feed/room-exposure.ts";
 import type { createRoomFeed } from "../feed/room-feed.ts";

@@ -33,7 +33,7 @@ export function inactivePeers(): Peers {
     music: inactive({ diagnostics: { enabled: false } as Peers["music"]["diagnostics"] }),
     musicSelection: inactive({}),
     musicSheet: inactive({ active: false }),
-    soundscape: inactive({}),
+    soundscape: inactive({ enabled: false, diagnostics: {} as Peers["soundscape"]["diagnostics"] }),
     loadingAudio: inactive({ begin: () => () => {} }),
     audioLifecycle: inactive({ active: false }),
     clock: inactive({ state: () => ({ mode: "live", ...currentSceneTime() }) }),

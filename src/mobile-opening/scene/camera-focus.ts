@@ -5,18 +5,26 @@ export interface CameraFocus {
    * The point to look at. `target`, and `destination` when given, become the end of the transition,
    * so a subject that moves is followed.
    */
-  targetAt(target: Vector3Like, mix: number, destination?: Vector3Like): Vector3;
+  targetAt(target: Vector3Like, mix: number, destination?: Vector3Like, result?: Vector3): Vector3;
   /** The camera's orientation for an eye and a point looked at; undefined when there is none. */
   quaternionAt(
     eye: Vector3Like,
     target: Vector3Like,
     mix: number,
     up?: Vector3Like,
+    result?: Quaternion,
   ): Quaternion | undefined;
 }
 
 /** Squared length below which two points, or a direction, count as nothing. */
 const NOTHING = 1e-8;
+
+const final = new Vector3();
+const current = new Vector3();
+const basis = new Matrix4();
+const end = new Quaternion();
+const roll = new Quaternion();
+const partOfRoll = new Quaternion();
 
 function isDirection(vector: Vector3Like | undefined): vector is Vector3Like {
   if (!vector) return false;
@@ -44,30 +52,27 @@ export function createCameraFocus(
   const endTarget = new Vector3().copy(target);
   const endUp = new Vector3().copy(isDirection(finalUp) ? finalUp : camera.up).normalize();
 
-  const endPose = () =>
-    new Quaternion().setFromRotationMatrix(new Matrix4().lookAt(endEye, endTarget, endUp));
+  const endPose = () => end.setFromRotationMatrix(basis.lookAt(endEye, endTarget, endUp));
 
   /** The start pose after the shortest turn of its line of sight onto `direction`. */
-  const carried = (direction: Vector3) =>
-    new Quaternion().setFromUnitVectors(startDirection, direction).multiply(startPose);
+  const carried = (direction: Vector3, result: Quaternion) =>
+    result.setFromUnitVectors(startDirection, direction.normalize()).multiply(startPose);
 
   return {
-    targetAt(next, mix, destination) {
+    targetAt(next, mix, destination, result = new Vector3()) {
       endTarget.copy(next);
       if (destination) endEye.copy(destination);
-      return startPoint.clone().lerp(endTarget, mix);
+      return result.lerpVectors(startPoint, endTarget, mix);
     },
-    quaternionAt(from, to, mix, up = finalUp) {
+    quaternionAt(from, to, mix, up = finalUp, result = new Quaternion()) {
       if (isDirection(up)) endUp.copy(up).normalize();
-      const final = new Vector3().subVectors(endTarget, endEye);
-      if (final.lengthSq() < NOTHING) return;
-      if (mix === 0) return startPose.clone();
+      if (final.subVectors(endTarget, endEye).lengthSq() < NOTHING) return;
+      if (mix === 0) return result.copy(startPose);
       // A target behind the start view has no place on the screen to be carried from.
-      if (depth <= 0) return startPose.clone().slerp(endPose(), mix);
-      const current = new Vector3().subVectors(to, from);
-      if (current.lengthSq() < NOTHING) return;
-      const roll = carried(final.normalize()).invert().multiply(endPose());
-      return carried(current.normalize()).multiply(new Quaternion().slerp(roll, mix));
+      if (depth <= 0) return result.copy(startPose).slerp(endPose(), mix);
+      if (current.subVectors(to, from).lengthSq() < NOTHING) return;
+      carried(final, roll).invert().multiply(endPose());
+      return carried(current, result).multiply(partOfRoll.identity().slerp(roll, mix));
     },
   };
 }

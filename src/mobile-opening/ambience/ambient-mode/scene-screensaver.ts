@@ -1,36 +1,217 @@
-// Not built yet: the full-screen ambient mode.
+import { isAbortError } from "../../../lib/abort.ts";
+import { cycleTab } from "../../../lib/tab-cycle.ts";
+import type { RoomEntry } from "../../feed/plaza-rooms.ts";
+import { type AmbientContext, readyContext } from "./ambient-context.ts";
+import { createAmbientControls } from "./ambient-controls.ts";
+import { createAmbientOverlay } from "./ambient-overlay.ts";
+import {
+  type AmbientRequest,
+  type ExitOptions,
+  type PresenceTools,
+  VIEW_OCCLUDED,
+} from "./companion/focus-records.ts";
+import type { createCameraDirector, EntryOptions } from "./entry.ts";
+import type { AmbientStory } from "./shots/ambient-story.ts";
+import { Refusal, Stay } from "./stay.ts";
 
-import type { FocusRequest } from "../../presence/companion-focus-handoff.ts";
-import type { CompanionFocusContext } from "../../presence/presence-context.ts";
-import type { SceneClockState } from "../scene-clock.ts";
-
-export interface SceneScreensaverOptions {
+export interface SceneScreensaverOptions extends EntryOptions {
   host: HTMLElement;
   /** The time board, which moves into the ambient view. */
   board: HTMLElement;
-  rail: HTMLElement;
-  getContext(): CompanionFocusContext;
-  draw(): void;
+  rail?: HTMLElement;
+  getContext(): AmbientContext;
   resize(): void;
   onEnter(entry: { conversation: boolean }): void;
-  onExit(): void;
-  onSoundToggle(): void;
-  beginCompanion(options: Record<string, unknown>): unknown;
-  onNote(): void;
-  toast(text: string): void;
+  onExit?(): void;
+  onSoundToggle?(): void;
+  toast(source: string): void;
+  /** Where the room stands, in the display locale. */
+  placeOf?(room: RoomEntry): string;
+  /** Asked at every entry. Without them there is the tour, but no focus on anybody. */
+  loadPresenceTools?(): Promise<PresenceTools>;
 }
 
-export function createSceneScreensaver(_options: SceneScreensaverOptions) {
+const OCCLUDED = "家具挡住了视线，暂时无法聚焦。";
+const SILENTLY = { restoreFocus: false, restoreDialogue: false };
+
+/** The full-screen mode in which the room is only looked at: a tour of it, or a focus on somebody in it. */
+export function createSceneScreensaver(options: SceneScreensaverOptions) {
+  const { host, board, getContext, draw, resize, toast } = options;
+  const overlay = createAmbientOverlay(host, board);
+  const controls = createAmbientControls({
+    overlay: overlay.element,
+    board,
+    onSelect: (index) => stay?.director?.select(index) ?? false,
+    onAuto: () => stay?.director?.resume(),
+    onPanelChange: () => stay?.director?.resetInputs(),
+  });
+  let stay: Stay | undefined;
+  let story: AmbientStory | undefined;
+
+  /** True once it is active, for a performance once the camera has arrived; undefined when the room isn't ready. */
+  async function enter(request: AmbientRequest = {}): Promise<boolean | undefined> {
+    const { interaction, performance } = request;
+    const focus = stay?.director && stay.ownerIsCurrent() ? stay.focus : undefined;
+    if (interaction && focus?.talksWith(interaction)) {
+      await focus.runInitialAction(interaction);
+      if (focus === stay?.focus) focus.refresh();
+      return true;
+    }
+    if (stay) {
+      exit();
+      if (!interaction) return false;
+    }
+    const own = begin(request);
+    if (!own) return undefined;
+    try {
+      await activate(own);
+    } catch (error) {
+      if (own === stay) fail(own, error);
+      return false;
+    }
+    if (interaction && own.current()) await own.focus?.runInitialAction(interaction);
+    return performance ? own.focus?.settled : true;
+  }
+
+  function begin(request: AmbientRequest): Stay | undefined {
+    overlay.label(false);
+    const context = readyContext(getContext());
+    if (!context) return void toast("房间加载完成后即可进入屏保");
+    if (request.focus && !request.interaction && !context.resident?.actor)
+      return void toast("人物加载完成后就可以聊一聊");
+    const own = new Stay(request, context, getContext);
+    const { signal } = own.life;
+    const cancel = () => void (own === stay && exit(SILENTLY));
+    stay = own;
+    overlay.trigger.ariaBusy = "true";
+    document.addEventListener(
+      "visibilitychange",
+      () => document.hidden && !own.director && cancel(),
+      { signal },
+    );
+    // While the entry is planned, and after a drag on the room, the keyboard is outside the overlay.
+    const outside = (event: KeyboardEvent) =>
+      overlay.element.contains(event.target as Node) || onKey(event);
+    document.addEventListener("keydown", outside, { signal, capture: true });
+    for (const asker of [request.interaction, request.performance]) asker?.onFocusPending?.(cancel);
+    return own;
+  }
+
+  async function activate(own: Stay) {
+    const loading = [import("./entry.ts"), options.loadPresenceTools?.()] as const;
+    const [entry, tools] = await own.wait(Promise.all(loading));
+    await own.wait(entry.planStay(own, { ...options, overlay, tools, exit }));
+    present(own, entry.createCameraDirector, (story ??= entry.createAmbientStory(tools)));
+  }
+
+  function present(own: Stay, direct: typeof createCameraDirector, story: AmbientStory) {
+    const { focus, context } = own;
+    const { interaction } = own.request;
+    own.save();
+    controls.setShots(own.shots);
+    controls.reset();
+    options.onEnter({ conversation: focus?.dialogue !== undefined });
+    own.check();
+    own.director = direct(own, {
+      overlay,
+      controls,
+      story,
+      draw,
+      onLost: () => exit({ restoreFocus: false }),
+    });
+    const dances = interaction?.person && interaction.actions?.some(({ kind }) => kind === "dance");
+    if (interaction?.expandActions || dances) focus?.dialogue?.expand();
+    overlay.trigger.ariaBusy = null;
+    overlay.show(focus ? "companion" : "interior", () => placeLine(context.room));
+    focus?.dialogue?.presented();
+    resize();
+    own.director.start();
+    overlay.exit.focus({ preventScroll: true });
+  }
+
+  const placeLine = (room: RoomEntry | undefined) =>
+    room ? [options.placeOf?.(room), room.title].filter(Boolean).join(" · ") : "";
+
+  function fail({ request: { interaction } }: Stay, error: unknown) {
+    if (error instanceof Refusal) toast(error.message);
+    else if ((error as { code?: string }).code === VIEW_OCCLUDED) {
+      if (interaction?.onFocusUnavailable) interaction.onFocusUnavailable(OCCLUDED);
+      else toast(OCCLUDED);
+    } else if (!isAbortError(error)) {
+      toast("暂时无法进入屏保，请重试");
+      console.warn("Screensaver:", (error as Error).message);
+    }
+    exit();
+  }
+
+  /** The order matters: those who are told may call `exit` or their cancel hook again, which then do nothing. */
+  function exit({ restoreFocus = true, restoreDialogue = true, reason = "" }: ExitOptions = {}) {
+    const own = stay;
+    if (!own) return;
+    const { focus, director } = own;
+    const owned = own.ownerIsCurrent();
+    stay = undefined;
+    focus?.release();
+    own.life.abort();
+    if (owned) own.request.performance?.onClose?.();
+    focus?.close(owned);
+    overlay.trigger.ariaBusy = null;
+    if (director) {
+      controls.reset();
+      if (owned) options.onExit?.();
+      director.motion.stop({ restoreCamera: owned });
+    }
+    if (own.restoreCamera()) draw();
+    if (!director) return;
+    overlay.hide();
+    resize();
+    draw();
+    if (owned && restoreDialogue && focus?.partner?.onReturn) focus.partner.onReturn(reason);
+    else if (owned && restoreFocus) returnKeyboard(own.focusedBefore);
+  }
+
+  function returnKeyboard(before: Element | null) {
+    const usable = before instanceof HTMLElement && before.isConnected && before !== document.body;
+    (usable ? before : overlay.trigger).focus({ preventScroll: true });
+  }
+
+  function back() {
+    if (controls.open) controls.setOpen(false);
+    else exit();
+  }
+
+  function onKey(event: KeyboardEvent) {
+    cycleTab(event, overlay.element);
+    if (event.key !== "Escape") return;
+    event.preventDefault();
+    event.stopPropagation();
+    back();
+  }
+
+  overlay.element.addEventListener("keydown", onKey);
+  overlay.trigger.addEventListener("click", () => enter());
+  overlay.exit.addEventListener("click", () => exit());
+  overlay.sound.addEventListener("click", () => options.onSoundToggle?.());
+  overlay.resume.addEventListener("click", () => {
+    stay?.director?.resume();
+    overlay.exit.focus({ preventScroll: true });
+  });
+  window.addEventListener("pagehide", () => exit({ restoreFocus: false }));
+
   return {
-    /** Without a request the tour of the room, else the focus on somebody. */
-    enter: async (_request?: FocusRequest): Promise<boolean | undefined> => false,
-    exit(_options?: { restoreFocus?: boolean; restoreDialogue?: boolean; reason?: string }) {},
-    back() {},
-    updateTime(_state: Pick<SceneClockState, "time">) {},
-    updateSound(_enabled: boolean) {},
-    refreshFocus: () => false,
-    active: false,
-    pending: false,
+    enter,
+    exit,
+    back,
+    updateTime: overlay.updateTime,
+    updateSound: overlay.updateSound,
+    /** Frames whoever is looked at anew. */
+    refreshFocus: () => Boolean(stay?.director && stay.focus?.refresh()),
+    get active() {
+      return stay?.director !== undefined;
+    },
+    get pending() {
+      return stay !== undefined && !stay.director;
+    },
   };
 }
 

@@ -1,6 +1,12 @@
 import { onPageEvent, onPageLeft } from "../../../lib/page-events.ts";
 import { deviceStorage } from "../../../lib/storage.ts";
-import { weatherEndpointFor } from "../../ambience/weather.ts";
+import { displayLocale } from "../../../localization/display-bindings.ts";
+import type {
+  AmbientRequest,
+  CompanionHandle,
+} from "../../ambience/ambient-mode/companion/focus-records.ts";
+import { weatherEndpointFor } from "../../ambience/weather/weather-service.ts";
+import { publicWorkLocation } from "../../plaza/location-presentation.ts";
 import { ambientActive, pageVisible, panelActive, plazaActive } from "../guards.ts";
 import type { Home } from "../home.ts";
 import type { AmbientOperations } from "../operations.ts";
@@ -33,7 +39,7 @@ export function createAmbient(home: Home): AmbientOperations {
     peers.companionFocus = make.createCompanionFocusHandoff({
       getContext: ops.companionFocusContext,
       getFurniture: () => peers.furniture,
-      enter: (request) => peers.screensaver.enter(request),
+      enter: (request) => peers.screensaver.enter(request as AmbientRequest),
       events: document,
     });
     window.addEventListener("pagehide", () => peers.companionFocus.cancel());
@@ -61,7 +67,9 @@ export function createAmbient(home: Home): AmbientOperations {
       draw: ops.draw,
       resize: ops.resize,
       toast: ops.toast,
-      beginCompanion: (options) => peers.presence?.beginCompanion(options),
+      placeOf: ({ community }) => publicWorkLocation(community?.location, displayLocale()).label,
+      beginCompanion: (options) =>
+        peers.presence?.beginCompanion(options) as CompanionHandle | null,
       onNote() {
         peers.screensaver.exit({ restoreFocus: false });
         ops.openComments();

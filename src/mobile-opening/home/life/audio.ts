@@ -1,5 +1,5 @@
 import { setUiAttribute, ui } from "../../../localization/ui-text.ts";
-import { roomMusicTracks } from "../../ambience/sound/room-music.ts";
+import { roomMusicTracks } from "../../ambience/music-sheet/room-music.ts";
 import {
   MAX_MUSIC_VOLUME,
   type SceneMusicState,
@@ -156,9 +156,9 @@ export function createAudio(home: Home): AudioOperations {
 
   function showSounds(sound: SoundscapeState) {
     Object.assign(viewport.dataset, {
-      footstepsPlayed: String(sound.footsteps?.played ?? 0),
-      footstepSurface: sound.footsteps?.surface ?? "wood",
-      footstepSamples: String(sound.footsteps?.ready ?? 0),
+      footstepsPlayed: String(sound.footsteps.played),
+      footstepSurface: sound.footsteps.surface,
+      footstepSamples: String(sound.footsteps.ready),
       soundEnvironment: sound.environment ?? "quiet",
       soundState: sound.state,
       soundDecodedBytes: String(sound.decodedBytes),

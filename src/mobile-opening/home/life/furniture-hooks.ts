@@ -3,7 +3,7 @@ import { config } from "../../../distribution/deployment-config.ts";
 import { onPageLeft } from "../../../lib/page-events.ts";
 import { reachableStorage } from "../../../lib/storage.ts";
 import { ui } from "../../../localization/ui-text.ts";
-import { roomMusicTracks } from "../../ambience/sound/room-music.ts";
+import { roomMusicTracks } from "../../ambience/music-sheet/room-music.ts";
 import type { CameraShot, RoomInteractionsHooks } from "../../furniture/room-interactions.ts";
 import { canvasShown, currentRoomAttached, pageVisible, panelActive } from "../guards.ts";
 import type { Home } from "../home.ts";

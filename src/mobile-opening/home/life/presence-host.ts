@@ -1,4 +1,5 @@
 import { onPageEvent } from "../../../lib/page-events.ts";
+import type { SoundFrame } from "../../ambience/sound/scene-soundscape.ts";
 import type { AvatarStudy } from "../../studies/avatar-study.ts";
 import {
   avatarStudied,
@@ -65,7 +66,7 @@ export function createPresenceHost(home: Home): PresenceHostOperations {
         getContext: ops.presenceContext,
         draw: ops.draw,
         onPetsChange: () => state.load.revealOwner?.refreshPets?.(),
-        onSoundFrame: (frame) => peers.soundscape.activity(frame),
+        onSoundFrame: (frame) => peers.soundscape.activity(frame as SoundFrame),
         getEnvironmentActions: () => peers.furniture.environmentActions() ?? [],
         onCompanion: () => peers.companionFocus.enter({ focus: "resident" }),
         onInteraction: (interaction) =>

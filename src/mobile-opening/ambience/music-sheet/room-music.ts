@@ -1,5 +1,5 @@
 import type { MusicTrack, RoomEntry } from "../../feed/plaza-rooms.ts";
-import { musicFor } from "./scene-music.ts";
+import { musicFor } from "../sound/scene-music.ts";
 
 /** The music that the rooms carry, the given room's first, each address once. */
 export function roomMusicTracks(
@@ -42,7 +42,11 @@ export function createRoomMusicSelection() {
       return musicFor(room?.community, position);
     },
     /** Undefined, and no change, when the track is not offered. */
-    choose(room: RoomEntry | undefined, track: MusicTrack, offered: readonly MusicTrack[]) {
+    choose(
+      room: RoomEntry | undefined,
+      track: Pick<MusicTrack, "url">,
+      offered: readonly MusicTrack[],
+    ) {
       visit(room);
       const found = offered.find(({ url }) => url === track.url);
       if (found) chosen = found;

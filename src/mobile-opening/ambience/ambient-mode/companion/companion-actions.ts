@@ -1,0 +1,69 @@
+import type { CompanionAction, CompanionHandle } from "./focus-records.ts";
+
+export const ACTION_UNAVAILABLE = "动作暂时不可用";
+
+/** In seconds of the motion's clock, which stands still while the visitor steers. */
+const FIRST_GESTURE = 12;
+const BETWEEN_GESTURES = 16;
+const AFTER_ACTION = 18;
+const GESTURES = [
+  "motion:rocketbox-f-gestic-listen-accept-01",
+  "motion:rocketbox-f-idle-shake-arms-01",
+  "motion:rocketbox-f-idle-touch-hair-01",
+  "idleLook",
+];
+
+export const failureText = (error: unknown) =>
+  (error as Error | undefined)?.message || ACTION_UNAVAILABLE;
+
+/** What the companion does, one thing at a time: what the visitor asks for, and idle gestures between. */
+export function createCompanionActions(
+  companion: CompanionHandle,
+  signal: AbortSignal,
+  status: (source: string) => void,
+) {
+  let busy = false;
+  let worldFree = false;
+  let nextGesture = FIRST_GESTURE;
+  let gestures = 0;
+
+  async function play(action: CompanionAction, { propagate = false } = {}): Promise<unknown> {
+    if (signal.aborted || busy || !companion.current()) return false;
+    busy = true;
+    status("");
+    try {
+      return await action.run();
+    } catch (error) {
+      if (!signal.aborted) status(failureText(error));
+      if (propagate) throw error;
+      return false;
+    } finally {
+      busy = false;
+    }
+  }
+
+  return {
+    play,
+    async ask(action: CompanionAction, elapsed: number): Promise<unknown> {
+      if (action.interactionIntent === "resume-world") {
+        if (!companion.current()) return false;
+        companion.releaseWorld?.();
+        worldFree = true;
+        return action.run();
+      }
+      companion.reclaim?.();
+      worldFree = false;
+      nextGesture = action.kind === "dance" ? Number.POSITIVE_INFINITY : elapsed + AFTER_ACTION;
+      return play(action, { propagate: true });
+    },
+    gestureIfDue(elapsed: number, welcome: () => boolean) {
+      if (elapsed < nextGesture || worldFree || busy || !welcome()) return;
+      nextGesture = elapsed + BETWEEN_GESTURES;
+      const wanted = GESTURES[gestures++ % GESTURES.length];
+      const gesture = companion.actions.find(({ id }) => id === wanted);
+      if (gesture) void play(gesture);
+    },
+  };
+}
+
+export type CompanionActions = ReturnType<typeof createCompanionActions>;

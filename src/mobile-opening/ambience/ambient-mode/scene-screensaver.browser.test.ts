@@ -1,0 +1,263 @@
+import { Box3, Group, Object3D, PerspectiveCamera, Vector3 } from "three";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { userEvent } from "vitest/browser";
+import type { AmbientContext, AmbientResident } from "./ambient-context.ts";
+import { handFrames } from "./camera/test-frames.ts";
+import type { CompanionAction, FocusTarget, PresenceTools } from "./companion/focus-records.ts";
+import { createSceneScreensaver, type SceneScreensaverOptions } from "./scene-screensaver.ts";
+
+let frames: ReturnType<typeof handFrames>;
+beforeEach(() => {
+  frames = handFrames();
+  vi.stubGlobal("requestAnimationFrame", frames.request);
+  vi.stubGlobal("cancelAnimationFrame", frames.cancel);
+});
+afterEach(() => {
+  vi.unstubAllGlobals();
+  vi.useRealTimers();
+});
+
+/** Lets what awaits an action go on. */
+const turn = () => new Promise((resolve) => setTimeout(resolve));
+
+function setUp(options: Partial<SceneScreensaverOptions> = {}) {
+  document.body.innerHTML = `<main><header class="home-top" inert></header><div id="viewport" style="height: 400px"></div>
+    <div id="timePanel"></div><div class="board"><div class="scene-clock-group"></div></div></main>`;
+  const host = document.querySelector("main")!;
+  const log: string[] = [];
+  const note = (text: string) => () => void log.push(text);
+  const action = (id: string, more = {}): CompanionAction => ({
+    id,
+    label: id,
+    run: note(id),
+    ...more,
+  });
+  const actor = new Object3D();
+  const resident: AmbientResident = { actor };
+  const camera = new PerspectiveCamera(30);
+  camera.position.set(8, 8, 8);
+  const bounds = new Box3(new Vector3(-3, 0, -3), new Vector3(3, 2.6, 3));
+  const context = {
+    ready: true,
+    root: new Group(),
+    bounds,
+    camera,
+    resident,
+    loadGeneration: 1,
+  } as unknown as AmbientContext;
+  const tools: PresenceTools = {
+    companionFrame: () => ({
+      head: new Vector3(0, 1.6, 0),
+      position: new Vector3(),
+      forward: new Vector3(0, 0, 1),
+    }),
+    planCompanionShot: () => ({
+      key: "companion",
+      kind: "人物",
+      steady: true,
+      eye: new Vector3(0, 1.5, 2),
+      look: new Vector3(0, 1.4, 0),
+      fov: 42,
+    }),
+    currentCompanionTarget: (_, target) => target.position() !== null,
+    createDanceFraming: () => undefined,
+    createNpcConversation: () => ({ expand() {}, presented() {}, dispose: note("card closed") }),
+    presenceActionIcon: () => "",
+    createPresenceLanguage: () => ({ select: () => null }),
+  };
+  const mode = createSceneScreensaver({
+    host,
+    board: host.querySelector<HTMLElement>(".board")!,
+    getContext: () => context,
+    draw() {},
+    resize() {},
+    onEnter() {},
+    toast: (text) => log.push(text),
+    findFloor: async (_root, _bounds, _camera, { preferredPoint }) =>
+      preferredPoint?.clone().setY(0) ?? new Vector3(),
+    loadPresenceTools: async () => tools,
+    beginCompanion: () => ({
+      actions: [action("motion:rocketbox-f-gestic-listen-accept-01")],
+      current: () => true,
+      stop: note("companion stopped"),
+    }),
+    ...options,
+  });
+  onTestFinished(() => mode.exit());
+  const person: FocusTarget = { person: true, cameraActor: actor, position: () => actor.position };
+  const part = (name: string) => host.querySelector<HTMLElement>(`.ambient-${name}`)!;
+  return { mode, host, part, log, note, action, context, camera, actor, resident, person };
+}
+
+test("the tour gives back the camera, the chrome and the keyboard as it found them", async () => {
+  const { mode, host, part, camera } = setUp();
+  const before = camera.clone();
+  const inert = () =>
+    [...host.querySelectorAll<HTMLElement>(".home-top, #timePanel")].map(({ inert }) => inert);
+  expect(await mode.enter()).toBe(true);
+  expect([...host.querySelectorAll(".ambient-shot")].map(({ ariaLabel }) => ariaLabel)).toEqual([
+    "人物",
+    "空间 1",
+    "空间 2",
+    "空间 3",
+  ]);
+  const captioned = [2, 5, 5, 5].map((seconds) => {
+    frames.run(seconds);
+    return part("story").childElementCount;
+  });
+  expect([captioned, inert()]).toEqual([
+    [1, 1, 0, 1],
+    [true, true],
+  ]);
+  part("menu-toggle").click();
+  await userEvent.keyboard("{Escape}");
+  expect([mode.active, part("controls").hidden]).toEqual([true, true]);
+  await userEvent.keyboard("{Escape}");
+  expect([camera.position, camera.quaternion.toArray(), camera.fov]).toEqual([
+    before.position,
+    before.quaternion.toArray(),
+    30,
+  ]);
+  expect([inert(), document.activeElement, frames.waiting.size]).toEqual([
+    [true, false],
+    part("trigger"),
+    0,
+  ]);
+});
+
+test("the joystick walks at its pace as far as the walls, and the wheel keeps its limits", async () => {
+  const { mode, host, part, camera } = setUp();
+  await mode.enter();
+  frames.run(2);
+  const start = camera.position.clone();
+  const key = (type: string, key: string) =>
+    part("joystick").dispatchEvent(new KeyboardEvent(type, { key }));
+  for (const arrow of ["ArrowUp", "ArrowRight"]) key("keydown", arrow);
+  frames.run(1.05);
+  expect([camera.position.distanceTo(start), host.dataset.ambientCamera]).toEqual([
+    expect.closeTo(0.95),
+    "manual",
+  ]);
+  key("keyup", "ArrowRight");
+  frames.run(20);
+  expect(camera.position.toArray()).toEqual([-2.82, start.y, -2.82]);
+  key("keyup", "ArrowUp");
+  expect(frames.waiting.size).toBe(0);
+  const lenses = [9999, -9999].map((deltaY) => {
+    host.querySelector("#viewport")!.dispatchEvent(new WheelEvent("wheel", { deltaY }));
+    return camera.fov;
+  });
+  expect(lenses).toEqual([82, 28]);
+});
+
+test("an entry that is refused says why, and one that is cancelled or loses its room says nothing", async () => {
+  const findFloor = vi.fn(async (): Promise<Vector3 | null> => null);
+  const { mode, log, context } = setUp({ findFloor });
+  expect(await mode.enter()).toBe(false);
+  findFloor.mockReturnValueOnce(new Promise(() => {}));
+  const stalled = mode.enter();
+  await turn();
+  expect([mode.pending, await mode.enter(), await stalled]).toEqual([true, false, false]);
+  const lost = mode.enter();
+  context.loadGeneration = 2;
+  expect([await lost, mode.pending]).toEqual([false, false]);
+  context.ready = false;
+  expect(await mode.enter()).toBeUndefined();
+  expect(log).toEqual(["这个空间暂时没有合适的室内镜头位置", "房间加载完成后即可进入屏保"]);
+});
+
+test("a dialogue's action waits for the camera, which follows the person, and its exit keeps its order", async () => {
+  const { mode, log, note, action, person, actor, camera } = setUp();
+  const hooks = {
+    onBeforeAction: note("told to stop"),
+    onReturn: (reason: string) => log.push(reason),
+  };
+  const onClose = () => mode.exit({ reason: "again" });
+  const entered = mode.enter({
+    focus: "resident",
+    interaction: { ...person, ...hooks, onClose, initialAction: action("wave") },
+  });
+  await vi.waitUntil(() => mode.active);
+  frames.run(0.5);
+  await turn();
+  expect(log).toEqual([]);
+  frames.run(0.5);
+  await entered;
+  actor.position.x = 1;
+  frames.run(0.1);
+  expect(camera.position.toArray()).toEqual([1, 1.5, 2]);
+  await mode.enter({ focus: "resident", interaction: { ...person, initialAction: action("nod") } });
+  mode.exit({ reason: "returned" });
+  expect(log).toEqual([
+    "wave",
+    "nod",
+    "told to stop",
+    "card closed",
+    "companion stopped",
+    "returned",
+  ]);
+});
+
+test("company gestures after 12 s, and takes the camera back from an idle hand", async () => {
+  const { mode, host, log } = setUp();
+  await mode.enter({ focus: "resident" });
+  frames.run(11.9);
+  expect(log).toHaveLength(0);
+  frames.run(0.3);
+  expect(log).toHaveLength(1);
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  host.querySelector("#viewport")!.dispatchEvent(new WheelEvent("wheel", { deltaY: 1 }));
+  const after = (ms: number) => vi.advanceTimersByTime(ms) && host.dataset.ambientCamera;
+  expect([after(3499), after(1)]).toEqual(["manual", "auto"]);
+});
+
+test("a dance starts only in frame, and its beat only widens the lens", async () => {
+  const { mode, log, note, resident, camera } = setUp();
+  camera.aspect = 2;
+  const dance = async (seconds: number) => {
+    const framed = mode.enter({
+      focus: "resident",
+      performance: { onClose: note("dance closed") },
+    });
+    await vi.waitUntil(() => mode.active);
+    frames.run(seconds);
+    return { framed };
+  };
+  const early = await dance(1.5);
+  mode.exit();
+  expect([await early.framed, log]).toEqual([false, ["dance closed", "companion stopped"]]);
+  expect(await (await dance(2)).framed).toBe(true);
+  const base = camera.fov;
+  const lenses = [1, 4.5, 99, undefined].map((radius) => {
+    resident.danceStage = () => (radius ? { radius } : null);
+    frames.run(1.5);
+    return camera.fov;
+  });
+  expect(lenses).toEqual([base, base + 4, 72, base].map((fov) => expect.closeTo(fov)));
+});
+
+test("a pet is kept in place until it leaves; a blocked view is told to its own card", async () => {
+  const planCompanion = vi.fn<PresenceTools["planCompanionShot"]>(() => {
+    throw Object.assign(new Error(), { code: "companion-view-occluded" });
+  });
+  const { mode, log, note } = setUp({ planCompanion });
+  let position: Vector3 | null = new Vector3();
+  const interaction: FocusTarget = {
+    pet: true,
+    position: () => position,
+    beginFocus: () => ({ stop: note("let go") }),
+    onFocusUnavailable: (message) => log.push(`card: ${message}`),
+  };
+  expect(await mode.enter({ focus: "resident", interaction })).toBe(false);
+  expect(log.splice(0)).toEqual(["card: 家具挡住了视线，暂时无法聚焦。", "let go"]);
+  planCompanion.mockReturnValue({
+    key: "companion",
+    kind: "宠物",
+    eye: new Vector3(1, 1, 1),
+    look: new Vector3(),
+  });
+  expect(await mode.enter({ focus: "resident", interaction })).toBe(true);
+  position = null;
+  frames.run(0.1);
+  expect([mode.active, log, frames.waiting.size]).toEqual([false, ["let go", "card closed"], 0]);
+});

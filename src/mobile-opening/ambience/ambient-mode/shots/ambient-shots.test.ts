@@ -1,0 +1,126 @@
+import {
+  Box3,
+  BoxGeometry,
+  Group,
+  Mesh,
+  Object3D,
+  PerspectiveCamera,
+  Raycaster,
+  Vector2,
+  Vector3,
+} from "three";
+import { expect, test } from "vitest";
+import { openSampleRoom } from "../../../../../sample-world/testing/sample-room.ts";
+import { findPresencePosition } from "../../../room-model/presence-placement.ts";
+import type { AmbientResident, FindFloor, ReadyContext } from "../ambient-context.ts";
+import { sightPoint } from "./ambient-shot.ts";
+import { planAmbientShots } from "./ambient-shots.ts";
+import { createAmbientStory } from "./ambient-story.ts";
+import { interiorView } from "./room-views.ts";
+
+const box = (min: number[], max: number[]) => new Box3(new Vector3(...min), new Vector3(...max));
+const BOUNDS = box([-3, 0, -3], [3, 2.6, 3]);
+const anywhere: FindFloor = async (_root, _bounds, _camera, { preferredPoint }) =>
+  preferredPoint!.clone().setY(0);
+
+const contextOf = (geometryRoot: Object3D, resident?: AmbientResident, bounds = BOUNDS) =>
+  ({ geometryRoot, bounds, resident, camera: new PerspectiveCamera(50, 0.46) }) as ReadyContext;
+
+test.each(["bedroom", "living", "studio"] as const)(
+  "in the %s the furniture's views keep the void above the walls out of the picture",
+  async (key) => {
+    const { root, document } = openSampleRoom(key);
+    const bounds = new Box3().setFromObject(root);
+    const furniture = document.objects.map(({ category, bounds }, index) => ({
+      key: `${index}`,
+      category,
+      bounds: box(bounds.min, bounds.max),
+    }));
+    const context = contextOf(root, { room: { furniture } }, bounds);
+    const subject = (await findPresencePosition(root, bounds, context.camera))!;
+    const avoidPoints = [{ point: subject, radius: 1.15 }];
+    const floor = (await findPresencePosition(root, bounds, context.camera, { avoidPoints }))!;
+    const shots = await planAmbientShots(context, subject, floor, findPresencePosition);
+    expect(shots.map(({ kind }) => kind)).toEqual(["空间", "桌边", "窗边与光", "房间一角"]);
+    for (const shot of shots) {
+      const camera = new PerspectiveCamera(shot.fov, 2.2);
+      camera.position.copy(shot.eye);
+      camera.lookAt(sightPoint(shot));
+      camera.updateMatrixWorld();
+      for (const x of [-1, -0.5, 0, 0.5, 1]) {
+        const caster = new Raycaster();
+        caster.setFromCamera(new Vector2(x, 1), camera);
+        expect(caster.ray.intersectBox(bounds, new Vector3())!.y).toBeLessThan(bounds.max.y - 0.05);
+      }
+    }
+  },
+);
+
+test("a room without furniture is seen by its corners, each from the farther eye", async () => {
+  const floor = new Vector3(2, 0, 2);
+  const shots = await planAmbientShots(contextOf(new Group()), new Vector3(), floor, anywhere);
+  expect(shots.map(({ key }) => key)).toEqual(["resident", "corner-0", "corner-1", "corner-2"]);
+  expect(shots[1].eye).toEqual(new Vector3(2, 1.4, 2));
+  const low = interiorView(box([-3, 0, -3], [3, 1, 3]), floor, new Vector3(9, 9, 0), floor);
+  expect([low.eye.y, low.look.x]).toEqual([0.65, 0]);
+});
+
+test("a pet is framed past a wall, even a hidden one, and refused inside a closed box", async () => {
+  const interaction = { pet: true, height: 0.45, position: () => new Vector3() };
+  const plan = (obstacle: Mesh) =>
+    planAmbientShots(
+      contextOf(new Group().add(obstacle)),
+      new Vector3(),
+      new Vector3(0, 0, 2),
+      anywhere,
+      undefined,
+      {
+        focus: "resident",
+        interaction,
+      },
+    );
+  const wall = Object.assign(new Mesh(new BoxGeometry(1, 5, 0.1).translate(0, 0, 1)), {
+    visible: false,
+  });
+  const [shot] = await plan(wall);
+  expect([shot.kind, shot.eye.x, shot.eye.y, shot.clearView?.()]).toEqual(["宠物", 1.8, 0.9, true]);
+  await expect(plan(new Mesh(new BoxGeometry(1, 1, 1)))).rejects.toMatchObject({
+    code: "companion-view-occluded",
+  });
+});
+
+test("a dancer is seen from the front, whole, on an upright phone", async () => {
+  const context = contextOf(new Group(), { actor: new Object3D().rotateY(Math.PI / 2) });
+  const options = { focus: "resident", performance: true } as const;
+  const [shot] = await planAmbientShots(
+    context,
+    new Vector3(),
+    new Vector3(0, 0, 2),
+    anywhere,
+    undefined,
+    options,
+  );
+  expect([shot.eye.x, shot.look.y, shot.fov]).toEqual([
+    expect.closeTo(2.72),
+    expect.closeTo(0.884),
+    expect.closeTo(80.2, 1),
+  ]);
+});
+
+test("captions follow subject, furniture and hour, skip every third cut, and don't repeat at once", () => {
+  const createPresenceLanguage = () => ({
+    select: ({ sleeping }: { sleeping: boolean }) => (sleeping ? { text: "z" } : null),
+  });
+  const { select } = createAmbientStory({ random: () => 1, createPresenceLanguage });
+  const shot = { subject: "resident" } as const;
+  expect(select({ shot, activity: "sleep" })).toEqual({
+    label: "此刻",
+    text: "z",
+    source: "local-presence",
+  });
+  expect(select({ shot, activity: "sleep", sequence: 5 })).toBeNull();
+  expect(select({ shot, minutes: 720 })?.text).toBe("忙碌之间，也可以有一小段空白。");
+  const told = Array.from({ length: 9 }, () => select({ shot: { category: "床头桌" } })!);
+  expect(told[0].label).toBe("桌边");
+  expect(told.filter(({ text }, index) => text === told[index - 1]?.text)).toEqual([]);
+});

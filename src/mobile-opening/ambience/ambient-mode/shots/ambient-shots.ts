@@ -1,0 +1,112 @@
+import { type Box3, Vector3 } from "three";
+import type { FindFloor, ReadyContext } from "../ambient-context.ts";
+import type { FocusTarget } from "../companion/focus-records.ts";
+import { planActorShot } from "./actor-shot.ts";
+import { type AmbientShot, DEFAULT_FOV } from "./ambient-shot.ts";
+import { eyeOver, floorSearch, heading, roomFraming } from "./room-views.ts";
+
+const FIRST_FOV = 62;
+const MAX_TARGETS = 3;
+
+/** The largest piece of each row is worth a look. */
+const FURNITURE_VIEWS = [
+  { categories: /桌|茶几/, kind: "桌边", fov: 55 },
+  { categories: /窗|植物|灯/, kind: "窗边与光", fov: DEFAULT_FOV },
+  { categories: /沙发|椅|柜|床/, kind: "房间一角", fov: DEFAULT_FOV },
+];
+
+type Target = Pick<AmbientShot, "key" | "kind" | "category" | "look"> & { fov: number };
+
+const diagonal = ({ min, max }: Box3) => min.distanceTo(max);
+
+function firstShot(
+  { bounds, resident }: ReadyContext,
+  subject: Vector3,
+  eye: Vector3,
+): AmbientShot {
+  const actor = resident?.actor;
+  const point = new Vector3();
+  const sight = () => {
+    if (!actor) return point.copy(subject).setY(subject.y + 1.1);
+    const asleep = resident.room?.bed && resident.activity?.() === "sleep";
+    return actor.getWorldPosition(point).setY(point.y + (asleep ? 0.4 : 1.12));
+  };
+  return {
+    key: "resident",
+    kind: actor ? "人物" : "空间",
+    subject: actor ? "resident" : "space",
+    eye,
+    look: sight().clone(),
+    fov: FIRST_FOV,
+    resolveLook: () => roomFraming(bounds, eye, sight(), FIRST_FOV, point),
+  };
+}
+
+function furnitureTargets({ resident }: ReadyContext, floorY: number, eyeY: number): Target[] {
+  const bySize = [...(resident?.room?.furniture ?? [])].sort(
+    (a, b) => diagonal(b.bounds) - diagonal(a.bounds),
+  );
+  const targets: Target[] = [];
+  for (const { categories, kind, fov } of FURNITURE_VIEWS) {
+    const item = bySize.find(
+      ({ key, category }) =>
+        categories.test(category ?? "") && !targets.some((taken) => taken.key === key),
+    );
+    if (!item) continue;
+    const height = Math.min(eyeY - 0.1, Math.max(floorY + 0.5, item.bounds.max.y - 0.06));
+    const look = item.bounds.getCenter(new Vector3()).setY(height);
+    targets.push({ key: item.key, kind, category: item.category, look, fov });
+  }
+  return targets;
+}
+
+function addCorners(targets: Target[], { min, max }: Box3, height: number) {
+  for (const look of [
+    new Vector3(min.x + 0.5, height, min.z + 0.5),
+    new Vector3(max.x - 0.5, height, min.z + 0.5),
+    new Vector3(min.x + 0.5, height, max.z - 0.5),
+  ])
+    if (
+      targets.length < MAX_TARGETS &&
+      targets.every((other) => other.look.distanceTo(look) >= 0.8)
+    )
+      targets.push({ key: `corner-${targets.length}`, kind: "空间", look, fov: DEFAULT_FOV });
+}
+
+/**
+ * The compositions of one stay: for the tour the resident, or the open room, and up to three more
+ * views; for a focus the one shot of its actor. Every eye stands over clear floor.
+ */
+export async function planAmbientShots(
+  context: ReadyContext,
+  subject: Vector3,
+  floor: Vector3,
+  findFloor: FindFloor,
+  signal?: AbortSignal,
+  {
+    focus,
+    interaction,
+    performance = false,
+  }: { focus?: "resident"; interaction?: FocusTarget; performance?: boolean } = {},
+): Promise<AmbientShot[]> {
+  const { bounds } = context;
+  const search = floorSearch(context, findFloor, signal);
+  if (focus)
+    return [await planActorShot({ context, subject, floor, search, interaction, performance })];
+
+  const first = eyeOver(bounds, floor);
+  const centre = bounds.getCenter(new Vector3());
+  const opposite = await search(
+    centre.addScaledVector(heading(floor, centre), 1.65),
+    [subject, floor].map((point) => ({ point, radius: 0.85 })),
+  );
+  const second = opposite?.clone().setY(first.y) ?? first;
+  const targets = furnitureTargets(context, floor.y, first.y);
+  addCorners(targets, bounds, first.y - 0.3);
+  const views = targets.flatMap((target) => {
+    const eye = second.distanceTo(target.look) > first.distanceTo(target.look) ? second : first;
+    if (eye.distanceTo(target.look) < 0.65) return [];
+    return { ...target, eye: eye.clone(), look: roomFraming(bounds, eye, target.look, target.fov) };
+  });
+  return [firstShot(context, subject, first), ...views];
+}

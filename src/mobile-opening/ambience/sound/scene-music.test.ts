@@ -1,0 +1,124 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { NetworkHint } from "./music-streams.ts";
+import { createSceneMusic } from "./scene-music.ts";
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+const settle = (ms = 0) => vi.advanceTimersByTimeAsync(ms);
+
+/** A player on elements and an engine whose every late answer the test gives by hand. */
+function setUp(connection: NetworkHint = {}) {
+  const elements: Element[] = [];
+  const gains: { value: number }[] = [];
+  const node = () => ({ connect() {}, disconnect() {} });
+  class Element {
+    src = "";
+    paused = true;
+    oncanplay?: () => void;
+    onerror?: () => void;
+    constructor() {
+      elements.push(this);
+    }
+    load() {}
+    removeAttribute = () => (this.src = "");
+    pause = () => (this.paused = true);
+    play = async () => void (this.paused = false);
+  }
+  const engine = {
+    state: "suspended",
+    onstatechange() {},
+    become(state: string) {
+      engine.state = state;
+      engine.onstatechange();
+    },
+    resume: async () => engine.become("running"),
+    suspend: () => new Promise((done) => setTimeout(() => done(engine.become("suspended")), 100)),
+    close: async () => {},
+    createMediaElementSource: node,
+    createGain: () => ({ ...node(), gain: gains[gains.push({ value: 1 }) - 1] }),
+  };
+  const states: string[] = [];
+  const music = createSceneMusic({
+    AudioClass: Element as never,
+    Context: new Proxy(Object, { construct: () => engine }) as never,
+    connection,
+    hidden: () => false,
+    onState: ({ state }) => states.push(state),
+  });
+  music.select({ url: "a" });
+  return {
+    music,
+    elements,
+    gains,
+    engine,
+    states,
+    sources: () => elements.map(({ src }) => src).filter(Boolean),
+  };
+}
+
+test("a track loads at once, plays at the first gesture, and fades in only that once", async () => {
+  const { music, elements, gains, states, sources } = setUp();
+  expect([sources(), elements[0].paused]).toEqual([["a"], true]);
+  music.unlock();
+  expect(elements[0].paused).toBe(false);
+  await settle(200);
+  expect([states, gains[0].value]).toEqual([["paused", "loading", "playing"], 0.16]);
+  music.pause();
+  music.resume();
+  await settle();
+  expect(gains[0].value).toBe(0.32);
+});
+
+test("a late suspension does not silence a newer play, but the system's does until it ends", async () => {
+  const { music, elements, engine, states } = setUp();
+  music.unlock();
+  music.pause();
+  music.resume();
+  await settle(500);
+  expect([engine.state, elements[0].paused, states.at(-1)]).toEqual(["running", false, "playing"]);
+  engine.become("interrupted");
+  expect([elements[0].paused, states.at(-1)]).toEqual([true, "paused"]);
+  engine.become("running");
+  await settle();
+  expect([elements[0].paused, states.at(-1)]).toEqual([false, "playing"]);
+});
+
+test("the next tracks are warmed one at a time after the current one, and a stalled one is given up", async () => {
+  const { music, elements, sources } = setUp();
+  music.preload(["a", "b", "b", "c", "d"].map((url) => ({ url })));
+  expect(sources()).toEqual(["a"]);
+  elements[0].oncanplay?.();
+  await settle(7999);
+  expect(sources()).toEqual(["a", "b"]);
+  await settle(1);
+  expect(sources()).toEqual(["a", "c"]);
+  music.select({ url: "b" });
+  expect(sources()).toEqual(["a", "b"]);
+  for (const url of "efg") music.select({ url });
+  expect(music.diagnostics.cached).toBe(3);
+  music.dispose();
+  expect(sources()).toEqual([]);
+});
+
+test.each([
+  [{ effectiveType: "3g" }, ["a", "b"]],
+  [{ effectiveType: "slow-2g" }, ["a"]],
+  [{ saveData: true }, ["a"]],
+])("on the network %o only %j load", (connection, loaded) => {
+  const { music, elements, sources } = setUp(connection);
+  music.preload([{ url: "b" }, { url: "c" }]);
+  for (const element of elements) element.oncanplay?.();
+  expect(sources()).toEqual(loaded);
+});
+
+test("a track that fails says so once, and the next gesture tries it again", async () => {
+  const { music, elements, states } = setUp();
+  music.unlock();
+  elements[0].onerror?.();
+  await settle();
+  expect([states.slice(2), elements[0].paused]).toEqual([["error"], true]);
+  music.unlock();
+  await settle();
+  expect(states.at(-1)).toBe("playing");
+});

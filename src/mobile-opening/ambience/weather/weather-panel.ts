@@ -1,0 +1,100 @@
+import { Cloud, CloudRain, CloudSnow, Moon, Sun } from "lucide";
+import { setUiText } from "../../../localization/ui-text.ts";
+import type { PublicLocation } from "../../feed/public-location.ts";
+import { build, icon } from "../markup.ts";
+import { isDaytime, weatherDescription } from "./weather-labels.ts";
+import {
+  WEATHER_FRESH_MS,
+  type Weather,
+  type WeatherPlace,
+  type WeatherService,
+} from "./weather-service.ts";
+
+const ICONS = { sun: Sun, moon: Moon, cloud: Cloud, rain: CloudRain, snow: CloudSnow };
+
+const MARKUP = `<details class="scene-weather" hidden>
+  <summary class="scene-weather-summary"><i></i><span></span><b></b></summary>
+  <p class="scene-weather-details">
+    <strong></strong>
+    <a href="https://open-meteo.com/" target="_blank" rel="noopener noreferrer"></a>
+    <a href="https://creativecommons.org/licenses/by/4.0/" target="_blank" rel="noopener noreferrer">CC BY 4.0</a>
+  </p>
+</details>`;
+
+/** The weather of the room's city on the time board. A room without a city shows none. */
+export function createWeatherPanel(
+  board: HTMLElement,
+  { onChange, service }: { onChange(weather: Partial<Weather>): void; service: WeatherService },
+) {
+  const details = build<HTMLDetailsElement>(MARKUP);
+  const part = (tag: string) => details.querySelector(tag)!;
+  let place: WeatherPlace | undefined;
+  let weather: Weather | undefined;
+  let reading: AbortController | undefined;
+  let askedAt = 0;
+  let day = true;
+  setUiText(part("a"), "天气数据 · Open-Meteo");
+  board.append(details);
+
+  function render() {
+    const description = weatherDescription(weather?.code, day);
+    details.hidden = !place;
+    part("i").innerHTML = icon(ICONS[description.icon]);
+    setUiText(part("span"), reading && !weather ? "天气…" : description.label);
+    part("b").textContent = weather ? `${Math.round(weather.temperature)}°` : "";
+    part("strong").textContent = place?.city ?? "";
+  }
+
+  function change(next: Weather | undefined) {
+    weather = next;
+    render();
+    onChange({ ...weather });
+  }
+
+  function stopReading() {
+    reading?.abort();
+    reading = undefined;
+  }
+
+  async function read(from: WeatherPlace) {
+    const own = new AbortController();
+    reading = own;
+    askedAt = Date.now();
+    render();
+    const answer = await service.read(from, own.signal);
+    if (own !== reading) return;
+    reading = undefined;
+    change(answer);
+  }
+
+  return {
+    async show(location: PublicLocation | null | undefined) {
+      const { city, country_code, country } = location ?? {};
+      const next =
+        city && service.available ? { city, country: country_code ?? country ?? "" } : undefined;
+      if (next?.city === place?.city && next?.country === place?.country) return;
+      stopReading();
+      place = next;
+      change(undefined);
+      if (place) await read(place);
+    },
+    /** The shown minutes of the day. They come once a minute, and so also renew an old answer. */
+    setMinutes(minutes: number) {
+      if (place && !reading && Date.now() - askedAt >= WEATHER_FRESH_MS) void read(place);
+      if (day === isDaytime(minutes)) return;
+      day = !day;
+      render();
+    },
+    state: (): Partial<Weather> => ({ ...weather }),
+    close() {
+      details.open = false;
+    },
+    dispose() {
+      stopReading();
+      place = undefined;
+      details.remove();
+    },
+  };
+}
+
+export type WeatherPanel = ReturnType<typeof createWeatherPanel>;

@@ -1,0 +1,150 @@
+import type { Page } from "playwright";
+import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { data } from "./harness/room-page.ts";
+import { openSite, type TestSite, waitForRoom } from "./harness/site.ts";
+
+let site: TestSite;
+beforeAll(async () => {
+  site = await openSite();
+});
+afterEach(async () => {
+  await site.endVisits();
+  expect(site.errors.splice(0)).toEqual([]);
+});
+afterAll(() => site.close());
+
+type Tapped = Window & { taps?: AnalyserNode[] };
+
+/** Listens to whatever reaches a loudspeaker. Runs in the page. */
+function tapOutputs() {
+  const taps: AnalyserNode[] = [];
+  (window as Tapped).taps = taps;
+  const connect = AudioNode.prototype.connect as (this: AudioNode, to: AudioNode) => AudioNode;
+  AudioNode.prototype.connect = function (this: AudioNode, to: AudioNode) {
+    if (to === this.context.destination)
+      taps.push(connect.call(this, this.context.createAnalyser()) as AnalyserNode);
+    return connect.call(this, to);
+  } as never;
+}
+
+/** How many of the page's outputs carry sound. A suspended one keeps its last samples, but plays none. */
+const sounding = (page: Page) =>
+  page.evaluate(
+    () =>
+      (window as Tapped).taps!.filter((tap) => {
+        const samples = new Float32Array(tap.fftSize);
+        tap.getFloatTimeDomainData(samples);
+        return (
+          tap.context.state === "running" && samples.some((sample) => Math.abs(sample) > 0.001)
+        );
+      }).length,
+  );
+
+const RAINY_CITY = "青岛";
+
+async function open() {
+  const row = site.world.rows.find(({ location }) => location?.city === RAINY_CITY)!;
+  const page = await site.visit(`/app/?room=${row.public_share_id}`, { savesData: true });
+  await waitForRoom(page, "ready");
+  await page.evaluate(tapOutputs);
+  return page;
+}
+
+const music = (page: Page) => page.locator("#musicToggle").getAttribute("data-state");
+
+test("music and rain start at the first press, and rest under a hidden tab, a panel and the switch", async () => {
+  const page = await open();
+  const heard = () => expect.poll(() => sounding(page), { timeout: 20_000 });
+  const hide = (value: boolean) =>
+    page.evaluate((value) => {
+      Object.defineProperty(document, "hidden", { configurable: true, value });
+      document.dispatchEvent(new Event("visibilitychange"));
+    }, value);
+  const cover = (detail: unknown) =>
+    page.evaluate(
+      (detail) => dispatchEvent(new CustomEvent("marquil:opening-panel", { detail })),
+      detail,
+    );
+  expect([await sounding(page), await music(page)]).toEqual([0, "paused"]);
+  await page.keyboard.press("x");
+  await heard().toBe(2);
+  await expect.poll(() => data(page, "soundEnvironment")).toBe("rain");
+  for (const [away, back] of [
+    [() => hide(true), () => hide(false)],
+    [() => cover("mine"), () => cover(null)],
+  ]) {
+    await away();
+    await heard().toBe(0);
+    await back();
+    await heard().toBe(2);
+  }
+  await page.click("#musicToggle");
+  await page.click(".music-sheet-toggle");
+  await heard().toBe(0);
+  await page.reload();
+  await waitForRoom(page, "ready");
+  await page.evaluate(tapOutputs);
+  await page.click("#musicToggle");
+  expect([await music(page), await page.evaluate(() => (window as Tapped).taps!.length)]).toEqual([
+    "off",
+    0,
+  ]);
+});
+
+test("the sheet is used by keyboard; the night has its own song, and a chosen one ends with the room", async () => {
+  const page = await open();
+  const song = async () => {
+    await page.click("#musicToggle");
+    return page.locator(".music-sheet-track").textContent();
+  };
+  const byDay = await song();
+  expect(await page.locator(".music-sheet-volume input").getAttribute("aria-valuetext")).toBe(
+    "44%",
+  );
+  await page.keyboard.press("Escape");
+  await page.click('.time-end[data-time="2"]');
+  await page.locator('.phone[data-time="night"]').waitFor();
+  expect(await song()).not.toBe(byDay);
+  for (const key of ["Shift+Tab", "Enter"]) await page.keyboard.press(key);
+  expect(await page.locator(".music-sheet-song").last().getAttribute("aria-pressed")).toBe("true");
+  await page.locator(".music-sheet-song", { hasText: byDay! }).click();
+  await page.keyboard.press("Escape");
+  expect(await page.evaluate(() => document.activeElement?.id)).toBe("musicToggle");
+  const room = await data(page, "roomId");
+  await page.click("#next");
+  await expect.poll(() => data(page, "roomId"), { timeout: 30_000 }).not.toBe(room);
+  await waitForRoom(page, "ready");
+  expect(await song()).not.toBe(byDay);
+});
+
+test("a lost track and a lost weather answer are silence and a few words", async () => {
+  const page = await site.visit("/oauth/google/callback/index.html", { savesData: true });
+  await page.route(/\/music\/|\/weather\?|\/approved-v1\//, (route) => route.abort());
+  const row = site.world.rows.find(({ location }) => location?.city === RAINY_CITY)!;
+  await page.goto(new URL(`/app/?room=${row.public_share_id}`, page.url()).href);
+  await waitForRoom(page, "ready");
+  await page.click("#ambientToggle");
+  await page.getByText("天气未知").waitFor();
+  expect(await music(page)).toBe("error");
+  expect(await page.locator("#toast").textContent()).toBe(
+    "这首音乐暂时无法播放，点击音乐按钮可重试",
+  );
+});
+
+test("a drag takes the tour's camera, and Escape gives back the very picture", async () => {
+  const page = await open();
+  const picture = () => page.screenshot({ clip: { x: 0, y: 200, width: 390, height: 300 } });
+  const camera = () => page.locator(".phone").getAttribute("data-ambient-camera");
+  const before = await picture();
+  await page.click("#ambientToggle");
+  await page.locator('.phone[data-ambient-shot^="2:"]').waitFor();
+  expect((await picture()).equals(before)).toBe(false);
+  await page.mouse.move(200, 300);
+  await page.mouse.down();
+  await page.mouse.move(120, 320, { steps: 3 });
+  await page.mouse.up();
+  expect(await camera()).toBe("manual");
+  await page.keyboard.press("Escape");
+  expect(await camera()).toBeNull();
+  await expect.poll(async () => (await picture()).equals(before)).toBe(true);
+});
