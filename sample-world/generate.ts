@@ -6,8 +6,9 @@ import { hireCrew } from "./bake/crew.ts";
 import { buildRows } from "./catalogue/rows.ts";
 import { type MadeRoom, makeRoom } from "./make-room.ts";
 import { publishMotions } from "./motions/publish-motions.ts";
-import { castRooms } from "./people/casts.ts";
+import { castRooms, characterPackage } from "./people/casts.ts";
 import { publishPeople } from "./people/publish-people.ts";
+import { PERSON_KEYS } from "./people/roster.ts";
 import { ROOM_KEYS, type RoomKey } from "./rooms/index.ts";
 import type { WorldIndex } from "./world-format.ts";
 
@@ -58,6 +59,7 @@ export async function generateWorld(options: WorldOptions): Promise<WorldIndex> 
     results: Object.fromEntries(
       rows.map(({ row, room }) => [row.publication_id, made[room]!.result]),
     ),
+    characterPackages: PERSON_KEYS.map(characterPackage),
     casts: castRooms(rows.map(({ row }) => row.public_share_id)),
   };
   await writeChanged(join(outDir, "index.json"), JSON.stringify(index));

@@ -16,6 +16,8 @@ export interface WorldIndex {
   results: Record<string, SceneWireResult>;
   /** `display_metadata` of `GET /space-shares/<share id>`: the room's resident and pets. */
   casts: Record<string, Record<string, unknown>>;
+  /** Items of `POST /ruskel/api/v1/character_package/list`. */
+  characterPackages?: Record<string, unknown>[];
 }
 
 export interface WorldRoom {

@@ -25,6 +25,19 @@ export function characterAsset(key: PersonKey): CompanionAsset {
   };
 }
 
+/** The person as the public list of character packages describes it. */
+export function characterPackage(key: PersonKey) {
+  const { model, portrait, fullbody } = personPaths(key);
+  return {
+    id: assetId(key),
+    name: PEOPLE[key].name,
+    gender: PEOPLE[key].gender,
+    glb_url: `{{models}}${model}`,
+    avatar_thumbnail_url: `{{models}}${portrait}`,
+    fullbody_url: `{{models}}${fullbody}`,
+  };
+}
+
 /** The people take turns, so that each of them lives in each of the baked rooms somewhere. */
 export function castRooms(shareIds: readonly string[]): WorldIndex["casts"] {
   return Object.fromEntries(shareIds.map((id, row) => [id, castOf(id, row)]));

@@ -19,6 +19,7 @@ export interface Backend {
 
 /** The API root is part of a service's identity, so it is checked and not merely skipped. */
 const API_ROOT = "/tolvane/api/v1";
+const CHARACTER_PACKAGES = "/ruskel/api/v1/character_package/list";
 
 export function createBackend(world: WorldIndex): Backend {
   const underway = new Map<string, ShareProgress[]>();
@@ -37,11 +38,14 @@ export function createBackend(world: WorldIndex): Backend {
   return {
     async handle(request) {
       const path = new URL(request.url).pathname;
+      if (path === CHARACTER_PACKAGES && request.method === "POST") {
+        return listPage(world.characterPackages ?? [], await request.json().catch(() => null));
+      }
       if (!path.startsWith(`${API_ROOT}/`)) return failure(404, "unknown service");
       const [collection, id, ...rest] = path.slice(API_ROOT.length + 1).split("/");
       if (rest.length > 0) return failure(404, "unknown path");
       if (collection === "space-plaza" && id === "list" && request.method === "POST") {
-        return listRows(world, await request.json().catch(() => null));
+        return listPage(world.rows, await request.json().catch(() => null));
       }
       if (request.method !== "GET") return failure(405, "method not allowed");
       if (collection === "space-plaza") return readPublication(world, id);
@@ -68,11 +72,11 @@ function inPresentLight(data: unknown): unknown {
 const failure = (status: number, message: string) =>
   Response.json({ code: String(status), message, data: null }, { status });
 
-function listRows(world: WorldIndex, body: { page?: unknown; page_size?: unknown } | null) {
+function listPage(rows: readonly unknown[], body: { page?: unknown; page_size?: unknown } | null) {
   const { page, page_size: size } = body ?? {};
   if (!isPositive(page) || !isPositive(size) || size > 100) return failure(400, "invalid page");
-  const items = world.rows.slice((page - 1) * size, page * size);
-  return success({ total: world.rows.length, page, page_size: size, items });
+  const items = rows.slice((page - 1) * size, page * size);
+  return success({ total: rows.length, page, page_size: size, items });
 }
 
 const isPositive = (value: unknown): value is number =>

@@ -131,6 +131,8 @@ export function createPresenceHost(home: Home): PresenceHostOperations {
           bounds: state.view.roomBounds,
           roomId: state.attached.roomId,
           blocked: panelActive(home) || roaming(home) || roamPending(home),
+          lighting: ops.presenceContext().lighting,
+          lightPosition: state.lighting.displayTime,
         }),
         draw: ops.draw,
       });

@@ -1,6 +1,7 @@
 /**
  * What a gait does to one sampled frame. This runs for every walking person in every frame: it
  * allocates nothing, and refreshes only the world matrices that its next step reads.
+ * As after the mixer alone, whoever reads them afterwards brings them up to date first.
  */
 import { Euler, type Object3D, Quaternion, Vector3 } from "three";
 import { clamp } from "../../../numbers.ts";
@@ -154,5 +155,4 @@ export function correctGait(
   refresh(rig.carried);
   for (const leg of rig.legs) solveLeg(leg, style, weight);
   for (const arm of rig.arms) swingArm(arm, style.armSpread, running, weight);
-  root.updateMatrixWorld(true);
 }
