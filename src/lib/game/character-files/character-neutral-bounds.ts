@@ -27,7 +27,19 @@ export interface NeutralBoundsReport {
 const MAX_VERTICES = 4096;
 const MAX_MS = 2;
 
-function skinPins(mesh: SkinnedMesh): unknown[] {
+type Pin = (value: unknown) => void;
+
+function pinNode({ parent, position, quaternion, scale }: Object3D, pin: Pin): void {
+  pin(parent);
+  pin(quaternion.w);
+  for (const { x, y, z } of [position, quaternion, scale]) {
+    pin(x);
+    pin(y);
+    pin(z);
+  }
+}
+
+function pinSkin(mesh: SkinnedMesh, pin: Pin): void {
   const { geometry, skeleton } = mesh;
   const { position, skinIndex, skinWeight } = geometry.attributes;
   const attributes = [
@@ -37,31 +49,40 @@ function skinPins(mesh: SkinnedMesh): unknown[] {
     ...(geometry.morphAttributes.position ?? []),
   ];
   const matrices = [mesh.bindMatrix, mesh.bindMatrixInverse, ...skeleton.boneInverses];
-  return [
+  const lists: readonly unknown[][] = [
     [geometry, skeleton, mesh.boundingBox, mesh.boundingSphere],
     attributes,
     attributes.map(attributeVersion),
     mesh.morphTargetInfluences ?? [],
     skeleton.bones,
     matrices,
-    ...matrices.map((matrix) => matrix.elements),
-  ].flat();
+  ];
+  for (const list of lists) for (const value of list) pin(value);
+  for (const { elements } of matrices) for (const value of elements) pin(value);
 }
 
-/** Returns a check that throws once anything has changed that the meshes' boxes depend on. */
+/**
+ * Returns a check that throws once anything has changed that the meshes' boxes depend on. It runs
+ * within every slice's time, so it compares in place and copies nothing.
+ */
 function pinScene(scene: Object3D, meshes: readonly SkinnedMesh[], signal: AbortSignal) {
   const nodes = nodesOf(scene);
-  const read = () => [
-    ...nodes.flatMap((node) => [node.parent, ...node.position, ...node.quaternion, ...node.scale]),
-    ...meshes.flatMap(skinPins),
-  ];
-  const pins = read();
+  const visit = (pin: Pin) => {
+    for (const node of nodes) pinNode(node, pin);
+    for (const mesh of meshes) pinSkin(mesh, pin);
+  };
+  const pins: unknown[] = [];
+  visit((value) => pins.push(value));
   return () => {
     signal.throwIfAborted();
-    const present = read();
-    if (present.length === pins.length && present.every((pin, at) => Object.is(pin, pins[at])))
-      return;
-    throw abortError("Character neutral source changed during preparation");
+    let seen = 0;
+    let differing = 0;
+    visit((value) => {
+      if (!Object.is(value, pins[seen++])) differing += 1;
+    });
+    if (differing > 0 || seen !== pins.length) {
+      throw abortError("Character neutral source changed during preparation");
+    }
   };
 }
 

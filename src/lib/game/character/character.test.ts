@@ -3,7 +3,7 @@ import {
   Box3,
   type MeshStandardMaterial,
   QuaternionKeyframeTrack,
-  type Vector3,
+  Vector3,
 } from "three";
 import { describe, expect, test } from "vitest";
 import { RUN, WALK } from "../../../../sample-world/people/clips.ts";
@@ -183,7 +183,6 @@ describe.each([
         if (contact.landed) slips.push(contact.landed.distanceTo(point));
       }
     });
-    console.log(who, speed, slips.length, Math.max(...slips));
     expect(slips.length).toBeGreaterThan(40);
     expect(Math.max(...slips)).toBeLessThan(0.02);
   });

@@ -1,0 +1,47 @@
+import { Group, type Object3D } from "three";
+import { expect, test } from "vitest";
+import { skinnedMeshes } from "../character/character-rig.ts";
+import { foreignRig } from "../character/test-rig.ts";
+import { prepareCharacterNeutralBounds } from "./character-neutral-bounds.ts";
+
+/** On a clock on which every reading takes a tenth of a millisecond. */
+function prepare(scene: Object3D, duringYield: (abort: AbortController) => void = () => {}) {
+  const abort = new AbortController();
+  let readings = 0;
+  return prepareCharacterNeutralBounds(scene, {
+    signal: abort.signal,
+    maxMs: 10,
+    now: () => readings++ / 10,
+    yieldControl: async () => duringYield(abort),
+  });
+}
+
+test("short slices give the boxes that skinning all at once does", async () => {
+  const [sliced, whole] = [foreignRig().scene, foreignRig().scene];
+  const report = await prepare(sliced);
+  for (const mesh of skinnedMeshes(whole)) mesh.computeBoundingBox();
+  const boxes = (scene: Object3D) => skinnedMeshes(scene).map((mesh) => mesh.boundingBox);
+  expect(boxes(sliced)).toEqual(boxes(whole));
+  expect(report).toMatchObject({ meshes: 4, vertices: 216 });
+  expect(report.maximumContinuousCpuMs).toBeLessThan(3);
+  expect(await prepare(sliced)).toMatchObject({ meshes: 0, chunks: 0, yielded: 0 });
+});
+
+test.each<[string, (scene: Object3D, abort: AbortController) => unknown, string]>([
+  [
+    "a turned bone",
+    (scene) => scene.getObjectByName("mixamorigHead")!.rotateX(1),
+    "changed during",
+  ],
+  [
+    "new vertices",
+    (scene) => (skinnedMeshes(scene)[3].geometry.attributes.position.needsUpdate = true),
+    "changed during",
+  ],
+  ["a parent", (scene) => new Group().add(scene), "changed during"],
+  ["an abort", (_, abort) => abort.abort(new Error("its reason")), "its reason"],
+])("%s during a yield ends the work and leaves no box", async (_, disturb, message) => {
+  const { scene } = foreignRig();
+  await expect(prepare(scene, (abort) => disturb(scene, abort))).rejects.toThrow(message);
+  expect(skinnedMeshes(scene).some((mesh) => mesh.boundingBox)).toBe(false);
+});
