@@ -9,8 +9,10 @@ const whole = (signal: Signal) =>
  * One or two channels as MP3. The format puts some 25 ms of silence before and after the sound, so
  * a file that a player loops must begin and end quietly.
  */
-export function mp3(channels: readonly Signal[], kbps = 96): Buffer {
-  const encoder = new Mp3Encoder(channels.length, RATE, kbps);
+export function mp3(channels: readonly Signal[], kbps = 0): Buffer {
+  // At lower rates the encoder resamples, and its resampler turns sound into silence.
+  const lowest = channels.length > 1 ? 112 : 64;
+  const encoder = new Mp3Encoder(channels.length, RATE, Math.max(lowest, kbps));
   const [left, right] = channels.map(whole);
   const parts = [encoder.encodeBuffer(left, right), encoder.flush()];
   return Buffer.concat(parts.map((part) => Buffer.from(part.buffer, part.byteOffset, part.length)));

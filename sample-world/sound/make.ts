@@ -35,11 +35,7 @@ function save(folder: string, file: string, ...channels: Signal[]) {
     mkdirSync(dirname(path), { recursive: true });
     const options = "-v error -y -i - -c:a aac -b:a 64k -bitexact".split(" ");
     execFileSync("ffmpeg", [...options, path], { input: wav(channels[0]) });
-  } else
-    write(
-      path,
-      file.endsWith(".wav") ? wav(channels[0]) : mp3(channels, channels.length > 1 ? 96 : 64),
-    );
+  } else write(path, file.endsWith(".wav") ? wav(channels[0]) : mp3(channels));
   console.log(`${file}: ${loudness(channels).toFixed(1)} LUFS, peak ${peak(channels).toFixed(2)}`);
 }
 
