@@ -148,3 +148,55 @@ test("a drag takes the tour's camera, and Escape gives back the very picture", a
   expect(await camera()).toBeNull();
   await expect.poll(async () => (await picture()).equals(before)).toBe(true);
 });
+
+/** Takes over the page's frames, and spares the GPU their work. Runs in the page. */
+function hurryFrames() {
+  let waiting = new Map<number, FrameRequestCallback>();
+  let [handles, now, pictures, nodes] = [1e6, performance.now(), 0, 0];
+  window.requestAnimationFrame = (tick) => waiting.set(++handles, tick) && handles;
+  window.cancelAnimationFrame = (handle) => void waiting.delete(handle);
+  const gl = WebGL2RenderingContext.prototype;
+  gl.drawElements = gl.uniformMatrix4fv = gl.bindVertexArray = () => {};
+  gl.clear = () => void pictures++;
+  const { createGain } = BaseAudioContext.prototype;
+  BaseAudioContext.prototype.createGain = function () {
+    nodes++;
+    return createGain.call(this);
+  };
+  return (seconds: number, hertz: number) => {
+    pictures = nodes = 0;
+    for (let frame = 0; frame < seconds * hertz; frame++) {
+      const due = waiting;
+      waiting = new Map();
+      now += 1000 / hertz;
+      for (const tick of due.values()) tick(now);
+    }
+    return { picturesASecond: pictures / seconds, newAudioNodes: nodes };
+  };
+}
+
+test("half an hour of the tour keeps to 30 pictures a second and leaves nothing behind", async () => {
+  const page = await open();
+  const devtools = await page.context().newCDPSession(page);
+  await page.click("#ambientToggle");
+  await page.locator("#viewport[data-sound-environment=rain]").waitFor();
+  await page.locator(".screensaver-active").waitFor();
+  const hurry = await page.evaluateHandle(hurryFrames);
+  const pass = (seconds: number, hertz: number) =>
+    hurry.evaluate((run, [seconds, hertz]) => run(seconds, hertz), [seconds, hertz]);
+  const held = async () => {
+    await devtools.send("HeapProfiler.collectGarbage");
+    const { usedSize } = await devtools.send("Runtime.getHeapUsage");
+    return { usedSize, ...(await devtools.send("Memory.getDOMCounters")) };
+  };
+  // The last frames that the browser itself owes lead into ours.
+  await expect.poll(async () => (await pass(5, 120)).picturesASecond).toBeGreaterThan(29);
+  expect((await pass(20, 120)).picturesASecond).toBeLessThanOrEqual(30.05);
+  await pass(120, 10);
+  const before = await held();
+  expect((await pass(1800, 10)).newAudioNodes).toBe(0);
+  const after = await held();
+  expect(after.jsEventListeners).toBeLessThanOrEqual(before.jsEventListeners);
+  expect(after.nodes - before.nodes).toBeLessThan(20);
+  expect(after.usedSize - before.usedSize).toBeLessThan(1_000_000);
+}, 180_000);
