@@ -4,6 +4,8 @@ import { dirname, join, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
 import { hireCrew } from "./bake/crew.ts";
 import { buildRows } from "./catalogue/rows.ts";
+import { makeVariety } from "./colourings/make-variety.ts";
+import type { Variety } from "./colourings/variety.ts";
 import { type MadeRoom, makeRoom } from "./make-room.ts";
 import { publishMotions } from "./motions/publish-motions.ts";
 import { castRooms, characterPackage } from "./people/casts.ts";
@@ -42,23 +44,25 @@ export async function generateWorld(options: WorldOptions): Promise<WorldIndex> 
     options.workers ?? Math.ceil(availableParallelism() * Math.min(1, 2 * scale)),
   );
   const made: MadeRoom[] = [];
+  const varieties: Promise<Variety>[] = [];
   try {
     for (const key of options.only ?? ROOM_KEYS) {
-      made.push(await makeRoom(key, { outDir, seed, scale, quality, crew, onProgress }));
+      const room = await makeRoom(key, { outDir, seed, scale, quality, crew, onProgress });
+      made.push(room);
+      // Beside the next room's bake. Small worlds are for tests, and keep to the rooms as built.
+      if (scale === 1) varieties.push(makeVariety({ made: room, outDir, seed }));
     }
   } finally {
     await crew.dismiss();
   }
   await Promise.all([publishPeople(outDir), publishMotions(outDir)]);
-  const rows = buildRows(made, options.rows ?? DEFAULT_ROWS);
+  const rows = buildRows(made, options.rows ?? DEFAULT_ROWS, await Promise.all(varieties));
   const index: WorldIndex = {
     schema: 1,
     seed,
     rooms: made.map(({ room }) => room),
     rows: rows.map(({ row }) => row),
-    results: Object.fromEntries(
-      rows.map(({ row, room }) => [row.publication_id, made[room]!.result]),
-    ),
+    results: Object.fromEntries(rows.map(({ row, result }) => [row.publication_id, result])),
     characterPackages: PERSON_KEYS.map(characterPackage),
     casts: castRooms(rows.map(({ row }) => row.public_share_id)),
   };

@@ -8,6 +8,8 @@ export interface Entry {
   story?: string;
   /** Fixed share id, by which other modules know this room. */
   share?: string;
+  /** Its words name the colours that the room was built in. */
+  asBuilt?: true;
 }
 
 const living: Entry[] = [
@@ -35,6 +37,7 @@ const living: Entry[] = [
   { title: "一杯茶的下午", elements: ["sunlit", "nostalgia"] },
   {
     title: "鼠尾草色沙发",
+    asBuilt: true,
     elements: ["forest", "artful"],
     text: "绿色的家具比想象中好搭。",
   },
@@ -86,6 +89,7 @@ const living: Entry[] = [
 const bedroom: Entry[] = [
   {
     title: "雾蓝色的清晨",
+    asBuilt: true,
     elements: ["sea_salt", "blank"],
     text: "墙是阴天时海的颜色。",
   },
@@ -122,6 +126,7 @@ const bedroom: Entry[] = [
   },
   {
     title: "半墙雾蓝",
+    asBuilt: true,
     elements: ["artful", "sea_salt"],
     text: "刷到一米二的地方刚刚好。",
   },
@@ -164,7 +169,7 @@ const studio: Entry[] = [
     text: "影子从左边走到右边，一张画就完成了。",
     story: "画架的位置每小时要挪一次，因为太阳在走。\n画得最好的总是下午四点那一张。",
   },
-  { title: "芥末黄沙发", elements: ["artful", "sweet"], text: "客人都想坐的位置。" },
+  { title: "芥末黄沙发", asBuilt: true, elements: ["artful", "sweet"], text: "客人都想坐的位置。" },
   { title: "城市在窗外", elements: ["urban", "wander"] },
   { title: "颜料还没干", elements: ["artful", "dream"], text: "小心画架。" },
   {

@@ -2,36 +2,53 @@ import { createHash } from "node:crypto";
 import { type OfficialRoom, officialRooms } from "../../src/mobile-opening/feed/official-rooms.ts";
 import { ownerStoryData } from "../../src/mobile-opening/feed/owner-story-data.ts";
 import { elementDefinitions } from "../../src/mobile-opening/feed/room-elements.ts";
+import { coverPath, type Variety } from "../colourings/variety.ts";
 import { coverFile } from "../export/room-files.ts";
 import type { MadeRoom } from "../make-room.ts";
 import { createRandom, pick, seedOf } from "../random.ts";
 import { songs } from "../sound/songs.ts";
-import type { PlazaWireRow } from "../world-format.ts";
+import type { PlazaWireRow, SceneWireResult } from "../world-format.ts";
 import { type Entry, entries, spare } from "./entries.ts";
 import { nicknames, places } from "./people.ts";
 
 const NEWEST = Date.UTC(2026, 8, 1, 8);
 const HOUR = 3_600_000;
 
-/** A row of the catalogue and the number of the room that it shows. */
+/** A row of the catalogue and the files of the room that it leads to. */
 export interface CatalogueRow {
   row: PlazaWireRow;
-  room: number;
+  result: SceneWireResult;
 }
 
 /** The official rooms first, then rooms of made-up owners, each title once. */
-export function buildRows(rooms: readonly MadeRoom[], count: number): CatalogueRow[] {
+export function buildRows(
+  rooms: readonly MadeRoom[],
+  count: number,
+  varieties: readonly Variety[] = [],
+): CatalogueRow[] {
   return Array.from({ length: count }, (_, index) => {
     const room = index % rooms.length;
     const turn = Math.floor(index / rooms.length);
+    const made = rooms[room]!;
     const official = officialRooms[index];
-    const row = official
-      ? officialRow(official, index, room)
-      : ownersRow(rooms[room]!, turn - Math.ceil(officialRooms.length / rooms.length));
+    const entry = official ? undefined : entryOf(made, turn, rooms.length);
+    const row = entry ? ownersRow(made.room.key, entry) : officialRow(official!, index, room);
     const published_at = new Date(NEWEST - index * 7 * HOUR).toISOString();
-    const cover_url = `{{models}}${rooms[room]!.room.root}${coverFile("{{light}}")}`;
-    return { room, row: { ...common(index), ...row, cover_url, published_at } };
+    const { cover, result } = lookOf(made, varieties[room], turn, entry);
+    const cover_url = `{{models}}${cover}`;
+    return { result, row: { ...common(index), ...row, cover_url, published_at } };
   });
+}
+
+/** A room's rows go through its colourings, and each colouring through its covers. */
+function lookOf(made: MadeRoom, variety: Variety | undefined, turn: number, entry?: Entry) {
+  if (!variety) return { cover: made.room.root + coverFile("{{light}}"), result: made.result };
+  const { revisions } = variety;
+  const colouring = entry?.asBuilt ? 0 : turn % revisions.length;
+  const round = Math.floor(turn / revisions.length);
+  // After the official rooms, neighbours in the list differ in light and angle as well.
+  const cover = coverPath(variety, colouring, round && round + (turn % revisions.length));
+  return { cover, result: revisions[colouring].result };
 }
 
 /** Editors recommend the first rooms; further counts are made up, but always the same. */
@@ -67,10 +84,14 @@ function officialRow(official: OfficialRoom, index: number, room: number) {
   };
 }
 
-function ownersRow(made: MadeRoom, turn: number) {
+function entryOf(made: MadeRoom, turn: number, roomCount: number): Entry {
   const key = made.room.key as keyof typeof entries;
   const own = entries[key];
-  const entry = own[turn] ?? spareEntry(key, turn - own.length);
+  const number = turn - Math.ceil(officialRooms.length / roomCount);
+  return own[number] ?? spareEntry(key, number - own.length);
+}
+
+function ownersRow(key: string, entry: Entry) {
   const random = createRandom(seedOf(`${key} ${entry.title}`));
   const share = entry.share ?? digest(`share ${key} ${entry.title}`).slice(0, 32);
   const author = Math.floor(random() * nicknames.length);

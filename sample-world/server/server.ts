@@ -14,6 +14,7 @@ import { packageReleases, sceneCatalog, startupArt, weather } from "./content.ts
 import { faultyAnswer, preflight, readRequest, send } from "./exchange.ts";
 import { createFaults, type FaultSwitches } from "./faults.ts";
 import { fileResponse, findFile } from "./files.ts";
+import { inLanguageOf } from "./language.ts";
 import { localOrigins } from "./origins.ts";
 import { readWorld, withRowCount, withStores } from "./world.ts";
 
@@ -124,7 +125,7 @@ function byHost(
     return startupArt(origins.contentService);
   }, "contentService");
   assign(
-    backend.handle,
+    async (request) => inLanguageOf(request, await backend.handle(request)),
     "cnDevelopmentApi",
     "cnTestApi",
     "cnRegionalApi",
