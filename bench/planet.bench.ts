@@ -21,7 +21,7 @@ const site = await openBuiltSite({ siteDir, worldDir, rows: 300 });
 const covers = site.world.rows.map(({ cover_url }) => cover_url!.replace("{{light}}", "day"));
 
 async function spinning(kind: "planet" | "bare", rooms: number) {
-  const page = await site.visit("/planet.html");
+  const page = await site.visit("/planet.html", { onPlanet: true });
   const order = [kind, covers.slice(0, rooms)] as const;
   await page.evaluate(([kind, covers]) => planetBench.open(kind, covers), order);
   return () => page.evaluate(() => planetBench.spin(10));

@@ -29,7 +29,8 @@ export interface WorldOptions {
   onProgress?(message: string): void;
 }
 
-export const DEFAULT_ROWS = 66;
+/** A world of full size fills the planet; a small one has just more than the list's first page. */
+const defaultRows = (scale: number) => (scale === 1 ? 252 : 66);
 
 /**
  * Makes the sample world. Rooms that the same sources have already made are kept, so that a second
@@ -56,7 +57,7 @@ export async function generateWorld(options: WorldOptions): Promise<WorldIndex> 
     await crew.dismiss();
   }
   await Promise.all([publishPeople(outDir), publishMotions(outDir)]);
-  const rows = buildRows(made, options.rows ?? DEFAULT_ROWS, await Promise.all(varieties));
+  const rows = buildRows(made, options.rows ?? defaultRows(scale), await Promise.all(varieties));
   const index: WorldIndex = {
     schema: 1,
     seed,

@@ -24,7 +24,7 @@ const SHOTS: readonly [angle: number | undefined, light: string][] = [
   [0, "day"],
   [1, "evening"],
   [1, "day"],
-  [undefined, "day"],
+  [undefined, "evening"],
   [0, "night"],
   [0, "evening"],
 ];

@@ -44,9 +44,17 @@ void main() {
   vMapOpacity = uMapActive > 0.5 ? aMap.z : -1.0;
   if (vMapOpacity >= 0.0) {
     float w = mix(gl_Position.w, 1.0, uFlatten);
-    gl_Position = vec4(mix(gl_Position.xyz / gl_Position.w, vec3(aMap.xy, 0.0), uFlatten) * w, w);
+    gl_Position = vec4(mix(gl_Position.xy / gl_Position.w, aMap.xy, uFlatten) * w, 0.0, w);
     vUv = mix(uv, aMapUv, uFlatten);
   }
+  // One draw call paints in cell order, which would lay far islands over near ones. So depth has
+  // two layers: whole photographs in front, and all that is seen through at exactly zero.
+  vec3 centre = mat3(modelMatrix) * aCenter;
+  bool near = dot(centre, cameraPosition - centre) > 0.0 && uFlatten * uMapActive < 0.35;
+  bool solid = vMapOpacity >= 0.0 || (kind < 1.5 && near && reveal * aLife > 0.6);
+  float layer = vMapOpacity >= 0.0 ? 0.5 : 0.1;
+  gl_Position.z = solid ? -(layer + 0.3 * phase) * gl_Position.w : 0.0;
+
   vLocal = aLocal;
   vNormal = mat3(modelMatrix) * normal;
   vToEye = cameraPosition - world.xyz;
@@ -137,7 +145,6 @@ export function createSphereColonyMaterial(atlas: Texture | null = null) {
     vertexShader: VERTEX,
     fragmentShader: FRAGMENT,
     transparent: true,
-    depthWrite: false,
     side: DoubleSide,
     forceSinglePass: true,
   });

@@ -1,4 +1,4 @@
-import { MathUtils, Quaternion, Vector3 } from "three";
+import { Euler, MathUtils, Quaternion, Vector3 } from "three";
 import { clamp, finiteOr } from "../../../lib/numbers.ts";
 import type { MotionPhase, ShufflePhase } from "./sphere-types.ts";
 
@@ -53,10 +53,10 @@ export function createSphereMotion(quaternion: Orientation = [0, 0, 0, 1]): Sphe
   return still({ quaternion: tuple(new Quaternion(...quaternion).normalize()) });
 }
 
-/** At rest, with this point of the unit sphere towards the visitor. */
-export function motionFacing(normal: readonly number[]): SphereMotion {
-  const from = new Vector3().fromArray(normal);
-  return createSphereMotion(tuple(new Quaternion().setFromUnitVectors(from, new Vector3(0, 0, 1))));
+/** At rest, with this point of the unit sphere towards the visitor and the rooms around it upright. */
+export function motionFacing([x, y, z]: readonly number[]): SphereMotion {
+  const turn = new Euler(Math.atan2(y, Math.hypot(x, z)), -Math.atan2(x, z), 0);
+  return createSphereMotion(tuple(new Quaternion().setFromEuler(turn)));
 }
 
 export function beginSphereDrag(motion: SphereMotion): SphereMotion {
