@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { chromium, type Page } from "playwright";
 import { build, type Rolldown } from "vite";
 import { findChromium } from "../../build/chromium.ts";
+import { localization } from "../../build/localization/plugin.ts";
 import type { WorldIndex } from "../world-format.ts";
 import type { Bounds } from "./landing.ts";
 import type { PlanetPicture } from "./planet-view.ts";
@@ -15,8 +16,8 @@ export interface Darkroom {
   /** These give PNG files. */
   picture(picture: Picture): Promise<Buffer>;
   planet(picture: PlanetPicture): Promise<Buffer>;
-  /** Puts rooms on the planet, the first one in its middle. */
-  settle(covers: Picture[]): Promise<void>;
+  /** Puts the catalogue's covers on the planet, around this picture of the first room. */
+  settle(home: Picture): Promise<void>;
   close(): Promise<void>;
 }
 
@@ -25,13 +26,16 @@ const ORIGIN = "http://darkroom.local";
 export async function openDarkroom(worldDir: string): Promise<Darkroom> {
   const index: WorldIndex = JSON.parse(await readFile(join(worldDir, "index.json"), "utf8"));
   const folders = new Map(index.rooms.map(({ key, root }) => [key, join(worldDir, "store", root)]));
+  const covers = index.rows.map(({ cover_url }) =>
+    cover_url!.replace("{{models}}", ORIGIN).replace("{{light}}", "day"),
+  );
   const browser = await chromium.launch({
     executablePath: findChromium(),
     args: ["--use-angle=swiftshader", "--enable-unsafe-swiftshader"],
   });
   const page = await browser.newPage();
   page.on("pageerror", (error) => console.error(error));
-  await serve(page, folders);
+  await serve(page, folders, join(worldDir, "store"));
   await page.goto(ORIGIN);
   await page.addScriptTag({ type: "module", content: await bundleStage() });
   await page.waitForFunction(() => "stage" in globalThis);
@@ -51,15 +55,17 @@ export async function openDarkroom(worldDir: string): Promise<Darkroom> {
   return {
     bounds,
     picture: async (picture) => Buffer.from(await call("picture", picture), "base64"),
-    settle: (covers) => call("settle", covers),
+    settle: (home) => call("settle", { home, covers }),
     planet: async (picture) => Buffer.from(await call("planet", picture), "base64"),
     close: () => browser.close(),
   };
 }
 
-function serve(page: Page, folders: Map<string, string>) {
+function serve(page: Page, folders: Map<string, string>, store: string) {
   return page.route(`${ORIGIN}/**`, async (route) => {
-    const [, key = "", file = ""] = new URL(route.request().url()).pathname.split("/");
+    const { pathname } = new URL(route.request().url());
+    const [, key = "", file = ""] = pathname.split("/");
+    if (key === "room-bake-compute") return route.fulfill({ path: join(store, pathname) });
     const folder = folders.get(key);
     if (!folder) return route.fulfill({ contentType: "text/html", body: "<!doctype html>" });
     return route.fulfill({ body: await readFile(join(folder, file)) });
@@ -70,7 +76,11 @@ async function bundleStage(): Promise<string> {
   const result = await build({
     configFile: false,
     logLevel: "warn",
-    build: { write: false, rolldownOptions: { input: join(import.meta.dirname, "stage.ts") } },
+    plugins: [localization()],
+    build: {
+      write: false,
+      rolldownOptions: { input: join(import.meta.dirname, "stage.ts"), output: { format: "iife" } },
+    },
   });
   const [script] = (result as Rolldown.RolldownOutput).output;
   return script.code;

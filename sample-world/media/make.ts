@@ -1,7 +1,7 @@
 /**
  * Makes the films, photographs, thumbnails and brand marks that ship with the page, out of the rooms
  * of the sample world: `tsx sample-world/media/make.ts [part …] [world=folder]` writes them to
- * `public/`. Parts: brand, photographs, thumbnails, entry, return; all of them by default. Films are
+ * `public/`. Parts: brand, dice, photographs, thumbnails, entry, return; all of them by default. Films are
  * quicker with `size=0.5`.
  */
 import { copyFile, mkdir, readFile, writeFile } from "node:fs/promises";
@@ -12,6 +12,7 @@ import type { WorldIndex } from "../world-format.ts";
 import { chineseWordmark, latinWordmark, logo } from "./brand.ts";
 import { type Cover, coverPicture, passedRooms } from "./covers.ts";
 import { openDarkroom } from "./darkroom.ts";
+import { dice } from "./dice.ts";
 import { writeImageFilm, writeVideo, writeWebp } from "./encode.ts";
 import { ENTRY_SECONDS, entryPicture, type FilmCast } from "./entry-film.ts";
 import { landingPicture, solveLanding } from "./landing.ts";
@@ -35,6 +36,7 @@ const landing = solveLanding(darkroom.bounds[HOME]!, { yaw: 0.92, cornerX: 235, 
 
 const parts: Record<string, () => Promise<void>> = {
   brand: makeBrand,
+  dice: makeDice,
   photographs: makePhotographs,
   thumbnails: makeThumbnails,
   entry: makeEntryFilm,
@@ -61,6 +63,11 @@ async function makeBrand() {
   }
   await writeFile(join(folder, "tolvane-wordmark-cn-yaoting-20261016.svg"), chineseWordmark());
   await writeFile(join(folder, "tolvane-wordmark.svg"), latinWordmark());
+}
+
+async function makeDice() {
+  await mkdir(at("mobile-opening/assets"), { recursive: true });
+  await sharp(Buffer.from(dice())).toFile(at("mobile-opening/assets/discovery-dice-v2.png"));
 }
 
 async function makePhotographs() {
@@ -95,10 +102,7 @@ async function makeEntryFilm() {
 
 async function makeReturnFilm() {
   const home: Cover = { room: HOME, light: 0, view: landing.view };
-  await darkroom.settle([
-    coverPicture(home, 1600),
-    ...passedRooms.map((cover) => coverPicture(cover, 256)),
-  ]);
+  await darkroom.settle(coverPicture(home, 1600));
   const frames = (side: number) => (seconds: number) =>
     darkroom.planet(returnPicture(seconds, landing, side * filmSize));
   const folder = at("mobile-opening/motion");

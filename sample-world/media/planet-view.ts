@@ -14,9 +14,9 @@ export interface PlanetPicture {
   others: number;
 }
 
-export const FIELD_OF_VIEW = 30;
-/** Width of an island that takes all its room, in radii. */
-export const ISLAND = 0.215;
+export const FIELD_OF_VIEW = 34;
+/** Width of the first room's island, in radii. */
+export const ISLAND = 0.19;
 
 /** Width in sides of the picture, seen from one radius above the ground. */
 export const widthAt = (width: number) => width / 2 / Math.tan((FIELD_OF_VIEW / 360) * Math.PI);

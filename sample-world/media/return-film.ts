@@ -1,3 +1,4 @@
+import { sphereFraming } from "../../src/mobile-opening/plaza/sphere/sphere-stage.ts";
 import { FILLED } from "./covers.ts";
 import type { Landing } from "./landing.ts";
 import { ISLAND, type PlanetPicture, widthAt } from "./planet-view.ts";
@@ -9,10 +10,14 @@ import { skyColor } from "./sky.ts";
  */
 export const RETURN_SECONDS = 1.4;
 
-/** In radii above the planet's ground, at the end. */
-const FAR = 7.9;
 /** How a phone shows the landing photograph: its scale and place in a square as high as the screen. */
 const PHONE = { scale: 0.52, left: 227 - 135.2, top: -169.2, side: 844 };
+/** At the end the planet is as large, and stands as high, as the page's full one on that phone. */
+const REST = sphereFraming(390, PHONE.side, 1);
+/** In radii above the planet's ground. */
+const FAR = Math.hypot(1, (widthAt(1) * PHONE.side) / REST.radius) - 1;
+/** The middle of the night that the plaza's styles paint. */
+const SPACE = [8, 12, 18];
 
 export function returnPicture(seconds: number, landing: Landing, side: number): PlanetPicture {
   const share = Math.min(1, seconds / RETURN_SECONDS);
@@ -25,9 +30,9 @@ export function returnPicture(seconds: number, landing: Landing, side: number): 
     side,
     height: near * (FAR / near) ** way,
     x: ((landing.x * scale + left) / PHONE.side - 0.5) * nearness,
-    y: ((landing.y * scale + top) / PHONE.side - 0.5) * nearness,
+    y: ((landing.y * scale + top) / PHONE.side - 0.5) * nearness - (REST.lift / PHONE.side) * way,
     turn: 0.5 * way,
-    background: skyColor(1 - seconds / 0.5),
+    background: seconds < 0.5 ? skyColor(1 - seconds / 0.5) : SPACE,
     others: Math.min(1, seconds / 0.45),
   };
 }

@@ -67,9 +67,10 @@ const stage = {
   },
   /** A drawn picture as a PNG file in base64. */
   picture: (picture: Picture) => asFile(draw(picture)),
-  /** Puts rooms on the planet, the first one in its middle. */
-  settle(covers: Picture[]) {
-    planet = createPlanet(renderer, covers.map(draw));
+  /** Puts the covers at these addresses on the planet, around the first room. */
+  async settle({ home, covers }: { home: Picture; covers: string[] }) {
+    const read = async (url: string) => createImageBitmap(await (await fetch(url)).blob());
+    planet = createPlanet(draw(home), await Promise.all(covers.map(read)));
   },
   planet: (picture: PlanetPicture) => asFile(planet!.draw(picture)),
 };

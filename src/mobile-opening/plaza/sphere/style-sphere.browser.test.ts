@@ -1,0 +1,241 @@
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import {
+  createStyleSphere,
+  type SphereRoom,
+  type StyleSphere,
+  type StyleSphereOptions,
+} from "./style-sphere.ts";
+
+const SIZE = 300;
+let host: HTMLElement;
+let sphere: StyleSphere;
+let now: number;
+let frames: Map<number, FrameRequestCallback>;
+
+const rooms = (count: number) =>
+  Array.from({ length: count }, (_, at) => ({ id: `r${at}`, title: "Room" }) as SphereRoom);
+const canvas = () => host.querySelector("canvas")!;
+
+async function redCover(): Promise<Response> {
+  const picture = new OffscreenCanvas(8, 8);
+  const context = picture.getContext("2d")!;
+  context.fillStyle = "rgb(200 40 20)";
+  context.fillRect(0, 0, 8, 8);
+  return new Response(await picture.convertToBlob());
+}
+
+beforeEach(() => {
+  host = document.body.appendChild(document.createElement("div"));
+  host.style.cssText = `position:fixed;left:0;top:0;width:${SIZE}px;height:${SIZE}px`;
+  now = 1000;
+  frames = new Map();
+  let handle = 0;
+  vi.spyOn(performance, "now").mockImplementation(() => now);
+  vi.stubGlobal(
+    "requestAnimationFrame",
+    (run: FrameRequestCallback) => frames.set(++handle, run) && handle,
+  );
+  vi.stubGlobal("cancelAnimationFrame", (id: number) => frames.delete(id));
+  vi.stubGlobal("fetch", vi.fn(redCover));
+});
+
+afterEach(() => {
+  sphere.destroy();
+  host.remove();
+  vi.unstubAllGlobals();
+  vi.restoreAllMocks();
+});
+
+function run(ms: number, stepMs = 64) {
+  for (const end = now + ms; now < end; ) {
+    now += stepMs;
+    const due = [...frames.values()];
+    frames.clear();
+    for (const frame of due) frame(now);
+  }
+}
+
+function show(count: number, options: Partial<StyleSphereOptions> = {}) {
+  sphere = createStyleSphere({ host, getImageUrl: ({ id }) => `/${id}.webp`, ...options });
+  sphere.setRooms(rooms(count), "r0");
+  sphere.setVisible(true);
+}
+
+const loaded = () =>
+  expect.poll(() => sphere.status.pendingCount + Number(sphere.status.loading)).toBe(0);
+
+function pointer(type: string, clientX: number, clientY: number, pointerId = 1) {
+  const init = { clientX, clientY, pointerId, pointerType: "touch", isPrimary: pointerId === 1 };
+  const event = new PointerEvent(type, init);
+  canvas().dispatchEvent(Object.defineProperty(event, "timeStamp", { value: now }));
+}
+
+/** Only right after a frame: the browser clears the buffer once it has shown it. */
+function pixelAt(x: number, y: number) {
+  const context = new OffscreenCanvas(SIZE, SIZE).getContext("2d")!;
+  context.drawImage(canvas(), 0, 0, SIZE, SIZE);
+  return [...context.getImageData(x, y, 1, 1).data];
+}
+
+it("draws in two calls, 30 times a second at rest, and not at all while hidden", async () => {
+  show(20);
+  await loaded();
+  run(1000, 1000 / 120);
+  expect(sphere.status).toMatchObject({ available: true, drawCalls: 2, loadedCount: 20 });
+  expect(sphere.status.performance.renderCount).toBeCloseTo(30, -0.5);
+  sphere.setVisible(false);
+  expect(frames.size).toBe(0);
+});
+
+it("picks on a tap, but turns on a drag and only zooms on a pinch", () => {
+  const [onPick, onZoom] = [vi.fn(), vi.fn()];
+  show(20, { onPick, onZoom });
+  const [{ x, y }] = sphere.getProjectedTiles({ preferredId: "r0" });
+  pointer("pointerdown", x, y);
+  pointer("pointerdown", x + 20, y, 2);
+  pointer("pointermove", x + 30, y, 2);
+  pointer("pointerup", x + 30, y, 2);
+  pointer("pointerup", x, y);
+  expect(onZoom.mock.calls).toEqual([[1.5, expect.objectContaining({ id: "r0" })]]);
+  expect(onPick).not.toHaveBeenCalled();
+
+  pointer("pointerdown", x, y);
+  pointer("pointermove", x + 6, y);
+  pointer("pointerup", x, y);
+  expect(onPick.mock.calls.map(([room]) => room.id)).toEqual(["r0"]);
+
+  for (const [restMs, phase] of [
+    [91, "idle"],
+    [89, "inertia"],
+  ] as const) {
+    pointer("pointerdown", x, y);
+    pointer("pointermove", x + 20, y);
+    now += restMs;
+    pointer("pointerup", x + 20, y);
+    expect(sphere.status.phase).toBe(phase);
+  }
+  expect(sphere.getProjectedTiles({ preferredId: "r0" })[0].x).toBeGreaterThan(x + 8);
+  expect(onPick).toHaveBeenCalledOnce();
+});
+
+it("reads six covers at most across a hiding, and leaves failed and foreign ones their placeholders", async () => {
+  const held = vi
+    .mocked(fetch)
+    .mockImplementation(
+      (_, init) =>
+        new Promise((_, reject) =>
+          init?.signal?.addEventListener("abort", () => setTimeout(reject, 20)),
+        ),
+    );
+  show(20, {
+    getImageUrl: ({ id }) => (id === "r1" ? "https://foreign.example/a.png" : `/${id}.webp`),
+  });
+  await expect.poll(() => held.mock.calls.length).toBe(6);
+  sphere.setVisible(false);
+  held.mockImplementation(async (url) =>
+    String(url).includes("/r2.") ? new Response("no picture") : redCover(),
+  );
+  sphere.setVisible(true);
+  await loaded();
+  expect(sphere.status).toMatchObject({ loadedCount: 18, failedCount: 2, maxImagesInFlight: 6 });
+  expect(String(held.mock.calls)).not.toContain("foreign");
+});
+
+it("shuffles without reading again, unless a finger stops it before the swap", async () => {
+  show(20);
+  await loaded();
+  const before = sphere.status.tileRoomIds;
+  sphere.shuffle();
+  run(100, 50);
+  pointer("pointerdown", 1, 1);
+  run(700);
+  expect(sphere.status.tileRoomIds).toEqual(before);
+  sphere.shuffle();
+  run(700);
+  expect(sphere.status.tileRoomIds).not.toEqual(before);
+  expect(sphere.status).toMatchObject({
+    transitionPhase: "idle",
+    batchVersion: 2,
+    loadedCount: 20,
+  });
+  expect(fetch).toHaveBeenCalledTimes(20);
+});
+
+it("swaps three idle islands for rooms that the globe has no place for", async () => {
+  vi.mocked(fetch).mockImplementation(async () => new Response(null, { status: 404 }));
+  show(300);
+  await loaded();
+  const before = new Set(sphere.status.batchIds);
+  run(6100);
+  expect(sphere.status).toMatchObject({ ambientPhase: "loading", ambientReplacementCount: 3 });
+  expect(sphere.status.batchIds.filter((id) => !before.has(id))).toHaveLength(3);
+  await loaded();
+  run(64);
+  expect(sphere.status).toMatchObject({ ambientPhase: "fade-in", failedCount: 252 });
+});
+
+it("brings the map's rooms to the front as they lie, also from outside the sample", () => {
+  vi.mocked(fetch).mockImplementation(() => new Promise(() => {}));
+  show(300);
+  const placed = new Set(sphere.status.batchIds);
+  const outside = rooms(300).find(({ id }) => !placed.has(id))!.id;
+  const tiles = sphere.alignToMap([
+    { id: outside, x: 20, y: 150 },
+    { id: "r0", x: 280, y: 150 },
+    { id: "unknown", x: 150, y: 150 },
+  ]);
+  const xOf = (wanted: string) => tiles.find(({ id }) => id === wanted)!.x;
+  expect([xOf(outside) < 100, xOf("r0") > 200]).toEqual([true, true]);
+  expect(new Set(sphere.status.tileRoomIds).size).toBe(252);
+  expect(sphere.status.pendingCount).toBe(252);
+});
+
+it("unfolds a photograph onto its tile in the picture's own colour, with nothing else left", async () => {
+  show(20);
+  await loaded();
+  const tile = { id: "r0", x: 50, y: 60, width: 80, height: 92 };
+  expect(sphere.beginUnfold([tile, { ...tile, id: "unknown" }])).toEqual(["r0"]);
+  expect(frames.size).toBe(0);
+  sphere.setUnfold(1, 1, 0);
+  expect(pixelAt(15, 60)).toEqual([200, 40, 20, 255].map((byte) => expect.closeTo(byte, -0.5)));
+  expect([pixelAt(10, 60)[3], pixelAt(15, 20)[3], pixelAt(150, 144)[3]]).toEqual([0, 0, 0]);
+  sphere.endUnfold();
+  sphere.setUnfold(0);
+  run(64);
+  expect([pixelAt(15, 60)[3] < 200, pixelAt(150, 144)[3] > 150]).toEqual([true, true]);
+});
+
+it("tells of a lost context, and draws again when it is restored", async () => {
+  const onStatus = vi.fn();
+  show(5, { onStatus });
+  await loaded();
+  const gpu = canvas().getContext("webgl2")!.getExtension("WEBGL_lose_context")!;
+  gpu.loseContext();
+  await expect.poll(() => onStatus.mock.lastCall?.[0].available).toBe(false);
+  expect(frames.size).toBe(0);
+  gpu.restoreContext();
+  await expect.poll(() => onStatus.mock.lastCall?.[0].available).toBe(true);
+  run(640);
+  expect(pixelAt(150, 144)[0]).toBeGreaterThan(150);
+});
+
+it("stops its frames under reduced motion, after telling that it has drawn", async () => {
+  vi.stubGlobal("matchMedia", () => Object.assign(new EventTarget(), { matches: true }));
+  const onStatus = vi.fn();
+  show(5, { onStatus });
+  await loaded();
+  run(64);
+  expect(frames.size).toBe(0);
+  await expect.poll(() => onStatus.mock.lastCall?.[0].drawCalls).toBe(2);
+});
+
+it("reports a renderer that can't be made, and doesn't try again", () => {
+  const rendererFactory = vi.fn(() => {
+    throw new Error("no WebGL");
+  });
+  show(5, { rendererFactory });
+  sphere.setVisible(true);
+  expect(sphere.status).toMatchObject({ available: false, error: "no WebGL" });
+  expect(sphere.beginUnfold([{ id: "r0", x: 0, y: 0, width: 9, height: 9 }])).toEqual([]);
+  expect(rendererFactory).toHaveBeenCalledOnce();
+});
