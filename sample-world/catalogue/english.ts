@@ -110,7 +110,7 @@ const TABLE = `
 先坐一会儿，不着急。|Sit for a while. No hurry.
 `;
 
-/** Single words: of the spare titles, the people and the places. */
+/** Single words: of the spare titles, the people, the songs and the places. */
 const WORDS = `
 清晨|at Dawn, 午后|after Lunch, 傍晚|at Dusk, 入夜|at Nightfall, 周末|at the Weekend
 雨天|in the Rain, 初夏|in Early Summer, 深秋|in Late Autumn, 立春|in Spring, 冬日|in Winter
@@ -124,6 +124,8 @@ const WORDS = `
 晚风|Evening Breeze, 江边的灯|Riverside Lamp, 云上|Above the Clouds, 麦田|Wheatfield, 青石|Bluestone
 栗子|Chestnut, 海盐先生|Mr Sea Salt, 小满|Xiaoman, 阿布|Abu, 窗台上的人|On the Windowsill
 白日梦|Daydream, 橘子汽水|Orange Soda, 十一|Eleven, 松果|Pinecone
+晨光小调|Morning Tune, 午后的茶|Afternoon Tea, 阳台圆舞曲|Balcony Waltz, 灯下|By Lamplight
+晚归|Home Late, 星星摇篮曲|Starlight Lullaby
 中国|China, 杭州|Hangzhou, 西湖区|Xihu, 浙江|Zhejiang, 上海|Shanghai, 徐汇区|Xuhui, 成都|Chengdu
 武侯区|Wuhou, 四川|Sichuan, 大理|Dali, 古城|Old Town, 云南|Yunnan, 厦门|Xiamen, 思明区|Siming
 福建|Fujian, 北京|Beijing, 东城区|Dongcheng, 广州|Guangzhou, 越秀区|Yuexiu, 广东|Guangdong

@@ -1,13 +1,11 @@
 import { once } from "node:events";
-import { readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { readFile, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { fileURLToPath } from "node:url";
 import { Worker } from "node:worker_threads";
 import { sha256 } from "../export/room-files.ts";
+import { digestSources } from "../source-digest.ts";
 import type { ColouringOrder } from "./colour-room.ts";
 import type { Variety } from "./variety.ts";
-
-const HERE = fileURLToPath(new URL(".", import.meta.url));
 
 type KeptVariety = Variety & { stamp: string };
 
@@ -19,16 +17,14 @@ const foldersOf = ({ revisions, coversRoot }: Variety) => [
 /** Colours a room of full size, unless the same sources have already done so for this bake. */
 export async function makeVariety(order: ColouringOrder): Promise<Variety> {
   const { made, outDir } = order;
-  const names = (await readdir(HERE)).filter((name) => !name.includes(".test.")).sort();
-  const sources = await Promise.all(names.map((name) => readFile(join(HERE, name), "utf8")));
-  const stamp = sha256(JSON.stringify([made, sources]));
+  const stamp = sha256(JSON.stringify([made, await digestSources(["colourings"])]));
   const record = join(outDir, `${made.room.key}-colourings.json`);
   const previous: KeptVariety | undefined = await readFile(record, "utf8")
     .then(JSON.parse)
     .catch(() => undefined);
   if (previous?.stamp === stamp) return previous;
 
-  const worker = new Worker(join(HERE, "start-worker.mjs"), { workerData: order });
+  const worker = new Worker(new URL("./start-worker.mjs", import.meta.url), { workerData: order });
   const [variety] = (await once(worker, "message")) as [Variety];
   await writeFile(record, JSON.stringify({ ...variety, stamp }));
   for (const folder of previous ? foldersOf(previous) : []) {

@@ -1,5 +1,4 @@
 /** The short sounds: interface cues, footsteps, what a resident does, the dice and a cat. */
-import { DICE_THROW } from "../../src/mobile-opening/ambience/sound/discovery-dice-recording.ts";
 import { between, type Random } from "../random.ts";
 import { bell, brush, type Mode, pad, ring } from "./instruments.ts";
 import { peak } from "./loudness.ts";
@@ -103,24 +102,6 @@ export const foley: Record<string, Effect> = {
       ...rustle(random, 22, 0.45, 4500, 0.005),
     ]),
 };
-
-/** A rattle in the hand, the flight, the landing and its last bounces. */
-export function diceThrow(random: Random): Signal {
-  const [impact, settled] = [DICE_THROW.impactMs / 1000, DICE_THROW.settledMs / 1000];
-  const knock = (at: number, gain: number): Layer => [
-    block(between(random, 82, 90), 0.008),
-    at,
-    gain,
-  ];
-  return mix(DICE_THROW.durationMs / 1000, 0.7, [
-    ...[0.01, 0.06, 0.1, 0.17].map((at) => knock(at, 0.3)),
-    [brush(random, { frequency: 900, attack: 0.25, decay: 0.1 }), 0.15, 0.2],
-    [block(58, 0.02), impact, 0.7],
-    knock(impact, 1),
-    knock(impact + 0.09, 0.7),
-    knock(settled - 0.02, 0.5),
-  ]);
-}
 
 /** A voice that rises and falls while the mouth opens and closes. */
 export function meow(): Signal {

@@ -5,7 +5,7 @@ import {
   type SceneMusicOptions,
 } from "../../ambience/sound/scene-music.ts";
 
-export const MIX_LAYERS = [
+const MIX_LAYERS = [
   { id: "N2", name: "Heavenly Loop", file: "heavenly-loop.mp3", weight: 0.25 },
   { id: "P2", name: "Persistence", file: "persistence.mp3", weight: 0.3 },
 ] as const;

@@ -4,8 +4,6 @@ import { createSoundFile } from "./sound-file.ts";
 
 export type FoldDirection = "to-planet" | "to-gallery";
 
-export const transitionFile = (direction: FoldDirection) => `${direction}.mp3`;
-
 const LEVEL = 0.7;
 /** A sound that comes later than this no longer belongs to the fold that is seen. */
 const LATE_MS = 400;
@@ -16,7 +14,7 @@ export function createPlanetTransitionAudio(setting: VoiceSetting) {
   const file = (direction: FoldDirection) =>
     createSoundFile({
       ...setting,
-      url: new URL(transitionFile(direction), setting.base).href,
+      url: new URL(`${direction}.mp3`, setting.base).href,
       maxBytes: 200_000,
       maxSeconds: 4,
       signal: life.signal,

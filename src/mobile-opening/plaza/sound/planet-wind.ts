@@ -1,7 +1,7 @@
 import { startVoice, type Voice } from "../../ambience/sound/voice.ts";
 import { createSoundFile } from "./sound-file.ts";
 
-export const WIND_FILE = "wind-phone-v2.wav";
+const WIND_FILE = "wind-phone-v2.wav";
 /** Radians a second: the least that is heard, and where the wind is at its brightest. */
 const AUDIBLE_SPEED = 0.025;
 const FULL_SPEED = 1.8;

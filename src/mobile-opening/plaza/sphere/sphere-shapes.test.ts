@@ -116,9 +116,9 @@ describe("the map surface", () => {
   });
 
   it("makes hexagons of mapped faces, a pentagon too, and leaves all else untouched", () => {
-    const tileRooms = rooms(252);
-    const colony = buildSphereColonyGeometry(shell, tileRooms);
     const pentagon = shell.cells.find(({ sides }) => sides === 5)!.index;
+    const tileRooms = rooms(pentagon + 3);
+    const colony = buildSphereColonyGeometry(shell, tileRooms);
     const targets = [pentagon, pentagon, "absent"].map((id) => ({
       id: String(id),
       ...tile,
