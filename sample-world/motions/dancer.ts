@@ -124,7 +124,7 @@ function trunkTurns({ face, sway, dip, hip, twist, lean, bow, look, tilt, nod }:
   // A hip that is pushed out rises, and the shoulders answer it the other way.
   const roll = 1.3 * sway;
   const Hips = facing(hip + 0.25 * twist, 0.4 * bow + 0.5 * dip, roll - 0.2 * lean);
-  const Spine2 = facing(twist + 0.2 * hip, bow + 0.3 * dip, -lean + 0.15 * roll);
+  const Spine2 = facing(twist + 0.2 * hip, bow + 0.45 * dip, -lean + 0.15 * roll);
   const Head = facing(look + 0.4 * twist, nod + 0.45 * bow, -tilt - 0.6 * lean);
   return {
     Hips,
@@ -157,8 +157,8 @@ function balancedTrunks(poses: Attitude[], feet: FootFrame[][], timing: Timing):
     0.12,
   );
   const bodies = poses.map((pose, frame) => {
-    // The seat goes back as far as the chest comes forward.
-    const own = new Vector3(pose.sway, -pose.dip, -0.2 * pose.bow - 0.25 * pose.dip).divideScalar(
+    // Bent knees bring the weight onto the balls of the feet; a bow sends the seat back.
+    const own = new Vector3(pose.sway, -pose.dip, 0.1 * pose.dip - 0.2 * pose.bow).divideScalar(
       100,
     );
     const shift = own

@@ -48,8 +48,8 @@ const SHAPES: Record<string, Shape> = {
   shut: { pitch: 10, swivel: -28 },
   lift: { pitch: 15, lift: 7, load: 0 },
   knee: { pitch: 35, lift: 25, reach: 10, load: 0 },
-  kick: { pitch: -12, lift: 16, reach: 20, load: 0 },
-  high: { pitch: -35, lift: 42, reach: 38, load: 0 },
+  kick: { pitch: -12, lift: 17, reach: 30, load: 0 },
+  high: { pitch: -50, lift: 42, reach: 62, load: 0 },
   flick: { pitch: 85, lift: 20, reach: -34, load: 0 },
 };
 

@@ -3,8 +3,8 @@ import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { motionCatalog } from "../../src/lib/game/motion/motion-catalog.ts";
 import { digestSources } from "../source-digest.ts";
+import { callInWorker } from "../worker-call.ts";
 import { motionDocuments } from "./motion-files.ts";
-import { recording } from "./recordings.ts";
 
 const SOURCES = [
   "motions",
@@ -25,11 +25,15 @@ export async function publishMotions(worldDir: string): Promise<void> {
     await mkdir(dirname(path), { recursive: true });
     await writeFile(path, content);
   };
-  for (const definition of motionCatalog) {
-    for (const [stem, document] of Object.entries(motionDocuments(definition))) {
-      await publish(`assets/motions/${stem}.json`, JSON.stringify(document));
-    }
-    if (definition.bgm.asset) await publish(definition.bgm.asset, recording(definition));
-  }
+  // Encoding takes seconds for each piece, so they are made side by side.
+  const music = motionCatalog.map(async (definition) => {
+    const { asset } = definition.bgm;
+    if (asset)
+      await publish(asset, await callInWorker("motions/recordings.ts", "recording", definition));
+  });
+  const motions = motionCatalog
+    .flatMap((definition) => Object.entries(motionDocuments(definition)))
+    .map(([stem, motion]) => publish(`assets/motions/${stem}.json`, JSON.stringify(motion)));
+  await Promise.all([...music, ...motions]);
   await writeFile(stampPath, stamp);
 }

@@ -30,7 +30,7 @@ const farmyard: ScoredDance = {
     ),
     move(4, {
       feet: "home home+shut/home+open home+open/home+shut home+shut/home+open home+open/home+shut home home+toe .",
-      arms: "tuck ready tuck ready tuck clap vee .",
+      arms: "low/wing wing/low low/wing wing/low low/wing clap vee .",
       dip: "5 9 13 16 17 12 0 1",
       hip: "0 -22 22 -22 22 0 0 0",
       nod: "0 8 5 -12",
@@ -412,7 +412,7 @@ const street: ScoredDance = {
     }),
     ...bothWays(
       move(4, {
-        feet: "out+open/out+shut out+shut/out+open out+open/out+shut out+shut/out+open out/corner+heel . . .",
+        feet: "out+open/out+shut out+shut/out+open out+open/out+shut out+shut/out+open out/corner+heel . . ./out",
         arms: "jog/pull pull/jog jog/pull pull/jog brim/low . . .",
         hip: "20 -20 20 -20 0 0 0 0",
         dip: "9 9 14 13",

@@ -27,7 +27,7 @@ const cheer: Choreography = {
     ...bothWays(
       move(4, {
         feet: "corner/home ./corner home/. ./home",
-        arms: "vee/hip vee apart clap",
+        arms: "vee/hip vee goal up",
         sway: "5 -5 3 0",
         dip: "6",
         bounce: "3",

@@ -1,12 +1,11 @@
 /** A person takes seconds to sculpt, so all worlds and tests of a checkout share the results. */
 import { randomUUID } from "node:crypto";
-import { once } from "node:events";
 import { mkdir, readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { deserialize, serialize } from "node:v8";
-import { Worker } from "node:worker_threads";
 import { digestSources } from "../source-digest.ts";
+import { callInWorker } from "../worker-call.ts";
 import type { PersonFiles } from "./person-files.ts";
 import type { PersonKey } from "./roster.ts";
 
@@ -29,7 +28,7 @@ export async function personFiles(key: PersonKey): Promise<PersonFiles> {
   const path = join(CACHE, stamp, key);
   const kept = await readFile(path).catch(() => undefined);
   if (kept) return deserialize(kept);
-  const files = await sculptInWorker(key);
+  const files = await callInWorker<PersonFiles>("people/person-files.ts", "makePersonFiles", key);
   await mkdir(dirname(path), { recursive: true });
   // Another process may be reading or making the same person.
   const draft = `${path}.${randomUUID()}`;
@@ -39,14 +38,4 @@ export async function personFiles(key: PersonKey): Promise<PersonFiles> {
     if (other !== stamp) await rm(join(CACHE, other), { recursive: true, force: true });
   }
   return files;
-}
-
-async function sculptInWorker(key: PersonKey): Promise<PersonFiles> {
-  const worker = new Worker(join(HERE, "start-worker.mjs"), { workerData: key });
-  try {
-    const [files] = await once(worker, "message");
-    return files;
-  } finally {
-    await worker.terminate();
-  }
 }

@@ -7,10 +7,10 @@ import {
   type StageCue,
   type StageView,
 } from "./motion-definition.ts";
+import { MUSIC_LABELS, STUDIO_LABELS } from "./motion-labels.ts";
 
 interface StudioSpec {
-  key: string;
-  label: string;
+  key: keyof typeof STUDIO_LABELS;
   labelEn: string;
   /** Seconds. */
   duration: number;
@@ -26,7 +26,6 @@ interface StudioSpec {
 const SPECS: StudioSpec[] = [
   {
     key: "pjsk",
-    label: "PJSK 元气舞",
     labelEn: "PJSK Pop",
     duration: 14.133333206176758,
     beats: 32,
@@ -45,7 +44,6 @@ const SPECS: StudioSpec[] = [
   },
   {
     key: "gokuraku",
-    label: "极乐净土",
     labelEn: "Gokuraku Jodo",
     duration: 13.800000190734863,
     beats: 32,
@@ -63,7 +61,6 @@ const SPECS: StudioSpec[] = [
   },
   {
     key: "kungfu",
-    label: "功夫律动",
     labelEn: "Kung Fu Groove",
     duration: 17.066667556762695,
     beats: 32,
@@ -81,7 +78,6 @@ const SPECS: StudioSpec[] = [
   },
   {
     key: "shuffle",
-    label: "闪身步",
     labelEn: "Shuffle Steps",
     duration: 12.066666603088379,
     beats: 24,
@@ -98,7 +94,6 @@ const SPECS: StudioSpec[] = [
   },
   {
     key: "beat-it",
-    label: "Beat It",
     labelEn: "Beat It",
     duration: 22.066667556762695,
     beats: 48,
@@ -116,7 +111,6 @@ const SPECS: StudioSpec[] = [
   },
   {
     key: "magic-melody",
-    label: "奇迹舞步",
     labelEn: "Magic Melody",
     duration: 28.733333587646484,
     beats: 56,
@@ -135,7 +129,8 @@ const SPECS: StudioSpec[] = [
 ];
 
 function studioDance(spec: StudioSpec, variant: number): MotionDefinition {
-  const { label, labelEn, duration, beats, intensity, offset, palette, tags } = spec;
+  const label = STUDIO_LABELS[spec.key];
+  const { labelEn, duration, beats, intensity, offset, palette, tags } = spec;
   const clip = `studio-${spec.key}`;
   const cues = spec.cues.map(([at, angle, distance, height, light]) => ({
     at,
@@ -160,7 +155,7 @@ function studioDance(spec: StudioSpec, variant: number): MotionDefinition {
     beats,
     palette,
     music: "pop",
-    musicLabel: "原配乐",
+    musicLabel: MUSIC_LABELS.recording,
     variants: { boy: `${clip}-boy`, girl: clip },
     bgm: {
       kind: "recording",

@@ -3,5 +3,6 @@ import { parentPort, workerData } from "node:worker_threads";
 import { register } from "tsx/esm/api";
 
 register();
-const { makePersonFiles } = await import("./person-files.ts");
-parentPort.postMessage(await makePersonFiles(workerData));
+const { module, name, input } = workerData;
+const { [name]: work } = await import(`./${module}`);
+parentPort.postMessage(await work(input));
