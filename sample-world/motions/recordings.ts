@@ -5,8 +5,7 @@ import { frames } from "../sound/signal.ts";
 import { playLoop } from "./band.ts";
 import { tunes } from "./tunes.ts";
 
-/** Samples of silence that encoder and decoder together put before an MP3's sound. */
-const CODEC_DELAY = 1105;
+/** The codec delays the sound a little, so the file goes on past the end of its loop. */
 const SPARE_SECONDS = 0.2;
 
 /** A studio dance's music, with the first beat of its loop at the catalogue's offset. */
@@ -15,7 +14,7 @@ export function recording({
   sourceDuration: seconds = 0,
   bgm: { offset = 0 },
 }: MotionDefinition): Buffer {
-  const first = CODEC_DELAY - frames(offset);
+  const first = -frames(offset);
   const channels = playLoop(tunes[clip], seconds).map((loop) =>
     new Float32Array(frames(offset + seconds + SPARE_SECONDS)).map(
       (_, at) => loop[MathUtils.euclideanModulo(first + at, loop.length)],
