@@ -141,7 +141,8 @@ describe("arms", () => {
     const { root, bones } = await open("dazoziva-casual");
     const top = meshOf(root, "racerback_crop_sport");
     const authored = top.geometry;
-    authored.attributes.skinIndex.array.fill(0);
+    const { skinIndex } = authored.attributes;
+    for (let vertex = 0; vertex < skinIndex.count; vertex++) skinIndex.setXYZW(vertex, 0, 0, 0, 0);
     const skinning = createLimbSkinning(root, bones);
     const gaps = () => {
       const body = verticesOf(meshOf(root, "body"));
