@@ -28,6 +28,7 @@ export const GESTURES: readonly StudyAction[] = [
   { id: "hug", label: "拥抱" },
   { id: "highfive", label: "击掌" },
   { id: "water", label: "浇水" },
+  ...motionCatalog.filter(({ kind }) => kind !== "dance"),
 ];
 
 export const DANCES: readonly StudyAction[] = motionCatalog.filter(({ kind }) => kind === "dance");
