@@ -2,6 +2,7 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, inject, test } from "vitest";
 import { gzippedKilobytes, inlineScripts } from "../build/commands/size.ts";
+import { waitForPlanet } from "./harness/room-page.ts";
 import { keepScreenshot, openSite, type TestSite, waitForRoom } from "./harness/site.ts";
 
 let site: TestSite;
@@ -10,13 +11,16 @@ beforeEach(async () => {
 });
 afterEach(() => site.close());
 
-test("a first visit shows the launch film, asks who comes, and leads a guest into a room", async () => {
-  const page = await site.visit("/app/", { withStartup: true });
+test("a first visit shows the launch film, asks who comes, and lands a guest on the planet", async () => {
+  const page = await site.visit("/app/", { withStartup: true, onPlanet: true });
   await page.locator(".dravenly-startup").waitFor();
   await keepScreenshot(page, "startup-film");
   await page.locator("dialog.mobile-login-sheet").waitFor();
   await keepScreenshot(page, "startup-sign-in");
   await page.locator("dialog.mobile-login-sheet button").last().click();
+  await waitForPlanet(page);
+  await keepScreenshot(page, "startup-planet");
+  await page.locator(".hex-back").click();
   await waitForRoom(page, "ready");
   expect(site.errors).toEqual([]);
 });

@@ -4,6 +4,7 @@ import type { Page } from "playwright";
 import { afterAll, beforeAll, expect, inject, test } from "vitest";
 import type { WorldIndex } from "../sample-world/world-format.ts";
 import { officialRooms } from "../src/mobile-opening/feed/official-rooms.ts";
+import { plaza, waitForPlanet } from "./harness/room-page.ts";
 import { openSite, type TestSite, waitForRoom } from "./harness/site.ts";
 
 let site: TestSite;
@@ -24,12 +25,12 @@ const hadFilm = async (page: Page) => {
 };
 
 test.concurrent("a tab that has seen the film is asked again at the photograph", async () => {
-  const page = await site.visit("/app/", { withStartup: true });
+  const page = await site.visit("/app/", { withStartup: true, onPlanet: true });
   expect(await hadFilm(page)).toBe(true);
   await page.reload();
   expect(await hadFilm(page)).toBe(false);
   await page.keyboard.press("Escape");
-  await waitForRoom(page, "ready");
+  await waitForPlanet(page);
 });
 
 test.concurrent("the first room's files come while the visitor still decides", async () => {
@@ -55,8 +56,9 @@ test.concurrent("a room link plays the film and leads to its room, without a que
   );
   const room = world.rows[7]!;
   const link = `/app/?source=ruskel_tool&env=prod&id=${room.public_share_id}`;
-  const page = await site.visit(link, { withStartup: true });
+  const page = await site.visit(link, { withStartup: true, onPlanet: true });
   await waitForRoom(page, "ready");
+  expect(await plaza(page).count()).toBe(0);
   expect(await page.locator("#roomTitle").textContent()).toBe(room.title);
   expect([await exit(page), await signIn(page).count()]).toEqual(["animated", 0]);
 });
@@ -77,7 +79,7 @@ test.concurrent("an invalid link says so behind the film", async () => {
 });
 
 test.concurrent("the phone shell's own intro and sign-in are taken over, not repeated", async () => {
-  const page = await site.visit("about:blank", { withStartup: true });
+  const page = await site.visit("about:blank", { withStartup: true, onPlanet: true });
   await page.addInitScript(() => {
     const handoff = { pendingLogin: () => true, take: () => true, theme: () => "night" };
     Object.assign(window, { __TOLVANE_INTRO_HANDOFF__: handoff });
@@ -86,12 +88,12 @@ test.concurrent("the phone shell's own intro and sign-in are taken over, not rep
   expect(await hadFilm(page)).toBe(false);
   expect(await page.locator('.dravenly-startup-landing[data-theme="night"]').count()).toBe(1);
   await signIn(page).locator("button").first().click();
-  await waitForRoom(page, "ready");
+  await waitForPlanet(page);
 });
 
 test.concurrent("the mini-program's web view shows the film as images and asks nothing", async () => {
-  const page = await site.visit("/app/?miniapp=3.12.0", { withStartup: true });
-  await waitForRoom(page, "ready");
+  const page = await site.visit("/app/?miniapp=3.12.0", { withStartup: true, onPlanet: true });
+  await waitForPlanet(page);
   const filmStatus = await page.evaluate(() => {
     const loaded = performance.getEntriesByType("resource") as PerformanceResourceTiming[];
     return loaded.find(({ name }) => name.endsWith("/opening-film-v42.webp"))?.responseStatus;

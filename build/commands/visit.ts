@@ -1,16 +1,30 @@
 import { chromium } from "playwright";
 import { findChromium } from "../chromium.ts";
 
-/** Opens the address in a browser, as a visitor's phone would, and fails unless a room appears. */
+const DRAWN_PLANET =
+  '.hex-plaza[data-sphere-visible="true"]:not([data-sphere-loaded="0"], [data-sphere-draw-calls="0"])';
+
+/** Opens the address as a visitor's phone would, and fails unless the planet leads into a room. */
 export async function run([address]: string[]): Promise<void> {
   const browser = await chromium.launch({ executablePath: findChromium() });
   try {
     const page = await browser.newPage({ viewport: { width: 390, height: 844 } });
+    page.setDefaultTimeout(60_000);
     page.on("pageerror", (error) => console.error(error));
     const start = performance.now();
+    const seconds = () => ((performance.now() - start) / 1000).toFixed(1);
+    await page.addLocatorHandler(page.locator("dialog.mobile-login-sheet"), (sheet) =>
+      sheet.locator("button").last().click(),
+    );
     await page.goto(address);
-    await page.locator('#viewport[data-load-state="ready"]').waitFor({ timeout: 60_000 });
-    console.log(`A room appeared after ${((performance.now() - start) / 1000).toFixed(1)} s`);
+    await page.locator(DRAWN_PLANET).waitFor();
+    console.log(`The planet appeared after ${seconds()} s`);
+    await page.locator(".hex-select").click();
+    // A press during the fold is swallowed.
+    await page.locator('.hex-plaza[data-unfolding="false"]').waitFor();
+    await page.locator(".hex-enter").click({ delay: 500 });
+    await page.locator('.phone:not(.plaza-active) #viewport[data-load-state="ready"]').waitFor();
+    console.log(`A room appeared after ${seconds()} s`);
   } finally {
     await browser.close();
   }

@@ -25,7 +25,11 @@ const CONTENT = [
   "mobile-opening/feed/official-rooms.ts",
   "mobile-opening/feed/owner-story-data.ts",
   "mobile-opening/feed/room-presentation.ts",
-  "mobile-opening/plaza/location-presentation.ts",
+  "mobile-opening/plaza/places/location-presentation.ts",
+  // Why an answer about places was refused; the visitor reads one general sentence instead.
+  ...["discovery-records", "location-feed", "shell-request", "viewer-location", "wire-fields"].map(
+    (name) => `mobile-opening/plaza/places/${name}.ts`,
+  ),
   "mobile-opening/feed/work-place.ts",
   "mobile-opening/scene/coplanar-floor-layers.ts",
   "web-app/",

@@ -4,8 +4,10 @@
  */
 import { answerActions } from "./actions.ts";
 import { answerEntrance } from "./entrance.ts";
+import { answerPlaces } from "./places.ts";
 import { answerSession } from "./session.ts";
 
 answerActions();
 answerEntrance();
+answerPlaces();
 answerSession();

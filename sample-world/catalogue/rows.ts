@@ -96,6 +96,8 @@ function ownersRow(key: string, entry: Entry) {
   const share = entry.share ?? digest(`share ${key} ${entry.title}`).slice(0, 32);
   const author = Math.floor(random() * nicknames.length);
   const place = pick(random, places);
+  // Only places of the first kind may show how far away they are.
+  const source = author % 2 ? "assigned_seed" : "sample";
   return {
     publication_id: publicationId(share),
     public_share_id: share,
@@ -108,7 +110,7 @@ function ownersRow(key: string, entry: Entry) {
       profile_user_id: `sample-${author + 1}`,
     },
     description: entry.text ?? "",
-    location: { country: "中国", country_code: "CN", ...place, is_sample: true, source: "sample" },
+    location: { country: "中国", country_code: "CN", ...place, is_sample: true, source },
     ...(entry.story && { owner_story: entry.story, owner_story_source: "user" }),
   };
 }

@@ -65,6 +65,14 @@ export interface PageEvents {
   "tolvane:social-current-probe": undefined;
   "tolvane:social-observation": { name: string; properties: Record<string, unknown> };
 
+  // Places
+  "marquil:location-discovery-request": LocationRequestDetail;
+  "marquil:location-discovery-dice": LocationRequestDetail;
+  "marquil:location-project": ShellAnswers & { ids: string[]; includeDistance: boolean };
+  "marquil:location-changed": undefined;
+  "marquil:location-focus": undefined;
+  "marquil:plaza-shell-ready": undefined;
+
   // Room and resident
   "marquil:reload-room-presence": undefined;
   "marquil:retry-room-presence": undefined;
@@ -126,6 +134,20 @@ export interface FavoriteState extends FavoriteTarget {
   value: boolean | null;
   notice?: string;
 }
+
+/** How the account shell answers a request; it cancels the event when it will answer later. */
+export interface ShellAnswers {
+  signal?: AbortSignal;
+  resolve(value: unknown): void;
+  reject(error: unknown): void;
+}
+
+export type LocationRequestDetail = ShellAnswers & {
+  operation: string;
+  requestId: string;
+  input?: unknown;
+  [option: string]: unknown;
+};
 
 export type PageEventName = keyof PageEvents;
 

@@ -86,7 +86,7 @@ function markStartupSeen(): void {
 export function stepIntoRoom(): void {
   const step = () => document.querySelector<HTMLElement>(".plaza-active .hex-back")?.click();
   addEventListener("tolvane:startup-planet-ready", () => {
-    if (!document.querySelector(".dravenly-startup-landing")) step();
+    if (!document.querySelector(".dravenly-startup-landing")) queueMicrotask(step);
     else addEventListener("marquil:startup-enter-complete", step, { once: true });
   });
 }

@@ -4,6 +4,17 @@ import type { Page } from "playwright";
 export const data = (page: Page, name: string) =>
   page.locator("#viewport").evaluate((element, key) => (element as HTMLElement).dataset[key], name);
 
+/** The open plaza while it says so of itself, as in `plaza(page, '[data-level="planet"]')`. */
+export const plaza = (page: Page, says = "") =>
+  page.locator(`.hex-plaza[data-mode="active"]${says}`);
+
+/** Waits until the planet is drawn with covers, and no film of the start lies over it. */
+export async function waitForPlanet(page: Page): Promise<void> {
+  const drawn = ':not([data-sphere-loaded="0"], [data-sphere-draw-calls="0"])';
+  await plaza(page, `[data-sphere-visible="true"]${drawn}`).waitFor();
+  await page.locator(".dravenly-startup-landing").waitFor({ state: "detached" });
+}
+
 /** Counts WebGL calls from now on; positive when more was made than freed. */
 export async function watchGpu(page: Page) {
   await page.evaluate(() => {

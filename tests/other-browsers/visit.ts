@@ -33,6 +33,9 @@ export async function visit(name: string, browser: Driver, address: string): Pro
   await browser.open(address);
   await see(".dravenly-startup");
   await press("dialog.mobile-login-sheet[open] button:last-of-type");
+  await see(".plaza-active:not(:has(.dravenly-startup-landing)) .hex-tile");
+  await eventually(() => look("planet"));
+  await press(".hex-back");
   await see(READY);
   await showTime(0);
   const day = await eventually(() => look("day"));

@@ -3,14 +3,15 @@ import { plazaFormatError } from "./plaza-transport.ts";
 import { type WorkPlaceFields, workPlaceFields } from "./work-place.ts";
 
 /** The public, coarse place of a room: never coordinates, never a network address. */
-export type PublicLocation = Partial<WorkPlaceFields> & {
+export type PublicLocation = Partial<Omit<WorkPlaceFields, "label">> & {
+  label?: string | null;
   id?: string;
-  province?: string;
+  province?: string | null;
   is_sample?: boolean;
   source?: string;
   /** A coarse distance such as "附近 3 km 内". */
-  distance_bucket?: string;
-  distance_m?: number;
+  distance_bucket?: string | null;
+  distance_m?: number | null;
   revision?: number;
   /** Added by the location feed for the present viewer. */
   viewer_country?: string | null;
@@ -35,10 +36,10 @@ const ALLOWED_KEYS: readonly string[] = [
 ];
 const SAMPLE_SOURCES: readonly string[] = ["sample", "generated_seed", "assigned_seed"];
 /** Half the earth's circumference, the farthest that two places can be apart. */
-const MAX_DISTANCE_M = 20_050_000;
+export const MAX_DISTANCE_M = 20_050_000;
 // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is refused
-const UNPRINTABLE = /[\u0000-\u001f\u007f-\u009f\u202a-\u202e\u2066-\u2069]/;
-const COORDINATE = /\d\.\d{2,}|\b(lat|lng|longitude|latitude)\b/i;
+export const UNPRINTABLE = /[\u0000-\u001f\u007f-\u009f\u202a-\u202e\u2066-\u2069]/;
+export const COORDINATE = /\d\.\d{2,}|\b(lat|lng|longitude|latitude)\b/i;
 
 function demand(condition: boolean): asserts condition {
   if (!condition) throw plazaFormatError();

@@ -95,6 +95,12 @@ export function roomElementIds(room: Pick<RoomEntry, "community"> | string | nul
   return [...new Set(ids.filter((id): id is string => typeof id === "string" && id !== ""))];
 }
 
+/** The source texts of a room's elements, as far as they are known. */
+export function elementLabels(room: Pick<RoomEntry, "community">): string[] {
+  const labelOf = (id: string) => elementDefinitions.find((element) => element.id === id)?.label;
+  return roomElementIds(room).flatMap((id) => labelOf(id) ?? []);
+}
+
 /** A selection as a list of known ids; "all", nothing and unknown ids select no element. */
 export function normalizeElementSelection(value: unknown): string[] {
   const ids: unknown[] = Array.isArray(value) ? value : [value];

@@ -25,8 +25,8 @@ import { createFurnitureSocialPort } from "../furniture/furniture-social-port.ts
 import { createRoomInteractions } from "../furniture/room-interactions.ts";
 import { createSceneTransitionCovers } from "../furniture/scene-transition-covers.ts";
 import { createHexPlaza } from "../plaza/hex-plaza.ts";
-import { createHomeLocationFeed } from "../plaza/home-location.ts";
-import { createLocationDiscoveryBridge } from "../plaza/location-discovery.ts";
+import { createHomeLocationFeed } from "../plaza/places/home-location.ts";
+import { createLocationDiscoveryBridge } from "../plaza/places/location-discovery.ts";
 import { createPlanetLaunch } from "../plaza/planet-launch.ts";
 import { createCompanionFocusHandoff } from "../presence/companion-focus-handoff.ts";
 import { createHomeDance } from "../presence/home-dance.ts";

@@ -282,12 +282,14 @@ export interface RoomListOperations {
   commitFeed(direction: 1 | -1): void;
   step(direction: 1 | -1): void;
   feedNeighbor(direction: 1 | -1): RoomEntry | undefined;
-  syncElement(ids: readonly string[] | "all"): void;
+  syncElement(ids: readonly string[] | string): void;
   orderForViewer(rooms: readonly RoomEntry[]): RoomEntry[];
   queueRoomPrefetch(token: number, room: RoomEntry | undefined): void;
   loadOpeningCatalog(): Promise<void>;
   /** Reads the catalogue unless a read is running. */
   requireCatalog(): void;
+  /** Settles when the live catalogue holds this room, or has been read without it. */
+  whenListed(id: string): Promise<void>;
   /** Ends a running catalogue read, for a page that is left for a while. */
   suspendCatalog(): void;
   /** Starts the read again that a suspension has ended; for every return to the page. */

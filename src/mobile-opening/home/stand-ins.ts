@@ -45,7 +45,7 @@ export function inactivePeers(): Peers {
     favorite: inactive({}),
     authorProfile: inactive({ active: false }),
     locationFeed: inactive({}),
-    plaza: inactive({ active: false }),
+    plaza: inactive({ active: false, busy: false }),
     planetLaunch: inactive({}),
     authorSpace: inactive({
       ...closed,

@@ -1,21 +1,42 @@
-// Not built yet: opening the planet at the start of a visit. Until it does, the first room is seen.
-import type { HexPlaza } from "./hex-plaza.ts";
+import { onPageEvent, sendPageEvent } from "../../lib/page-events.ts";
+import type { HexPlaza } from "./plaza-types.ts";
 
 export interface PlanetLaunchOptions {
-  plaza: HexPlaza;
-  events: EventTarget;
-  canShow(): boolean;
-  canPrepare(): boolean;
+  plaza: Pick<HexPlaza, "preparePlanet" | "openPlanet">;
+  events?: EventTarget;
+  canShow?(): boolean;
+  canPrepare?(): boolean;
   /** The page was opened for one room, so that no planet comes first. */
-  directEntry: boolean;
+  directEntry?: boolean;
 }
 
-export function createPlanetLaunch(_options: PlanetLaunchOptions) {
+/** Lands an ordinary start on the planet, once, as soon as nothing covers it. */
+export function createPlanetLaunch({
+  plaza,
+  events: target = window,
+  canShow = () => true,
+  canPrepare = canShow,
+  directEntry = false,
+}: PlanetLaunchOptions) {
+  const pending = new AbortController();
+  const { signal } = pending;
+  if (directEntry) pending.abort();
+
+  /** Whether the planet was opened now. */
+  function flush(): boolean {
+    if (signal.aborted || !canShow() || !plaza.openPlanet({ animate: false })) return false;
+    pending.abort();
+    sendPageEvent("tolvane:startup-planet-ready", undefined, { target });
+    return true;
+  }
+
+  onPageEvent("marquil:startup-finished", flush, { target, signal });
+  onPageEvent("tolvane:startup-planet-request", flush, { target, signal });
+
   return {
-    warm() {},
-    /** Whether the planet was opened now. */
-    flush: () => false,
-    dispose() {},
+    flush,
+    warm: () => !signal.aborted && canPrepare() && plaza.preparePlanet(),
+    dispose: () => pending.abort(),
   };
 }
 

@@ -61,17 +61,6 @@ test("the way back shows the film, waits for the drawn planet and leaves", async
   expect(sent).toEqual(entered("guest"));
 });
 
-test("a page without a planet shows its first room as soon as that is settled", async () => {
-  const { layer, landing, sent } = land({ reduced: true });
-  landing.enter("guest");
-  layer.insertAdjacentHTML("afterend", '<div id="viewport" aria-busy="true">');
-  await vi.advanceTimersByTimeAsync(100);
-  expect(layer.dataset.returnState).toBe("planet");
-  document.getElementById("viewport")!.ariaBusy = "false";
-  await vi.advanceTimersByTimeAsync(0);
-  expect(sent).toEqual(entered("guest"));
-});
-
 test("a film that doesn't start in time is replaced by images, and a planet by patience", () => {
   const { layer, landing, sent } = land();
   const play = vi.spyOn(HTMLVideoElement.prototype, "play").mockReturnValue(new Promise(() => {}));

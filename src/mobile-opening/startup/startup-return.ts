@@ -133,7 +133,6 @@ export function createStartupReturn(
         "data-sphere-loaded",
         "data-sphere-draw-calls",
         "data-mode",
-        "aria-busy",
       ],
     });
     onPageEvent("tolvane:startup-planet-ready", checkPlanet, { signal: disposal.signal });
@@ -143,7 +142,7 @@ export function createStartupReturn(
   }
 
   function checkPlanet() {
-    if (planetDrawn(document) || roomInstead(document)) reveal();
+    if (planetDrawn(document)) reveal();
   }
 
   function reveal() {
@@ -191,8 +190,3 @@ function planetDrawn(document: Document): boolean {
   );
   return Number(plaza?.dataset.sphereLoaded) > 0 && Number(plaza?.dataset.sphereDrawCalls) > 0;
 }
-
-/** Whether the page has no planet to wait for, and its first room is there or tells what it lacks. */
-const roomInstead = (document: Document) =>
-  !document.querySelector(".hex-plaza") &&
-  document.querySelector('#viewport[aria-busy="false"]') !== null;

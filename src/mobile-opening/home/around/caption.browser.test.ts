@@ -8,6 +8,7 @@ const PORTRAIT = (colour: string) =>
 function describe(fields: object) {
   const { home, ops } = createTestHome(createCaption);
   ops.startCaption();
+  ops.startLocationFeed();
   const show = (next: object) => {
     const room = { id: "a", title: "客厅", source: { kind: "catalog" }, ...next };
     Object.assign(home.state.list, { current: room });

@@ -11,8 +11,11 @@ import { roomThumbnailUrl } from "../../feed/catalog-client.ts";
 import type { RoomEntry } from "../../feed/plaza-rooms.ts";
 import { createCurationBadge } from "../../feed/room-curation.ts";
 import { createElementIcon, elementDefinitions, roomElementIds } from "../../feed/room-elements.ts";
-import { canMeasureDistance, publicWorkLocation } from "../../plaza/location-presentation.ts";
-import { updateWorkLocationAction } from "../../plaza/work-location-action.ts";
+import {
+  canMeasureDistance,
+  publicWorkLocation,
+} from "../../plaza/places/location-presentation.ts";
+import { updateWorkLocationAction } from "../../plaza/places/work-location-action.ts";
 import { loadState, panelActive } from "../guards.ts";
 import type { Home } from "../home.ts";
 import { createIcon } from "../icons.ts";
@@ -77,7 +80,7 @@ export function createCaption(home: Home): CaptionOperations {
     const room = currentRoom();
     caption.hidden = !room;
     if (!room) return;
-    fillCaption(caption, room, peers.locationFeed.read(room) ?? room.community?.location, true);
+    fillCaption(caption, room, peers.locationFeed.read(room), true);
     showCover(cover, room);
     placeCovers();
   }

@@ -29,6 +29,7 @@ export function createCatalogReading(
   | "showFirstRoom"
   | "loadOpeningCatalog"
   | "requireCatalog"
+  | "whenListed"
   | "suspendCatalog"
   | "resumeCatalog"
   | "renderCatalogNotice"
@@ -42,6 +43,11 @@ export function createCatalogReading(
   /** What a suspension has ended. */
   let interrupted: (() => Promise<void>) | undefined;
   let readLocale: string | undefined;
+  /** Woken by the next commit, and by the end of the running read. */
+  const waiting: (() => void)[] = [];
+  const wake = () => {
+    for (const resume of waiting.splice(0)) resume();
+  };
 
   function startCatalog() {
     notice.className = "opening-catalog-notice";
@@ -87,6 +93,7 @@ export function createCatalogReading(
 
   function endReading(signal: AbortSignal) {
     if (reading?.controller.signal === signal) reading = undefined;
+    wake();
   }
 
   async function loadOpeningCatalog() {
@@ -106,6 +113,12 @@ export function createCatalogReading(
 
   function requireCatalog() {
     if (!reading) loadOpeningCatalog();
+  }
+
+  async function whenListed(id: string) {
+    const isListed = () => state.list.rooms.some((room) => room.id === id && !room.offlinePreview);
+    if (previewOnly()) requireCatalog();
+    while (reading && !isListed()) await new Promise<void>((resume) => waiting.push(resume));
   }
 
   function suspendCatalog() {
@@ -145,6 +158,9 @@ export function createCatalogReading(
     ops.setRoomList({ rooms, filtered: rooms });
     peers.plaza.setRooms(rooms);
     if (openingElement.length) peers.plaza.setFilter(openingElement);
+    wake();
+    // A planet needs two rooms; what stands beneath it tells why there are fewer.
+    if (rooms.length < 2) peers.plaza.close();
     if (rooms.length === 0) return showEmptyCatalog();
     const index = state.list.filtered.indexOf(state.list.current!);
     if (index >= 0 && !requestedRoomArrived()) keepShowing(index);
@@ -274,6 +290,7 @@ export function createCatalogReading(
     showFirstRoom,
     loadOpeningCatalog,
     requireCatalog,
+    whenListed,
     suspendCatalog,
     resumeCatalog,
     renderCatalogNotice,

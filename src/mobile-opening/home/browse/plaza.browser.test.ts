@@ -15,7 +15,7 @@ function startPlaza({ loadState = "ready" } = {}) {
   Object.assign(home.elements.viewport.dataset, { loadState, entryLoadStatus: loadState });
   ops.prepareLighting.mockResolvedValue(true);
   let hooks = {} as HexPlazaOptions;
-  const plaza = { active: false, setFilter: vi.fn(), close: vi.fn() };
+  const plaza = { active: false, setFilter: vi.fn(), cancelEntry: vi.fn(), close: vi.fn() };
   vi.spyOn(home.make, "createHexPlaza").mockImplementation((options) => {
     hooks = options;
     return plaza as unknown as HexPlaza;
@@ -23,7 +23,7 @@ function startPlaza({ loadState = "ready" } = {}) {
   ops.startPlaza();
   const open = () => {
     plaza.active = true;
-    hooks.onModeChange(true);
+    hooks.onModeChange?.(true);
   };
   open();
   return { home, ops, plaza, hooks };
@@ -44,7 +44,7 @@ test("a room whose load the plaza had cut off is loaded again, whichever way it 
   const { ops, hooks } = startPlaza({ loadState: "loading" });
   ops.closePlaza();
   expect(ops.showRoom).toHaveBeenCalledTimes(1);
-  hooks.onReturn();
+  hooks.onReturn?.();
   expect(ops.showRoom).toHaveBeenCalledTimes(2);
 });
 
@@ -67,13 +67,14 @@ test("a cast that came while the plaza still covered its room is admitted when i
   const { home, hooks } = startPlaza();
   const resumeCast = vi.fn();
   Object.assign(home.state.load.revealOwner!, { resumeCast });
-  hooks.onModeChange(false);
+  hooks.onModeChange?.(false);
   expect(resumeCast).toHaveBeenCalledOnce();
 });
 
 test("without anybody who knows places, the dice ask for one", async () => {
   const { hooks } = startPlaza();
-  await expect(hooks.onDiceRoll({})).rejects.toMatchObject({ code: "location-required" });
+  const roll = { mode: "nearby" as const, roomIds: [], selectedRoomId: null, seenRoomIds: [] };
+  await expect(hooks.onDiceRoll!(roll)).rejects.toMatchObject({ code: "location-required" });
   const bridge = {
     drawId: "1",
     async dice() {
@@ -81,6 +82,24 @@ test("without anybody who knows places, the dice ask for one", async () => {
     },
   };
   vi.stubGlobal("MARQUIL_LOCATION_DISCOVERY_BRIDGE", bridge);
-  expect(await hooks.onDiceRoll({})).toEqual({ drawId: "1" });
+  expect(await hooks.onDiceRoll!(roll)).toEqual({ drawId: "1" });
+  vi.unstubAllGlobals();
+});
+
+test("a room that the dice drew from beyond the list joins it on the way in", async () => {
+  const { home, hooks } = startPlaza();
+  const drawn = { ...home.state.list.rooms[0]!, id: "c", discovery: {} };
+  await hooks.onEnter(drawn, new AbortController().signal, () => {});
+  expect(home.ops.setRoomList).toHaveBeenCalledWith(
+    expect.objectContaining({ rooms: expect.arrayContaining([drawn]) }),
+  );
+});
+
+test("the service's own list of people goes through the strict reader", async () => {
+  const { hooks } = startPlaza();
+  const items = [{ user_id: "u", nickname: "Ann", revision: 1, latitude: 30.2 }];
+  const nearby = async () => ({ schema_version: 1, location_mode: "current", items });
+  vi.stubGlobal("MARQUIL_LOCATION_DISCOVERY_BRIDGE", { nearby });
+  await expect(hooks.onNearby!({})).rejects.toThrow("未公开字段");
   vi.unstubAllGlobals();
 });

@@ -3,11 +3,11 @@ import { MAX_MUSIC_VOLUME } from "../../ambience/sound/scene-music.ts";
 import type { RoomEntry } from "../../feed/plaza-rooms.ts";
 import {
   type DiceDraw,
-  type LocationDiscoveryBridge,
-  type NearbyPeople,
+  type NearbyResult,
   readDiceResponse,
   readNearbyResponse,
-} from "../../plaza/location-discovery.ts";
+} from "../../plaza/places/discovery-records.ts";
+import type { LocationDiscoveryBridge } from "../../plaza/places/location-discovery.ts";
 import { attachStartupJourney } from "../../startup/startup-journey.ts";
 import {
   authorSpaceBlocks,
@@ -58,8 +58,8 @@ export function createPlaza(home: Home): PlazaOperations {
         const bridge = discovery();
         if (!bridge?.nearby) throw locationRequired("请先授权位置，或选择城市后再试");
         const answer = await bridge.nearby(request);
-        const isRead = Array.isArray((answer as Partial<NearbyPeople> | null)?.items);
-        return isRead ? (answer as NearbyPeople) : readNearbyResponse(answer);
+        const isRead = typeof (answer as Partial<NearbyResult> | null)?.locationMode === "string";
+        return isRead ? (answer as NearbyResult) : readNearbyResponse(answer);
       },
       onDistanceSettings: ops.requestHomeLocation,
       onNearbyPerson(userId) {
@@ -109,6 +109,7 @@ export function createPlaza(home: Home): PlazaOperations {
   /** Opening stopped the room, so every way out without an entered one starts it again. */
   function closePlaza() {
     if (!plazaActive(home)) return;
+    peers.plaza.cancelEntry();
     if (!isEntered) showOrigin();
     peers.plaza.close();
   }
@@ -141,12 +142,14 @@ export function createPlaza(home: Home): PlazaOperations {
   ): Promise<boolean> {
     if (authorSpaceBlocks(home)) return false;
     peers.roam.discard();
+    if (room.offlinePreview) await ops.whenListed(room.id);
+    if (signal.aborted) return false;
+    listDrawnRoom(room);
     const index = state.list.filtered.findIndex(({ id }) => id === room.id);
     if (index < 0) return false;
     const suspend = () => ops.suspendRoom({ keepCatalog: true });
     signal.addEventListener("abort", suspend, { once: true });
     try {
-      signal.throwIfAborted();
       ops.setRoomList({ index, socialEntry: "plaza_grid" });
       ops.restoreRoomView({
         ...state.view,
@@ -160,6 +163,13 @@ export function createPlaza(home: Home): PlazaOperations {
     } finally {
       signal.removeEventListener("abort", suspend);
     }
+  }
+
+  /** The dice may draw a room from beyond the loaded list. */
+  function listDrawnRoom(room: RoomEntry) {
+    const { rooms, filtered } = state.list;
+    if (!("discovery" in room) || rooms.some(({ id }) => id === room.id)) return;
+    ops.setRoomList({ rooms: [...rooms, room], filtered: [...filtered, room] });
   }
 
   // The planet at the start of a visit

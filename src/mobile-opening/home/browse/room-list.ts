@@ -62,7 +62,7 @@ export function createRoomList(home: Home): RoomListOperations {
       : rankPersonalRooms(rooms);
   }
 
-  function syncElement(ids: readonly string[] | "all") {
+  function syncElement(ids: readonly string[] | string) {
     if (authorSpaceBlocks(home)) return;
     peers.prefetch.cancel();
     peers.music.preload([]);

@@ -6,7 +6,7 @@ import type {
   CompanionHandle,
 } from "../../ambience/ambient-mode/companion/focus-records.ts";
 import { weatherEndpointFor } from "../../ambience/weather/weather-service.ts";
-import { publicWorkLocation } from "../../plaza/location-presentation.ts";
+import { publicWorkLocation } from "../../plaza/places/location-presentation.ts";
 import { ambientActive, pageVisible, panelActive, plazaActive } from "../guards.ts";
 import type { Home } from "../home.ts";
 import type { AmbientOperations } from "../operations.ts";

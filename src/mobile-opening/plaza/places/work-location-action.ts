@@ -1,4 +1,4 @@
-import { setUiText } from "../../localization/ui-text.ts";
+import { setUiText } from "../../../localization/ui-text.ts";
 
 const LABELS: Record<string, string> = {
   locating: "正在获取当前位置…",

@@ -1,4 +1,5 @@
-import { countryKey, workPlaceFields } from "../feed/work-place.ts";
+import { MAX_DISTANCE_M } from "../../feed/public-location.ts";
+import { countryKey, splitCityCountry, workPlaceFields } from "../../feed/work-place.ts";
 
 /** A room's public place as the backend or the account shell gives it; every member may be missing. */
 export type LocationRecord = Record<string, unknown>;
@@ -10,10 +11,15 @@ export function canMeasureDistance(location: LocationRecord | null | undefined):
   return location?.source === "live_user" || location?.source === "assigned_seed";
 }
 
-const NEARBY = /^附近 (1|3|10|25|50) km (内|外)$/;
-const MAX_DISTANCE_M = 20_050_000;
+/** A place that tells nothing more exact than its city. */
+export function showsCityOnly(location: LocationRecord | null | undefined): boolean {
+  if (!location || canMeasureDistance(location)) return false;
+  return !!trimmed(location.city) && !trimmed(location.district) && !trimmed(location.community);
+}
 
-function publicDistance(location: LocationRecord, locale: string): string {
+const NEARBY = /^附近 (1|3|10|25|50) km (内|外)$/;
+
+export function publicDistance(location: LocationRecord, locale: string): string {
   if (!canMeasureDistance(location)) return "";
   const number = (value: number, maximumFractionDigits: number) =>
     new Intl.NumberFormat(locale, { maximumFractionDigits }).format(value);
@@ -67,3 +73,29 @@ export function publicWorkLocation(
   const shown = /^[A-Z]{2}$/.test(name) ? regionName(name, locale) || name : name;
   return { label: `${shown} · ${place.label}`, distance };
 }
+
+/**
+ * The general place line: a community stands in the district's place, a saved label in that of a
+ * missing city, and the country comes first when the viewer lives elsewhere.
+ */
+export function publicLocation(
+  location: LocationRecord | null | undefined,
+  locale = "en-US",
+  viewerCountry: unknown = location?.viewer_country,
+): { label: string; distance: string } {
+  const place = workPlaceFields(location);
+  if (!location || !place) return { label: "", distance: "" };
+  const text = trimmed(location.city) || trimmed(location.label);
+  const { city: named, country } = splitCityCountry(text, trimmed(location.country));
+  const key = place.country_code ?? country;
+  // A saved label counts as a city once a country was taken off it, or when nothing else is known.
+  const city = place.city || named !== text || !key ? named : "";
+  const viewer = trimmed(viewerCountry);
+  const isForeign = key !== "" && !(viewer && sameCountry(key, viewer, locale));
+  const name = country || key;
+  const shown = /^[a-z]{2}$/i.test(name) ? regionName(name.toUpperCase(), locale) || name : name;
+  const parts = [isForeign && shown, city, place.community ?? place.district].filter(Boolean);
+  return { label: [...new Set(parts)].join("，"), distance: publicDistance(location, locale) };
+}
+
+export const pageLanguage = () => document.documentElement.lang || "en-US";

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { publicWorkLocation } from "./location-presentation.ts";
+import { publicLocation, publicWorkLocation } from "./location-presentation.ts";
 
 const tokyo = { city: "Tokyo", district: "Shibuya", country_code: "JP" };
 const near = (fields: object) => ({
@@ -23,4 +23,17 @@ test.each([
   [near({ distance_bucket: "附近 10 km 外" }), "en-US", "杭州 · 西湖区", ""],
 ])("%j in %s", (location, locale, label, distance) => {
   expect(publicWorkLocation(location, locale)).toEqual({ label, distance });
+});
+
+test.each([
+  [{ city: "Tokyo", district: "Shibuya", country_code: "JP" }, "日本，Tokyo，Shibuya"],
+  [
+    { city: "Tokyo", district: "Shibuya", community: "Ebisu", country_code: "JP" },
+    "日本，Tokyo，Ebisu",
+  ],
+  [{ label: "杭州，中国" }, "杭州"],
+  [{ label: "海边" }, "海边"],
+  [{ label: "海边", country: "中国" }, ""],
+])("the general line of %j reads %s at home in China", (location, label) => {
+  expect(publicLocation(location, "zh-CN", "CN").label).toBe(label);
 });

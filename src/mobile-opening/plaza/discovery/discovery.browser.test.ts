@@ -1,0 +1,127 @@
+import { expect, test, vi } from "vitest";
+import type { DiceDraw, DiceRoom, NearbyResult } from "../places/discovery-records.ts";
+import type { DiceRequest } from "../places/location-discovery.ts";
+import { startTestPlaza, testRooms } from "../test-plaza.ts";
+
+function drawOf(id: string): DiceDraw {
+  const location = { city: "杭州", district: "西湖区", source: "live_user", distance_m: 850 };
+  const community = { location, elements: { element_ids: [] } };
+  const item = { id, publicationId: id, title: `Drawn ${id}`, community } as unknown as DiceRoom;
+  return { drawId: id, locationMode: "current", issuedAt: 0, expiresAt: 1, item };
+}
+
+function startDice() {
+  const onDiceRoll = vi.fn<(request: DiceRequest) => Promise<DiceDraw>>();
+  const started = startTestPlaza({ onDiceRoll });
+  started.plaza.open();
+  async function roll(answer: () => Promise<DiceDraw>) {
+    onDiceRoll.mockImplementationOnce(answer);
+    started.find(".hex-random").click();
+    await started.pass(1000);
+  }
+  return { ...started, onDiceRoll, roll };
+}
+
+test("the dice flies to the drawn room, which keeps its tags; a new one is appended", async () => {
+  const { plaza, find, says, roll, onDiceRoll } = startDice();
+  plaza.setFilter("sunlit");
+  await roll(async () => drawOf("r8"));
+  expect([says.selectedRoom, says.discoveryMode, find(".hex-title").textContent]).toEqual([
+    "r8",
+    "current",
+    "Drawn r8",
+  ]);
+  await roll(async () => drawOf("new"));
+  expect([says.selectedRoom, find(".hex-feedback").dataset.uiText]).toEqual([
+    "r8",
+    "暂时无法切换这处空间",
+  ]);
+  plaza.setFilter("all", true);
+  await roll(async () => drawOf("new"));
+  expect([says.selectedRoom, says.level, says.diceReveal]).toEqual(["new", "gallery", "room-card"]);
+  expect(onDiceRoll.mock.lastCall?.[0].seenRoomIds).toEqual(["r8"]);
+});
+
+test("without a place the dice picks among all rooms, silently; other failures are told", async () => {
+  const { plaza, find, says, roll } = startDice();
+  const fail = (code: string) => () => Promise.reject(Object.assign(new Error(), { code }));
+  plaza.setFilter("dream");
+  await roll(fail("discovery-global-fallback"));
+  expect([says.element, says.selectedRoom === "r0", find(".hex-feedback").hidden]).toEqual([
+    "all",
+    false,
+    true,
+  ]);
+  await roll(fail("teapot"));
+  expect([find(".hex-feedback").dataset.uiText, find(".hex-random").disabled]).toEqual([
+    "附近发现暂时不可用，请重试",
+    false,
+  ]);
+});
+
+test.each(["clearNearbyProfileReturn", "close"] as const)(
+  "an answer that comes after %s is dropped",
+  async (step) => {
+    const { plaza, find, says, roll, pass } = startDice();
+    let answer = (_: DiceDraw) => {};
+    await roll(() => new Promise((resolve) => (answer = resolve)));
+    expect(find(".hex-random").disabled).toBe(true);
+    plaza[step]();
+    plaza.open();
+    answer(drawOf("r8"));
+    await pass(1000);
+    expect([says.selectedRoom, find(".hex-random").disabled]).toEqual(["r0", false]);
+  },
+);
+
+test("another account sees no distance that was measured for the last one", () => {
+  const [first, ...others] = testRooms(3);
+  const { plaza, find } = startTestPlaza({ rooms: [first, ...others], onDistanceSettings() {} });
+  plaza.open();
+  first.community!.location = drawOf("r0").item!.community.location;
+  plaza.refreshText();
+  expect([find(".hex-distance").textContent, find(".room-distance-settings").hidden]).toEqual([
+    "850 m",
+    true,
+  ]);
+  plaza.clearNearbyProfileReturn();
+  expect([find(".hex-distance").hidden, find(".room-distance-settings").hidden]).toEqual([
+    true,
+    false,
+  ]);
+});
+
+test("the list of people comes back as it was after a profile, but not for another account", async () => {
+  const items = ["a", "b"].map((userId) => ({
+    userId,
+    nickname: userId,
+    gender: "unknown",
+    distanceBucket: "附近 3 km 内",
+  }));
+  const onNearby = vi.fn(
+    async () => ({ locationMode: "city_fallback", city: "成都", items }) as NearbyResult,
+  );
+  const onNearbyPerson = vi.fn();
+  const { plaza, find, says, pass } = startTestPlaza({ onNearby, onNearbyPerson });
+  plaza.open("r5");
+  find(".hex-nearby").click();
+  await pass(0);
+  expect([find(".hex-nearby-person small").textContent, find(".hex-surface").inert]).toEqual([
+    "成都 · ≤ 3 km",
+    true,
+  ]);
+  find('[data-user-id="b"]').click();
+  plaza.close();
+  expect(plaza.restoreNearbyProfileReturn()).toBe(true);
+  expect([says.selectedRoom, says.nearbyOpen, document.activeElement]).toEqual([
+    "r5",
+    "true",
+    find('[data-user-id="b"]'),
+  ]);
+  expect([onNearby.mock.calls.length, onNearbyPerson.mock.calls]).toEqual([1, [["b"]]]);
+  find('[data-user-id="a"]').click();
+  plaza.clearNearbyProfileReturn();
+  expect([plaza.restoreNearbyProfileReturn(), says.nearbyOpen, find(".hex-surface").inert]).toEqual(
+    [false, "false", false],
+  );
+});

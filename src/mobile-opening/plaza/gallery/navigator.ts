@@ -1,0 +1,101 @@
+import type { RoomEntry } from "../../feed/plaza-rooms.ts";
+import { inputLocked, keepQuiet, type PlazaState } from "../plaza-state.ts";
+import type { Fold } from "./fold.ts";
+import { type Honeycomb, PLANET_BELOW, SCALE } from "./honeycomb.ts";
+import type { Planet } from "./planet.ts";
+import type { PlazaView } from "./plaza-view.ts";
+import type { Travel } from "./travel.ts";
+
+export interface NavigatorParts {
+  state: PlazaState;
+  comb: Honeycomb;
+  view: PlazaView;
+  planet: Planet;
+  travel: Travel;
+  fold: Fold;
+  enter(): void;
+}
+
+/** Zooming in beyond this scale enters the nearest room. */
+const ENTER_ABOVE = 1.28;
+
+/** What the visitor's wishes come to, whichever finger, wheel or key expressed them. */
+export function createNavigator({
+  state,
+  comb,
+  view,
+  planet,
+  travel,
+  fold,
+  enter,
+}: NavigatorParts) {
+  const isFree = () =>
+    state.active && !state.entering && !inputLocked(state) && comb.rooms.length > 0;
+
+  /** Zooms the honeycomb. False when that led elsewhere, which ends the gesture. */
+  function zoomBy(ratio: number): boolean {
+    const wanted = comb.scale * ratio;
+    if (!comb.atPlanet && wanted < PLANET_BELOW && comb.rooms.length > 1 && fold.toPlanet())
+      return false;
+    comb.zoom(wanted);
+    view.select(comb.selected && !comb.atPlanet);
+    if (planet.covers) {
+      travel.halt();
+      comb.restOn();
+      return false;
+    }
+    if (wanted <= ENTER_ABOVE || ratio <= 1) return true;
+    enter();
+    return false;
+  }
+
+  function zoomPlanet(ratio: number, centre: RoomEntry | null) {
+    if (inputLocked(state)) return keepQuiet(state);
+    if (!isFree()) return;
+    const wanted = comb.scale * ratio;
+    if (wanted >= PLANET_BELOW) return fold.focusRoom((centre ?? comb.nearestRoom!).id);
+    comb.zoom(wanted);
+    view.render();
+  }
+
+  /** A first tap brings a room under the frame, a second one enters it. */
+  function pick(index: number) {
+    const room = comb.rooms[index];
+    if (!room || !isFree()) return;
+    if (comb.atPlanet) return fold.focusRoom(room.id);
+    if (comb.selected && index === comb.motion.nearestIndex) return enter();
+    travel.interrupt();
+    travel.snapTo(index);
+    view.select(true);
+  }
+
+  function toggleSelection() {
+    if (!isFree()) return;
+    if (comb.selected || !comb.atPlanet) return view.select(!comb.selected);
+    const centre = planet.covers ? planet.sphere().getCenterRoom() : null;
+    fold.focusRoom((centre ?? comb.nearestRoom!).id);
+  }
+
+  /** Folds into the planet, or shrinks the flat map where no fold can run. */
+  function toPlanet() {
+    if (fold.toPlanet()) return;
+    travel.halt();
+    comb.restOn();
+    view.select(false);
+    travel.zoomTo(SCALE.planet);
+  }
+
+  return {
+    isFree,
+    enter,
+    zoomBy,
+    zoomPlanet,
+    pick,
+    toggleSelection,
+    overview() {
+      if (comb.rooms.length > 1 && isFree()) toPlanet();
+    },
+  };
+}
+
+export type Navigator = ReturnType<typeof createNavigator>;

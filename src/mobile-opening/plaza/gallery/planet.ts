@@ -1,0 +1,89 @@
+import { mark } from "../elements.ts";
+import type { PlazaState } from "../plaza-state.ts";
+import type { SphereStatus, StyleSphere } from "../sphere/sphere-types.ts";
+import type { Honeycomb } from "./honeycomb.ts";
+import type { PlazaElements } from "./panel.ts";
+
+export interface PlanetParts {
+  elements: PlazaElements;
+  state: PlazaState;
+  comb: Honeycomb;
+  createSphere(onStatus: (status: SphereStatus) => void): StyleSphere;
+}
+
+const zoomFor = (scale: number) => 0.7 + (scale - 0.06) * 2.5;
+
+/** The plaza's hold on its sphere: made on first need, and kept in step with the honeycomb. */
+export function createPlanet({ elements: { panel, sky }, state, comb, createSphere }: PlanetParts) {
+  let made: StyleSphere | undefined;
+  let roomKey: string | undefined;
+  let isShown = false;
+  let isPaused = false;
+
+  const sphere = () => (made ??= createSphere(mirror));
+
+  /** The start's film waits for these; the styles show the flat disc while there is no sphere. */
+  function mirror(status: SphereStatus = sphere().status) {
+    mark(panel, {
+      sphereAvailable: status.available,
+      sphereLoaded: status.loadedCount,
+      sphereDrawCalls: status.drawCalls,
+      sphereBreathing: isShown && status.breathing,
+    });
+  }
+
+  /** A new list means a new arrangement, so it is handed over only when the rooms differ. */
+  function syncRooms() {
+    const key = comb.rooms
+      .map(({ id }) => id)
+      .sort()
+      .join();
+    if (key === roomKey) return;
+    roomKey = key;
+    sphere().setRooms(comb.rooms, comb.nearestRoom?.id);
+  }
+
+  function setShown(shown: boolean) {
+    isShown = shown;
+    isPaused = false;
+    sphere().setVisible(shown);
+    mark(panel, { sphereVisible: shown });
+    mirror();
+  }
+
+  return {
+    sphere,
+    mirror,
+    syncRooms,
+    setShown,
+    get shown() {
+      return isShown;
+    },
+    /** The sphere is drawn in the tiles' place. */
+    get covers() {
+      return isShown && comb.atPlanet && panel.dataset.sphereAvailable === "true";
+    },
+    get canvas() {
+      return sky.querySelector("canvas");
+    },
+    keepLevel() {
+      if (!state.active || !comb.atPlanet || state.searching)
+        return void (isShown && setShown(false));
+      syncRooms();
+      if (!isShown || isPaused) setShown(true);
+      sphere().setZoom(zoomFor(comb.scale));
+    },
+    forgetRooms() {
+      roomKey = undefined;
+    },
+    liftBudget: () => made?.setPreparationBudget(),
+    /** Until the level is next kept. */
+    pause() {
+      isPaused = true;
+      made?.pause();
+    },
+    destroy: () => made?.destroy(),
+  };
+}
+
+export type Planet = ReturnType<typeof createPlanet>;

@@ -1,0 +1,109 @@
+import { setUiAttribute, setUiText } from "../../../localization/ui-text.ts";
+import type { RoomEntry } from "../../feed/plaza-rooms.ts";
+import { focusInPlace, mark } from "../elements.ts";
+import { updateWorkLocationAction } from "../places/work-location-action.ts";
+import type { PlazaState } from "../plaza-state.ts";
+import type { HexLayout } from "./hex-geometry.ts";
+import type { Honeycomb } from "./honeycomb.ts";
+import type { PlazaElements } from "./panel.ts";
+import type { Planet } from "./planet.ts";
+import { fillCard } from "./selection-card.ts";
+import { createTiles } from "./tiles.ts";
+
+export interface PlazaViewParts {
+  host: HTMLElement;
+  elements: PlazaElements;
+  state: PlazaState;
+  comb: Honeycomb;
+  planet: Planet;
+  canLocate: boolean;
+  onRendered(): void;
+}
+
+/** Brings the page in line with the honeycomb. It runs in every frame, and skips what is unchanged. */
+export function createPlazaView({
+  host,
+  elements,
+  state,
+  comb,
+  planet,
+  canLocate,
+  onRendered,
+}: PlazaViewParts) {
+  const { panel, surface, world, frame, card, feedback } = elements;
+  const tiles = createTiles(world, comb);
+  let described: RoomEntry | undefined;
+  let framed: HexLayout | undefined;
+
+  function describe() {
+    described = comb.nearestRoom;
+    fillCard(card, described, canLocate);
+    showLocateStatus();
+  }
+
+  function showLocateStatus() {
+    updateWorkLocationAction(card.locate, host.dataset.workLocationStatus);
+  }
+
+  function placeFrame() {
+    framed = comb.layout;
+    const { anchor, hexWidth, hexHeight } = framed;
+    const box = [anchor.x - hexWidth / 2, anchor.y - hexHeight / 2, hexWidth, hexHeight];
+    const [left, top, width, height] = box.map((length) => `${length}px`);
+    Object.assign(frame.style, { left, top, width, height });
+    surface.style.transformOrigin = `${anchor.x}px ${anchor.y}px`;
+  }
+
+  function showSelection() {
+    if (elements.select.ariaPressed === String(comb.selected)) return;
+    elements.select.ariaPressed = String(comb.selected);
+    const label = comb.selected ? "取消选中，点亮全部房间" : "居中选中一个房间";
+    setUiAttribute(elements.select, "aria-label", label);
+  }
+
+  /** The keyboard goes to whichever face of the plaza is shown. */
+  function focus() {
+    focusInPlace(planet.covers ? planet.canvas : surface);
+  }
+
+  function render() {
+    if (panel.hidden) return;
+    const hadFocus = [surface, planet.canvas].some((face) => face === document.activeElement);
+    const { level } = panel.dataset;
+    tiles.render();
+    if (framed !== comb.layout) placeFrame();
+    if (described !== comb.nearestRoom) describe();
+    showSelection();
+    mark(panel, {
+      level: comb.atPlanet ? "planet" : "gallery",
+      selection: comb.selected ? "on" : "off",
+      selectedRoom: (comb.selected && comb.nearestRoom?.id) || "",
+      visibleTiles: tiles.byCell.size,
+    });
+    if (!state.folding) planet.keepLevel();
+    if (hadFocus && level !== panel.dataset.level) focus();
+    onRendered();
+  }
+
+  return {
+    tiles,
+    render,
+    focus,
+    showLocateStatus,
+    select(on: boolean) {
+      comb.selected = on;
+      render();
+    },
+    refreshText() {
+      tiles.relabel();
+      describe();
+    },
+    /** One source text at a time; an empty one clears the line. */
+    say(text: string) {
+      feedback.hidden = !text;
+      setUiText(feedback, text);
+    },
+  };
+}
+
+export type PlazaView = ReturnType<typeof createPlazaView>;

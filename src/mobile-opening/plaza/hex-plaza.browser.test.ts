@@ -1,0 +1,268 @@
+import { expect, onTestFinished, test, vi } from "vitest";
+import { onPageEvent } from "../../lib/page-events.ts";
+import { officialRooms } from "../feed/official-rooms.ts";
+import type { HexPlazaOptions } from "./hex-plaza.ts";
+import { createPlanetLaunch } from "./planet-launch.ts";
+import { startTestPlaza, testRooms } from "./test-plaza.ts";
+
+const finger = (type: string, pointerId: number, clientX: number) =>
+  new PointerEvent(`pointer${type}`, {
+    pointerId,
+    clientX,
+    isPrimary: pointerId === 11,
+    bubbles: true,
+  });
+const wheel = (deltaY: number) => new WheelEvent("wheel", { deltaY, cancelable: true });
+
+test("the plaza shows through, covers the room, and stays for its fade after closing", async () => {
+  const { plaza, host, find, says, pass } = startTestPlaza();
+  plaza.preview(0.5, "r4");
+  expect([says.mode, says.selectedRoom, host.className, plaza.active]).toEqual([
+    "peek",
+    "r4",
+    "plaza-peeking",
+    false,
+  ]);
+  expect([plaza.open("r4"), plaza.open("r5")]).toEqual([true, false]);
+  expect([host.className, find(".space").inert, find(".hex-title").textContent]).toEqual([
+    "plaza-active",
+    true,
+    "Room 4",
+  ]);
+  plaza.close();
+  await pass(400);
+  plaza.open();
+  await pass(400);
+  expect(find(".hex-plaza").hidden).toBe(false);
+  plaza.close();
+  await pass(500);
+  expect([find(".hex-plaza").hidden, find(".space").inert]).toEqual([true, false]);
+});
+
+test("a drag, a tap and an arrow each bring a room under the frame; then no frame is asked for", async () => {
+  const { plaza, find, says, send, press, pass } = startTestPlaza();
+  plaza.open();
+  for (const [type, x] of [
+    ["down", 200],
+    ["move", 40],
+    ["up", 40],
+  ] as const)
+    send(finger(type, 11, x));
+  await pass(1000);
+  expect(says.selectedRoom).toMatch(/^r(3|15)$/);
+  for (const type of ["down", "up"]) find('[data-index="4"]').dispatchEvent(finger(type, 11, 0));
+  await pass(1000);
+  expect(says.selectedRoom).toBe("r4");
+  press("Escape");
+  expect(says.selectedRoom).toBe("");
+  press("ArrowLeft");
+  await pass(1000);
+  expect(says.selectedRoom).toBe("r5");
+  const frames = vi.spyOn(window, "requestAnimationFrame");
+  await pass(1000);
+  expect(frames).not.toHaveBeenCalled();
+  frames.mockRestore();
+});
+
+test("a cancelled pinch goes back to where it began", () => {
+  const { plaza, find, says, send } = startTestPlaza();
+  plaza.open("r2");
+  for (const event of [finger("down", 11, 0), finger("down", 12, 200), finger("move", 12, 100)])
+    send(event);
+  expect(find('[data-index="2"]').style.width).toBe("80px");
+  send(finger("cancel", 12, 100));
+  expect([find('[data-index="2"]').style.width, says.selectedRoom]).toEqual(["160px", "r2"]);
+});
+
+test("an entry shows its progress, holds filters off, can be cancelled, and tells of its failure", async () => {
+  const calls: { signal: AbortSignal; finish(shown: boolean): void }[] = [];
+  const onEnter: HexPlazaOptions["onEnter"] = (_, signal, onProgress) => {
+    onProgress({ value: 0.4, indeterminate: false, label: "加载中…" } as Parameters<
+      typeof onProgress
+    >[0]);
+    return new Promise((finish) => calls.push({ signal, finish }));
+  };
+  const { plaza, find, says, send, press, pass } = startTestPlaza({ onEnter });
+  plaza.open();
+  press("Escape");
+  send(wheel(-150));
+  plaza.setFilter("dream");
+  expect([
+    plaza.busy,
+    says.selection,
+    says.element,
+    find(".hex-progress-track").ariaValueNow,
+  ]).toEqual([true, "on", "all", "40"]);
+  find(".hex-back").click();
+  calls[0].finish(true);
+  await pass(1000);
+  expect([calls[0].signal.aborted, plaza.active, find(".hex-feedback").hidden]).toEqual([
+    true,
+    true,
+    true,
+  ]);
+  for (const shown of [false, true]) {
+    press("Enter");
+    calls.at(-1)!.finish(shown);
+    await pass(0);
+    expect([plaza.active, find(".hex-feedback").hidden]).toEqual([!shown, shown]);
+  }
+});
+
+test("tags narrow the rooms at once, keep the selected one, and say when nothing is left", () => {
+  const onFilterChange = vi.fn();
+  const { plaza, find, says } = startTestPlaza({ onFilterChange });
+  plaza.open("r6");
+  for (const id of ["sunlit", "dream"]) find(`[data-style="${id}"]`).click();
+  expect([says.selectedRoom, says.visibleTiles, find(".element-browse").dataset.count]).toEqual([
+    "r6",
+    "5",
+    "2",
+  ]);
+  plaza.setRooms(testRooms(40).toReversed());
+  expect([says.selectedRoom, says.visibleTiles]).toEqual(["r6", "7"]);
+  find('[data-style="forest"]').click();
+  expect([
+    says.empty,
+    says.visibleTiles,
+    find(".hex-empty").hidden,
+    find(".hex-random").disabled,
+  ]).toEqual(["true", "0", false, true]);
+  find(".hex-empty button").click();
+  find(".hex-filter-summary button").click();
+  expect(onFilterChange.mock.calls.flat()).toEqual([
+    "sunlit",
+    ["sunlit", "dream"],
+    ["sunlit", "dream", "forest"],
+    "all",
+  ]);
+});
+
+test("the search finds every term, page by page, and leads to a room that the tags had hidden", () => {
+  const { plaza, find, says } = startTestPlaza();
+  plaza.open();
+  plaza.setFilter("sunlit");
+  find(".hex-search").click();
+  const rows = () => find(".hex-search-results").childElementCount;
+  expect([rows(), find(".hex-search-count").hidden, find(".hex-top").inert]).toEqual([
+    24,
+    true,
+    true,
+  ]);
+  find(".hex-search-more").click();
+  expect([rows(), find(".hex-search-more").hidden]).toEqual([30, true]);
+  const field = find<HTMLInputElement>(".hex-room-search input");
+  field.value = "森林  ＲＯＯＭ 梦境 2";
+  field.dispatchEvent(new CompositionEvent("compositionstart"));
+  field.form!.requestSubmit();
+  expect(rows()).toBe(30);
+  field.dispatchEvent(new CompositionEvent("compositionend"));
+  field.form!.requestSubmit();
+  expect([rows(), find(".hex-search-count").hidden]).toEqual([2, false]);
+  find(".hex-search-result strong").click();
+  expect([says.element, says.selectedRoom, rows(), find(".hex-top").inert]).toEqual([
+    "all",
+    "r21",
+    0,
+    false,
+  ]);
+});
+
+test("the planet folds both ways, swallows input meanwhile, and turns again after a pause", async () => {
+  const { plaza, find, says, send, pass } = startTestPlaza({ webgl: true });
+  plaza.open("r3");
+  plaza.overview();
+  expect([says.unfoldDirection, says.unfoldUnmatched]).toEqual(["to-planet", "0"]);
+  expect(send(wheel(-150))).toBe(false);
+  await pass(1900);
+  expect([says.level, says.sphereVisible, says.selection, plaza.busy]).toEqual([
+    "planet",
+    "true",
+    "off",
+    false,
+  ]);
+  for (const type of ["blur", "focus"]) window.dispatchEvent(new Event(type));
+  expect(says.sphereBreathing).toBe("true");
+  find(".hex-select").click();
+  expect(says.unfoldDirection).toBe("to-gallery");
+  const picked = says.selectedRoom;
+  plaza.setRooms(testRooms(40));
+  expect([says.unfolding, says.sphereVisible, says.selectedRoom]).toEqual([
+    "false",
+    "false",
+    picked,
+  ]);
+  expect(find('.hex-tile[style*="opacity"]')).toBeNull();
+}, 60_000);
+
+test("under reduced motion every step is made at once", () => {
+  const original = window.matchMedia;
+  vi.stubGlobal("matchMedia", (query: string) =>
+    original(query.includes("reduced-motion") ? "all" : query),
+  );
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const { plaza, find, says, press } = startTestPlaza({ webgl: true });
+  plaza.open();
+  press("ArrowRight");
+  expect(says.selectedRoom).toBe("r3");
+  find(".hex-random").click();
+  expect([says.flying, says.selectedRoom === "r3"]).toEqual(["false", false]);
+  plaza.overview();
+  expect([says.level, says.unfolding]).toEqual(["planet", undefined]);
+});
+
+test.each([
+  [true, ["fold", "planet"], "planet"],
+  [false, ["gallery", "gallery"], "gallery"],
+])(
+  "a start's disc (WebGL: %s) holds later lists back, and then takes them",
+  async (webgl, modes, level) => {
+    const rooms = testRooms(20).map((room, at) => ({
+      ...room,
+      id: officialRooms[at - 3]?.id ?? room.id,
+    }));
+    const { plaza, says, pass } = startTestPlaza({ rooms, webgl });
+    plaza.prepareStartup();
+    plaza.setRooms(rooms.slice(0, 16));
+    expect([says.startupMapping, says.visibleTiles]).toEqual(["authored", "12"]);
+    const told: string[] = [];
+    const tell = ({ mode }: { mode: string }) => told.push(mode);
+    plaza.enterFromStartup({ onReady: tell, onComplete: tell });
+    await pass(2500);
+    expect([told, says.level, says.visibleTiles]).toEqual([modes, level, "16"]);
+    plaza.setRooms(rooms.slice(0, 5));
+    expect(says.visibleTiles).toBe("5");
+  },
+  60_000,
+);
+
+test("a launch waits for two rooms and lands once; a link never lands", () => {
+  const { plaza } = startTestPlaza({ rooms: testRooms(1) });
+  const events = new EventTarget();
+  const landed = vi.fn();
+  events.addEventListener("tolvane:startup-planet-ready", landed);
+  const launch = createPlanetLaunch({ plaza, events });
+  expect([launch.warm(), launch.flush()]).toEqual([false, false]);
+  plaza.setRooms(testRooms(2));
+  expect(createPlanetLaunch({ plaza, events, directEntry: true }).flush()).toBe(false);
+  events.dispatchEvent(new Event("marquil:startup-finished"));
+  expect([plaza.active, launch.flush(), landed.mock.calls.length]).toEqual([true, false, 1]);
+});
+
+test("the statistics hear of a room only while its card can be read", async () => {
+  const { plaza, find, press, pass } = startTestPlaza();
+  let last: unknown;
+  onTestFinished(
+    onPageEvent("tolvane:social-observation", ({ name, properties }) => {
+      if (name === "plaza_foreground") last = properties;
+    }),
+  );
+  const open = { owner: "hex", visible: 1, plaza_id: "discovery-all", surface: "grid" };
+  plaza.open("r2");
+  expect(last).toEqual({ ...open, share_id: "r2" });
+  press("Escape");
+  expect(last).toEqual(open);
+  find(".hex-search").click();
+  await pass(0);
+  expect(last).toEqual({ owner: "hex", visible: 0 });
+});

@@ -1,0 +1,97 @@
+import { onPageEvent } from "../../lib/page-events.ts";
+import { bindApprovedControls } from "../ambience/sound/approved-controls.ts";
+import { refreshOpeningOfflineRoomLocale } from "../feed/official-titles.ts";
+import { focusInPlace } from "./elements.ts";
+import type { Gallery } from "./gallery/gallery.ts";
+import type { PlazaElements } from "./gallery/panel.ts";
+import type { PlazaState } from "./plaza-state.ts";
+import type { HexPlazaOptions } from "./plaza-types.ts";
+import type { Presentation } from "./presentation.ts";
+import type { PlanetAudio } from "./sound/planet-audio.ts";
+
+export interface ControlParts {
+  options: HexPlazaOptions;
+  elements: PlazaElements;
+  state: PlazaState;
+  gallery: Gallery;
+  presentation: Presentation;
+  audio: PlanetAudio;
+  signal: AbortSignal;
+  /** The back button closes the plaza. */
+  onBack(): void;
+}
+
+/** The plaza's own buttons, and the sounds of all that are in it. */
+export function bindButtons({
+  options,
+  elements,
+  state,
+  gallery,
+  audio,
+  signal,
+  onBack,
+}: ControlParts) {
+  const { panel, back, select, card } = elements;
+  const { entry, navigator } = gallery;
+  select.addEventListener("click", navigator.toggleSelection);
+  card.locate.addEventListener("click", () => options.onDistanceSettings?.());
+  card.enter.addEventListener("click", (event) => {
+    if (state.entering) return entry.cancel();
+    if (!navigator.isFree()) return;
+    audio.control(event);
+    entry.start();
+  });
+  back.addEventListener("click", (event) => {
+    audio.control(event);
+    if (state.entering) return entry.cancel();
+    onBack();
+    focusInPlace(options.host.querySelector<HTMLElement>("#viewport"));
+  });
+
+  // Browsers differ in which of these they count as leave to make a sound.
+  for (const type of ["pointerdown", "pointerup", "keydown"] as const)
+    panel.addEventListener(type, (event) => audio.unlock(event), { capture: true });
+  const unbindCues = bindApprovedControls({
+    document,
+    gestures: false,
+    emit: (_cue, event) => audio.control(event),
+    inScope: (node) => panel.contains(node) && !node.closest(".hex-random, .hex-back, .hex-enter"),
+  });
+  signal.addEventListener("abort", unbindCues);
+}
+
+/** Follows the page around the plaza: its size, its language, and whether anybody looks. */
+export function followPage({
+  options: { host },
+  state,
+  gallery,
+  presentation,
+  signal,
+}: ControlParts) {
+  const { view, entry } = gallery;
+  const pause = () => state.active && presentation.pause();
+  const onVisibility = () => {
+    if (!state.active) return;
+    if (!document.hidden) return view.render();
+    entry.cancel();
+    pause();
+  };
+  document.addEventListener("visibilitychange", onVisibility, { signal });
+  for (const type of ["focus", "pageshow"]) window.addEventListener(type, onVisibility, { signal });
+  for (const type of ["blur", "pagehide"]) window.addEventListener(type, pause, { signal });
+
+  const onLocale = () => {
+    for (const room of state.catalogue) refreshOpeningOfflineRoomLocale(room);
+    view.refreshText();
+  };
+  onPageEvent("marquil:display-locale-changed", onLocale, { signal });
+
+  const size = new ResizeObserver(presentation.relayout);
+  size.observe(host);
+  const locating = new MutationObserver(view.showLocateStatus);
+  locating.observe(host, { attributeFilter: ["data-work-location-status"] });
+  signal.addEventListener("abort", () => {
+    size.disconnect();
+    locating.disconnect();
+  });
+}
