@@ -29,6 +29,8 @@ export interface DeploymentOrigins {
   staticAssetStore: string;
   /** Start-up art. */
   contentService: string;
+  /** Serves the web-view script of the mini-program's host. */
+  miniProgramSdk: string;
   /** Where the phone shell serves the app's own pages. */
   nativeApp: string;
 }
@@ -58,6 +60,7 @@ const reserved: DeploymentOrigins = {
   cnRoomBakeStore: "https://rooms.cn.tolvane.example",
   staticAssetStore: "https://static.tolvane.example",
   contentService: "https://content.tolvane.example",
+  miniProgramSdk: "https://sdk.mini-program.example",
   nativeApp: "https://localhost",
 };
 

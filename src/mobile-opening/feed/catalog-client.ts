@@ -16,7 +16,7 @@ import type { ReadySceneRecord } from "./scene-records.ts";
 
 /** The opening page's folder. In a variable, because the build would rename files named beside it. */
 const openingFolder = import.meta.url;
-const beside = (file: string) => new URL(file, openingFolder).href;
+export const beside = (file: string) => new URL(file, openingFolder).href;
 
 /** One official sample room of the app's own catalogue. */
 export interface CatalogRoom extends RoomEntry {

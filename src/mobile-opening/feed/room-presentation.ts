@@ -75,7 +75,7 @@ export function publicationCommunity(data: SceneRecord): RoomCommunity | undefin
   };
 }
 
-const isProfileId = (value: unknown): value is string =>
+export const isProfileId = (value: unknown): value is string =>
   typeof value === "string" &&
   /^[A-Za-z0-9][A-Za-z0-9_-]{0,63}$/.test(value) &&
   !value.startsWith("author_");

@@ -43,7 +43,7 @@ import { createCommentStore } from "../social/comments/comment-store.ts";
 import { createCommentTranslations } from "../social/comments/comment-translation.ts";
 import { createPlazaComments } from "../social/comments/plaza-comments.ts";
 import { createOpeningFavorite } from "../social/favorite/opening-favorite.ts";
-import { createRoomSharePublisher } from "../social/mini-program/room-share-capture.ts";
+import { createRoomSharePublisher } from "../social/mini-program/room-share-publisher.ts";
 import { createOpeningRoamDispatch, createRoamHandoff } from "../social/roam-handoff.ts";
 import { observeSocial, socialId } from "../social/social-observation.ts";
 import type { createOpeningReadySource } from "./around/ready-source.ts";

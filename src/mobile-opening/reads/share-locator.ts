@@ -132,7 +132,7 @@ function allowedApiBases(): string[] {
   ];
 }
 
-function allowedApiBase(value: string): string | null {
+export function allowedApiBase(value: string): string | null {
   try {
     const url = new URL(value);
     if (url.username || url.password || url.search || url.hash) return null;

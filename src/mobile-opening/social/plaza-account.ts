@@ -22,11 +22,19 @@ type Operation = PlazaAccountRequest["operation"];
 
 const WRITES: readonly Operation[] = ["favorite", "comment", "delete-comment"];
 const ANSWER_WAIT_MS = 30_000;
-const UNAVAILABLE = "账号服务暂不可用，请稍后重试";
 
 /** An error for display that says what became of the request. */
 export function accountError(code: PlazaAccountFailure["code"], message: string) {
   return Object.assign(displayError(message), { code });
+}
+
+function errorOf({ code, message }: PlazaAccountFailure, isWrite: boolean): Error {
+  if (message) return Object.assign(new Error(message), { code });
+  const isOpen = isWrite && code === "unknown";
+  return accountError(
+    code,
+    isOpen ? "操作结果尚未确认，请刷新核对" : "账号服务暂不可用，请稍后重试",
+  );
 }
 
 export function accountErrorCode(error: unknown): unknown {
@@ -40,13 +48,11 @@ export function requestPlazaAccount(
   { body = {}, signal, events, theme, passive = false, onAccepted }: PlazaAccountOptions = {},
 ): Promise<unknown> {
   const isWrite = WRITES.includes(operation);
-  const silence = isWrite ? "操作结果尚未确认，请刷新核对" : UNAVAILABLE;
   let release = () => {};
   return new Promise((resolve, reject) => {
     const abort = () => reject(abortError());
     if (signal?.aborted) return abort();
-    const fail = ({ code, message }: PlazaAccountFailure) =>
-      reject(accountError(code, message ?? (code === "unknown" ? silence : UNAVAILABLE)));
+    const fail = (failure: PlazaAccountFailure) => reject(errorOf(failure, isWrite));
     const timer = setTimeout(fail, ANSWER_WAIT_MS, { code: isWrite ? "unknown" : "rejected" });
     signal?.addEventListener("abort", abort);
     release = () => {

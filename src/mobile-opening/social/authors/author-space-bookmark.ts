@@ -1,6 +1,37 @@
-// Not built yet: the author's space in the page's address.
+/** An author's space in the page's address. It records an intent: whoever follows it checks all anew. */
+import { isProfileId } from "../../feed/room-presentation.ts";
+import { isSceneId } from "../../reads/share-locator.ts";
+import { editAddress, type PageAddress } from "../page-address.ts";
 
-/** Whether the address was changed; absent ids clear it. */
-export function writeAuthorSpaceBookmark(_place: { userId?: string; spaceId?: string }): boolean {
-  return false;
+export interface AuthorSpaceBookmark {
+  userId: string;
+  spaceId?: string;
+}
+
+const PROFILE_KEY = "social-profile";
+const SPACE_KEY = "social-space";
+
+const isBookmark = (place: Partial<AuthorSpaceBookmark>): place is AuthorSpaceBookmark =>
+  isProfileId(place.userId) && (place.spaceId === undefined || isSceneId(place.spaceId));
+
+export function readAuthorSpaceBookmark(url: string | URL): AuthorSpaceBookmark | null {
+  const query = new URL(url).searchParams;
+  const [userId, ...otherUsers] = query.getAll(PROFILE_KEY);
+  const [spaceId, ...otherSpaces] = query.getAll(SPACE_KEY);
+  const place = spaceId === undefined ? { userId } : { userId, spaceId };
+  return otherUsers.length + otherSpaces.length === 0 && isBookmark(place) ? place : null;
+}
+
+/** Null clears it. True when the address now says so. */
+export function writeAuthorSpaceBookmark(
+  place: Partial<AuthorSpaceBookmark> | null,
+  { page = location, history = window.history }: Partial<PageAddress> = {},
+): boolean {
+  if (place && !isBookmark(place)) return false;
+  return editAddress({ page, history }, ({ searchParams: query }) => {
+    query.delete(PROFILE_KEY);
+    query.delete(SPACE_KEY);
+    if (place?.userId) query.set(PROFILE_KEY, place.userId);
+    if (place?.spaceId) query.set(SPACE_KEY, place.spaceId);
+  });
 }

@@ -1,16 +1,76 @@
-// Not built yet: placing the comment sheet above a software keyboard. Its rows already work.
-
-import { formatDisplayDate } from "../../../every-page/mobile-display-format.ts";
+import {
+  formatDisplayDate,
+  formatSampleTimeLabel,
+} from "../../../every-page/mobile-display-format.ts";
+import { onPageEvent } from "../../../lib/page-events.ts";
 import { bindText, literalText } from "../../../localization/display-bindings.ts";
-import { setUiAttribute, setUiText } from "../../../localization/ui-text.ts";
+import { setUiAttribute, setUiText, ui } from "../../../localization/ui-text.ts";
+import { officialOwnerStoryText } from "../../feed/official-titles.ts";
 import type { RoomEntry } from "../../feed/plaza-rooms.ts";
-import type { CommentRow } from "./plaza-comments.ts";
+import { isProfileId } from "../../feed/room-presentation.ts";
+import { type CommentRow, plazaCommentDisplay } from "./comment-rows.ts";
+import { localCommentDisplay } from "./comment-store.ts";
+import { type Frame, type Placement, placeCommentSheet } from "./sheet-placement.ts";
 
-export function bindCommentSheet(_dialog: HTMLDialogElement, _host: HTMLElement) {
-  return { update() {}, dispose() {} };
+export { fitCommentSheet } from "./sheet-placement.ts";
+
+function measure(dialog: HTMLDialogElement, host: HTMLElement): Frame {
+  const { left, top, width, height } = host.getBoundingClientRect();
+  const visible = window.visualViewport;
+  const focused = dialog.querySelector<HTMLElement>(":focus");
+  return {
+    host: { left, top, width, height },
+    viewport: {
+      left: visible?.offsetLeft ?? 0,
+      top: visible?.offsetTop ?? 0,
+      width: visible?.width ?? innerWidth,
+      height: visible?.height ?? innerHeight,
+      scale: visible?.scale ?? 1,
+    },
+    isOpen: dialog.open,
+    isFocused:
+      focused !== null && (focused.isContentEditable || focused.matches("textarea, input")),
+  };
 }
 
-const PUBLIC_PROFILE = /^(?!author_)[A-Za-z0-9][A-Za-z0-9_-]{0,63}$/;
+/**
+ * Keeps the sheet above a software keyboard. Its box is written as `--sheet-left` and so on, so that
+ * the stylesheet can make a side panel of it on a wide screen.
+ */
+export function bindCommentSheet(dialog: HTMLDialogElement, host: HTMLElement) {
+  let placement: Placement | undefined;
+
+  function update() {
+    const frame = measure(dialog, host);
+    const sizes = [frame.host.width, frame.viewport.width, frame.viewport.height];
+    if (!sizes.every((size) => Number.isFinite(size) && size > 0)) return;
+    const placed = placeCommentSheet(placement, frame);
+    placement = placed.placement;
+    for (const [side, pixels] of Object.entries(placed.box))
+      dialog.style.setProperty(`--sheet-${side}`, `${pixels}px`);
+    dialog.dataset.keyboard = String(placed.isAboveKeyboard);
+    dialog.scrollTo(0, 0);
+  }
+
+  const follow = () => dialog.open && update();
+  const lifetime = new AbortController();
+  const { signal } = lifetime;
+  for (const type of ["resize", "scroll"]) {
+    window.addEventListener(type, follow, { signal, capture: true, passive: true });
+    window.visualViewport?.addEventListener(type, follow, { signal });
+  }
+  for (const type of ["focusin", "focusout"]) dialog.addEventListener(type, follow, { signal });
+  onPageEvent("marquil:opening-viewport-commit", follow, { target: host, signal });
+  const observer = new ResizeObserver(follow);
+  observer.observe(host);
+  return {
+    update,
+    dispose() {
+      lifetime.abort();
+      observer.disconnect();
+    },
+  };
+}
 
 /** Makes the avatar open its author's public page; false when the row names none. */
 export function bindCommentProfile(
@@ -19,7 +79,7 @@ export function bindCommentProfile(
   { close, onProfile }: { close(): void; onProfile(userId: string): void },
 ): boolean {
   const { userId } = row;
-  if (!userId || !PUBLIC_PROFILE.test(userId)) return false;
+  if (!isProfileId(userId)) return false;
   setUiAttribute(avatar, "aria-label", "查看公开主页");
   avatar.addEventListener("click", () => {
     close();
@@ -33,11 +93,20 @@ export function bindCommentDisplay(
   row: CommentRow,
   field: "nickname" | "age",
 ): void {
-  const { createdAt } = row;
-  if (field === "nickname") literalText(element, row.nickname ?? "");
-  else if (row.source === "user" && createdAt)
+  const { nickname, age } = plazaCommentDisplay(row) ?? localCommentDisplay(row) ?? {};
+  const { source, createdAt } = row;
+  delete element.dataset.createdAt;
+  if (field === "nickname") {
+    if (nickname) setUiText(element, nickname);
+    else literalText(element, row.nickname ?? "");
+  } else if (age && source === "generated_seed") {
+    const values = () => ({ ...age.values, p0: formatSampleTimeLabel(age.values?.p0) });
+    bindText(element, () => ui(age.source, values()));
+  } else if (age) setUiText(element, age.source, age.values);
+  else if (source === "user" && createdAt) {
     bindText(element, () => formatDisplayDate(createdAt));
-  else literalText(element, row.age_label ?? "");
+    element.dataset.createdAt = createdAt;
+  } else literalText(element, row.age_label ?? "");
 }
 
 /** Scrolls the container just enough to show the row, a tall one from its top. */
@@ -48,6 +117,8 @@ export function revealCommentRow(container: HTMLElement, row: HTMLElement): void
   else if (box.bottom > frame.bottom)
     container.scrollTop += Math.min(box.top - frame.top, box.bottom - frame.bottom);
 }
+
+const paragraphsOf = (text: string) => text.split(/[\r\n]+/).filter(Boolean);
 
 const STORY_LABELS: Record<string, string> = {
   generated_seed: "房主自述 · 示例",
@@ -62,16 +133,16 @@ export function renderOwnerStory(container: HTMLElement, room: RoomEntry | undef
   if (!story?.text) return;
   const heading = document.createElement("h3");
   const name = document.createElement("span");
-  const nickname = room?.profile?.nickname ?? room?.community?.author?.nickname;
+  const nickname = room?.profile?.nickname || room?.community?.author?.nickname;
   if (nickname) literalText(name, nickname);
   else setUiText(name, "房主");
   const label = document.createElement("small");
   setUiText(label, STORY_LABELS[story.source ?? ""] ?? "房主自述");
   heading.append(name, label);
   container.append(heading);
-  for (const paragraph of story.text.split(/[\r\n]+/).filter((text) => text.trim())) {
+  for (const [index, paragraph] of paragraphsOf(story.text).entries()) {
     const element = document.createElement("p");
-    literalText(element, paragraph);
+    bindText(element, () => paragraphsOf(officialOwnerStoryText(story))[index] ?? paragraph);
     container.append(element);
   }
 }

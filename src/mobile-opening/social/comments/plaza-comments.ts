@@ -1,27 +1,44 @@
-// Not built yet: the live comments of published rooms. The list stays empty and nothing can be sent.
+/**
+ * The comments of the shown room's publication, read and written through the account shell. A send
+ * whose answer is lost is never repeated blindly: a later read asks for its receipt.
+ */
+import { literalText } from "../../../localization/display-bindings.ts";
+import {
+  displayError,
+  readStaticDisplayError,
+} from "../../../localization/shell-display-locale.ts";
 import { setUiText } from "../../../localization/ui-text.ts";
 import type { RoomEntry } from "../../feed/plaza-rooms.ts";
+import { plazaRequestId } from "../../feed/plaza-transport.ts";
+import { accountError, accountErrorCode, requestPlazaAccount } from "../plaza-account.ts";
+import { observeSocial, socialId } from "../social-observation.ts";
+import {
+  COMMENT_PAGE_SIZE,
+  confirmsComment,
+  decodeComment,
+  decodeCommentPage,
+  isCommentText,
+  mergeComments,
+  type PlazaComment,
+} from "./comment-rows.ts";
 
-export interface CommentRow {
-  id: string;
-  userId?: string;
-  nickname?: string;
-  avatarUrl?: string;
-  text: string;
-  source: "user" | "generated_seed" | "local";
-  canDelete?: boolean;
-  createdAt?: string;
-  /** The server's own label for the age of a sample or local comment. */
-  age_label?: string;
-}
+export { type CommentRow, type PlazaComment, plazaCommentDisplay } from "./comment-rows.ts";
 
-export interface LiveComments {
-  items: CommentRow[];
+interface CommentList {
+  items: PlazaComment[];
   total: number;
+  /** The last page read; 0 before any. */
+  page: number;
   phase: "idle" | "loading" | "ready" | "error";
   error: string;
+  /** The error is one of our own texts, to be shown in the display locale. */
+  isErrorAuthored: boolean;
   /** What the last submission came to. */
   notice: string;
+  confirmedId: string | undefined;
+}
+
+export interface LiveComments extends CommentList {
   canSend: boolean;
   /** Further comments exist. */
   more: boolean;
@@ -29,45 +46,296 @@ export interface LiveComments {
   deleting: string | undefined;
   /** A submission may or may not have arrived. */
   pendingOutcome: boolean;
-  confirmedId: string | undefined;
 }
 
-export const noLiveComments: LiveComments = {
+const NO_FEEDBACK = { error: "", isErrorAuthored: false, notice: "" };
+
+const emptyList = (total = 0): CommentList => ({
+  ...NO_FEEDBACK,
   items: [],
-  total: 0,
+  total,
+  page: 0,
   phase: "idle",
-  error: "",
-  notice: "",
+  confirmedId: undefined,
+});
+
+export const noLiveComments: LiveComments = {
+  ...emptyList(),
   canSend: true,
   more: false,
   deleting: undefined,
   pendingOutcome: false,
-  confirmedId: undefined,
 };
 
 export interface PlazaCommentsOptions {
   getRoom(): RoomEntry | undefined;
   onChange(state: LiveComments): void;
+  /** A send is settled: stored, or found deleted. */
   onConfirmed(comment: { publicationId: string; content: string }): void;
+  request?: typeof requestPlazaAccount;
+  makeRequestId?(): string;
 }
 
-export function createPlazaComments({ onChange }: PlazaCommentsOptions) {
-  const state: LiveComments = { ...noLiveComments, canSend: false };
-  const publish = () => onChange(state);
+interface Submission {
+  /** Absent as long as the server is not known to keep receipts. */
+  requestId: string | undefined;
+  text: string;
+}
+
+/** All that belongs to one account. It is replaced as a whole, which disowns its late answers. */
+const newAccount = () => ({
+  hasReceipts: false,
+  isSending: false,
+  /** By publication: sends whose answer was lost. */
+  unknown: new Map<string, Submission>(),
+  /** By publication: sends not found so far. They may still commit, so only they may be sent again. */
+  retries: new Map<string, Submission>(),
+});
+
+interface Thread extends Required<PlazaCommentsOptions> {
+  list: CommentList;
+  /** The publication whose list is held. */
+  heldId: string | undefined;
+  reading: AbortController | undefined;
+  deleting: string | undefined;
+  account: ReturnType<typeof newAccount>;
+}
+
+export function createPlazaComments(options: PlazaCommentsOptions) {
+  const thread: Thread = {
+    request: requestPlazaAccount,
+    makeRequestId: plazaRequestId,
+    ...options,
+    list: emptyList(),
+    heldId: undefined,
+    reading: undefined,
+    deleting: undefined,
+    account: newAccount(),
+  };
   return {
     /** The first page, or the next one with `more`. */
-    load: async (_more = false) => publish(),
-    send: async (_text: string) => false,
-    remove: async (_commentId: string) => false,
-    close() {},
-    reset: publish,
-    localeChanged: async () => publish(),
-    accountChanged: publish,
-    state,
+    load: (more = false) => load(thread, more),
+    /** True only when the comment was confirmed for the room still shown. */
+    send: (content: string) => send(thread, content),
+    remove: (commentId: string) => remove(thread, commentId),
+    close: () => close(thread),
+    reset: () => reset(thread),
+    localeChanged: () => reload(thread),
+    accountChanged() {
+      thread.account = newAccount();
+      reset(thread);
+    },
+    get state() {
+      return thread.list;
+    },
   };
 }
 
 export type PlazaComments = ReturnType<typeof createPlazaComments>;
+
+const shownId = (thread: Thread) => thread.getRoom()?.publicationId;
+
+function update(thread: Thread, change: Partial<CommentList>): void {
+  thread.list = { ...thread.list, ...change };
+  const room = thread.getRoom();
+  if (room && change.total !== undefined) room.commentCount = change.total;
+}
+
+function publish(thread: Thread): void {
+  const { list, deleting, account } = thread;
+  const pendingOutcome = account.unknown.has(shownId(thread) ?? "");
+  const canSend = !account.isSending && !pendingOutcome;
+  const more = list.page > 0 && list.page * COMMENT_PAGE_SIZE < list.total;
+  thread.onChange({ ...list, deleting, canSend, more, pendingOutcome });
+}
+
+function showError(thread: Thread, error: unknown, phase: CommentList["phase"] = "error"): void {
+  const isErrorAuthored = readStaticDisplayError(error) !== undefined;
+  update(thread, { phase, error: (error as Error).message, isErrorAuthored });
+}
+
+// Reading
+
+function close(thread: Thread): void {
+  thread.reading?.abort();
+  thread.reading = undefined;
+  if (thread.list.phase === "loading") update(thread, { phase: "idle" });
+}
+
+function reset(thread: Thread): void {
+  close(thread);
+  thread.heldId = shownId(thread);
+  thread.list = emptyList(thread.getRoom()?.commentCount);
+  publish(thread);
+}
+
+function reload(thread: Thread): Promise<void> {
+  close(thread);
+  return load(thread, false);
+}
+
+async function load(thread: Thread, more: boolean): Promise<void> {
+  const id = shownId(thread);
+  if (!id) return;
+  if (thread.heldId !== id) reset(thread);
+  if (thread.list.phase === "loading") return;
+  close(thread);
+  const reading = new AbortController();
+  thread.reading = reading;
+  const isCurrent = () => thread.reading === reading && shownId(thread) === id;
+  const page = more ? thread.list.page + 1 : 1;
+  const clientRequestId = thread.account.unknown.get(id)?.requestId;
+  update(thread, { ...NO_FEEDBACK, phase: "loading" });
+  publish(thread);
+  try {
+    const body = { page, ...(clientRequestId && { clientRequestId }) };
+    const answer = await thread.request("comments", id, { body, signal: reading.signal });
+    if (!isCurrent()) return;
+    const { rows, total, hasReceipts, receipt } = decodeCommentPage(answer, page);
+    const items = more ? mergeComments(thread.list.items, rows) : rows;
+    update(thread, { items, total, page, phase: "ready" });
+    thread.account.hasReceipts = hasReceipts;
+    if (receipt) settleByReceipt(thread, id, receipt);
+  } catch (error) {
+    if (isCurrent()) showError(thread, error);
+  } finally {
+    if (thread.reading === reading) {
+      thread.reading = undefined;
+      publish(thread);
+    }
+  }
+}
+
+function settleByReceipt(thread: Thread, publicationId: string, receipt: Record<string, unknown>) {
+  const { unknown, retries } = thread.account;
+  const lost = unknown.get(publicationId);
+  if (!lost?.requestId || receipt.client_request_id !== lost.requestId) return;
+  if (receipt.state === "not_found") {
+    unknown.delete(publicationId);
+    retries.set(publicationId, lost);
+    return update(thread, { notice: "暂未查到这条评论，点击发送可安全重试" });
+  }
+  if (receipt.state === "deleted") update(thread, { notice: "这条评论已删除" });
+  else if (receipt.state === "accepted" && confirmsComment(receipt.comment, lost.text))
+    accept(thread, receipt.comment, { isCounted: true });
+  else return;
+  unknown.delete(publicationId);
+  retries.delete(publicationId);
+  thread.onConfirmed({ publicationId, content: lost.text });
+}
+
+function accept(thread: Thread, wire: unknown, { isCounted = false } = {}): void {
+  const row = decodeComment(wire);
+  const { items, total } = thread.list;
+  const others = items.filter(({ id }) => id !== row.id);
+  update(thread, {
+    ...NO_FEEDBACK,
+    items: mergeComments([row], others),
+    total: isCounted || others.length < items.length ? total : total + 1,
+    phase: "ready",
+    notice: "评论已发表",
+    confirmedId: row.id,
+  });
+}
+
+// Writing
+
+async function send(thread: Thread, content: string): Promise<boolean> {
+  const id = shownId(thread);
+  const { account } = thread;
+  if (!id || account.isSending || account.unknown.has(id)) return false;
+  if (thread.heldId !== id) reset(thread);
+  const submission = prepareSubmission(thread, content.trim(), account.retries.get(id));
+  try {
+    return submission !== undefined && (await submit(thread, id, submission));
+  } finally {
+    account.isSending = false;
+    publish(thread);
+  }
+}
+
+/** Undefined when the text can't be sent; the list then says why. */
+function prepareSubmission(thread: Thread, text: string, retry: Submission | undefined) {
+  const refuse = (why: string) => void showError(thread, displayError(why), thread.list.phase);
+  if (!isCommentText(text)) return refuse("请输入1–300字评论");
+  if (retry) return retry.text === text ? retry : refuse("请先用原评论完成重试，再发送新内容");
+  try {
+    return { text, requestId: thread.account.hasReceipts ? thread.makeRequestId() : undefined };
+  } catch (error) {
+    const isExplained = error instanceof Error && error.message;
+    showError(thread, isExplained ? error : displayError("暂时无法创建提交标识，请稍后重试"));
+    return undefined;
+  }
+}
+
+/** Gives the function that reports the outcome. */
+function observeSubmission(publication_id: string, requestId: string | undefined) {
+  const operation_id = socialId();
+  const request_ref = requestId ?? operation_id;
+  observeSocial("operation_begin", { operation_id });
+  return (outcome: string) =>
+    observeSocial("comment_submit_result", { operation_id, publication_id, request_ref, outcome });
+}
+
+async function submit(thread: Thread, id: string, submission: Submission): Promise<boolean> {
+  const { account } = thread;
+  const { text: content, requestId: clientRequestId } = submission;
+  const report = observeSubmission(id, clientRequestId);
+  account.isSending = true;
+  update(thread, NO_FEEDBACK);
+  publish(thread);
+  let stored: unknown;
+  try {
+    const body = { content, ...(clientRequestId && { clientRequestId }) };
+    stored = await thread.request("comment", id, { body });
+    if (!confirmsComment(stored, content))
+      throw accountError("unknown", "发送结果尚未确认，请刷新评论核对");
+  } catch (error) {
+    if (thread.account !== account) return false;
+    const code = accountErrorCode(error);
+    report(code === "rejected" ? "rejected" : "unknown");
+    if (code === "unknown") account.unknown.set(id, submission);
+    if (code === "rejected") account.retries.delete(id);
+    if (shownId(thread) === id) showError(thread, error);
+    return false;
+  }
+  if (thread.account !== account) return false;
+  report("success");
+  account.retries.delete(id);
+  const isShown = shownId(thread) === id;
+  if (isShown) {
+    // A read that began before the commit would take the comment off the list again.
+    close(thread);
+    accept(thread, stored);
+  }
+  thread.onConfirmed({ publicationId: id, content });
+  return isShown;
+}
+
+async function remove(thread: Thread, commentId: string): Promise<boolean> {
+  const id = shownId(thread);
+  const { account } = thread;
+  const row = thread.list.items.find((item) => item.id === commentId);
+  if (!id || thread.heldId !== id || account.isSending || thread.deleting) return false;
+  if (!row?.canDelete || row.source !== "user") return false;
+  const isCurrent = () => thread.account === account && shownId(thread) === id;
+  thread.deleting = commentId;
+  publish(thread);
+  try {
+    await thread.request("delete-comment", id, { body: { commentId } });
+    if (!isCurrent()) return false;
+    await reload(thread);
+    return true;
+  } catch (error) {
+    if (isCurrent()) showError(thread, error);
+    return false;
+  } finally {
+    thread.deleting = undefined;
+    publish(thread);
+  }
+}
+
+// For the sheet
 
 /** A shared room that was never published lists no comments and takes none. */
 export function sharedCommentsUnavailable(room: RoomEntry | undefined): boolean {
@@ -76,5 +344,6 @@ export function sharedCommentsUnavailable(room: RoomEntry | undefined): boolean 
 
 /** Shows an error, or else what the last submission came to. */
 export function bindPlazaCommentFeedback(element: HTMLElement, state: LiveComments): void {
-  setUiText(element, state.error || state.notice);
+  if (state.error && !state.isErrorAuthored) literalText(element, state.error);
+  else setUiText(element, state.error || state.notice);
 }
