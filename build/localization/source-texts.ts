@@ -32,6 +32,8 @@ const CONTENT = [
   ),
   "mobile-opening/feed/work-place.ts",
   "mobile-opening/scene/coplanar-floor-layers.ts",
+  "mobile-opening/social/authors/author-catalog.ts",
+  "mobile-opening/social/comments/community.ts",
   "web-app/",
 ];
 

@@ -42,7 +42,7 @@ export function inactivePeers(): Peers {
     companionFocus: inactive({}),
     dance: inactive({}),
     presence: undefined,
-    favorite: inactive({}),
+    favorite: inactive({ inspirationId: null }),
     authorProfile: inactive({ active: false }),
     locationFeed: inactive({}),
     plaza: inactive({ active: false, busy: false }),

@@ -1,7 +1,6 @@
 /** Who made the rooms of the page's own catalogue. Only ids tie a room to an author, never names. */
 import { throwIfAborted } from "../../../lib/abort.ts";
 import { isRecord } from "../../../lib/strict-records.ts";
-import { displayError } from "../../../localization/shell-display-locale.ts";
 import { beside, loadCatalog } from "../../feed/catalog-client.ts";
 import type { RoomEntry } from "../../feed/plaza-rooms.ts";
 import { readResource } from "../../reads/share-client.ts";
@@ -21,7 +20,7 @@ const isAuthorId = (id: unknown): id is string =>
 /** Throws at the first broken rule. */
 export function normalizeAuthorCatalog(body: unknown, catalog: readonly RoomEntry[]) {
   if (!isRecord(body) || body.schema_version !== 1 || !Array.isArray(body.authors))
-    throw displayError("作者作品资料格式异常");
+    throw new Error("作者作品资料格式异常");
   const available = catalog.filter(({ id, source }) => isSceneId(id) && source.kind === "catalog");
   const rooms = new Map(available.map((room) => [room.id, room]));
   const authors = new Map<string, CatalogAuthor>();
@@ -29,7 +28,7 @@ export function normalizeAuthorCatalog(body: unknown, catalog: readonly RoomEntr
   const claimed = new Set<string>();
 
   function claim(sceneId: unknown): RoomEntry | [] {
-    if (!isSceneId(sceneId) || claimed.has(sceneId)) throw displayError("作品作者关联存在冲突");
+    if (!isSceneId(sceneId) || claimed.has(sceneId)) throw new Error("作品作者关联存在冲突");
     claimed.add(sceneId);
     return rooms.get(sceneId) ?? [];
   }
@@ -44,7 +43,7 @@ export function normalizeAuthorCatalog(body: unknown, catalog: readonly RoomEntr
       !isVisibleText(nickname, 200) ||
       !Array.isArray(scene_ids)
     )
-      throw displayError("作者作品身份不完整");
+      throw new Error("作者作品身份不完整");
     const own = Object.freeze(scene_ids.flatMap(claim));
     const author = Object.freeze({ id, nickname, avatarUrl: httpsUrl(avatar_url), rooms: own });
     authors.set(id, author);

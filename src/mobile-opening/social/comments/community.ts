@@ -1,7 +1,6 @@
 /** The catalogue of sample community data that ships beside the page. */
 import { deploymentOrigins } from "../../../distribution/deployment-origins.ts";
 import { isRecord } from "../../../lib/strict-records.ts";
-import { displayError } from "../../../localization/shell-display-locale.ts";
 import { beside } from "../../feed/catalog-client.ts";
 import { isCount } from "../../feed/plaza-rooms.ts";
 import { type ResourceReadOptions, readResource } from "../../reads/share-client.ts";
@@ -33,14 +32,14 @@ function readTracks(list: unknown): Map<unknown, CommunityTrack> {
     const { origin, username, password } = new URL(String(track.url));
     const isTrusted = TRACK_ORIGINS.includes(origin) && !username && !password;
     if (!isTrusted || !isPeriod(track.period) || tracks.has(track.id))
-      throw displayError("音乐资料异常");
+      throw new Error("音乐资料异常");
     const { playback_periods: periods = [] } = track;
     if (
       !Array.isArray(periods) ||
       !periods.every(isPeriod) ||
       new Set(periods).size < periods.length
     )
-      throw displayError("音乐使用时段异常");
+      throw new Error("音乐使用时段异常");
     tracks.set(track.id, track as CommunityTrack);
   }
   return tracks;
@@ -62,14 +61,14 @@ function readScene(
 ): CommunityScene {
   const { description, favorites, comments, owner_story: story } = row;
   const isShort = typeof description === "string" && characterCount(description) <= 15;
-  if (!isShort || !location || !isCount(favorites)) throw displayError("社区场景资料异常");
+  if (!isShort || !location || !isCount(favorites)) throw new Error("社区场景资料异常");
   if (!Array.isArray(comments) || !recordsOf(comments).every(isSampleComment))
-    throw displayError("社区评论格式异常");
-  if (story != null && !isOwnerStory(fieldsOf(story))) throw displayError("房主自述格式异常");
+    throw new Error("社区评论格式异常");
+  if (story != null && !isOwnerStory(fieldsOf(story))) throw new Error("房主自述格式异常");
   const trackFor = (period: Period) => {
     const track = tracks.get(fieldsOf(row.music)[period]);
     if (track && (track.playback_periods ?? [track.period]).includes(period)) return track;
-    throw displayError("场景音乐配对异常");
+    throw new Error("场景音乐配对异常");
   };
   const music = { day: trackFor("day"), night: trackFor("night") };
   return { ...row, description, favorites, comments, location, music };
@@ -79,13 +78,13 @@ function readScene(
 export function normalizeCommunity(body: unknown): Map<string, CommunityScene> {
   const { schema_version, count, scenes, locations, tracks: trackList } = fieldsOf(body);
   if (schema_version !== 1 || !Array.isArray(scenes) || count !== scenes.length)
-    throw displayError("社区资料格式异常");
+    throw new Error("社区资料格式异常");
   const tracks = readTracks(trackList);
   const places = new Map(recordsOf(locations).map((place) => [place.id, place]));
   const community = new Map<string, CommunityScene>();
   for (const row of recordsOf(scenes)) {
     const id = row.scene_id;
-    if (!isSceneId(id) || community.has(id)) throw displayError("社区场景资料异常");
+    if (!isSceneId(id) || community.has(id)) throw new Error("社区场景资料异常");
     community.set(id, readScene(row, places.get(row.location_id), tracks));
   }
   return community;
