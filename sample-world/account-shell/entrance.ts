@@ -14,7 +14,8 @@ function reportSession(): void {
 async function offerSignIn(): Promise<void> {
   const texts = shellTexts();
   const choice = openSheet({
-    ...texts.entrance,
+    title: texts.account,
+    text: texts.aboutAccount,
     actions: [
       { id: "authenticated", label: texts.signIn },
       { id: "guest", label: texts.lookAround },

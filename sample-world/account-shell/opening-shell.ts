@@ -2,12 +2,18 @@
  * Stands in for the account product beside the opening page. Each topic that the page asks about
  * has a file with one `answer…` function, which is called here; `session.ts` knows who is signed in.
  */
+import { answerAccountRequests } from "./account-requests.ts";
 import { answerActions } from "./actions.ts";
 import { answerEntrance } from "./entrance.ts";
 import { answerPlaces } from "./places.ts";
+import { answerInspirationBoxes } from "./inspiration-boxes.ts";
+import { answerAuthorSpaces } from "./profile.ts";
 import { answerSession } from "./session.ts";
 
+answerAccountRequests();
 answerActions();
+answerAuthorSpaces();
+answerInspirationBoxes();
 answerEntrance();
 answerPlaces();
 answerSession();

@@ -3,20 +3,30 @@ import styles from "./sheet.css?inline";
 export interface Sheet {
   title: string;
   text: string;
+  content?: HTMLElement;
   /** The first one is the sheet's main button. */
   actions: { id: string; label: string }[];
+  closesOutside?: boolean;
 }
 
+let sheets = 0;
+
 /** Shows the sheet over the page; gives the chosen action's id, or undefined when it was closed. */
-export function openSheet({ title, text, actions }: Sheet): Promise<string | undefined> {
+export function openSheet(sheet: Sheet): Promise<string | undefined> {
   const dialog = document.createElement("dialog");
+  const heading = Object.assign(element("h2", sheet.title), { id: `sample-sheet-${++sheets}` });
+  const text = Object.assign(element("p", sheet.text), { role: "status" });
   dialog.className = "mobile-login-sheet";
-  dialog.append(element("style", styles), element("h2", title), element("p", text));
-  for (const { id, label } of actions) {
+  dialog.setAttribute("aria-labelledby", heading.id);
+  dialog.append(element("style", styles), heading, text, sheet.content ?? "");
+  for (const { id, label } of sheet.actions) {
     const button = element("button", label);
     button.addEventListener("click", () => dialog.close(id));
     dialog.append(button);
   }
+  dialog.addEventListener("click", (click) => {
+    if (sheet.closesOutside && isOutside(click, dialog)) dialog.close();
+  });
   document.body.append(dialog);
   dialog.showModal();
   return new Promise((resolve) => {
@@ -27,7 +37,13 @@ export function openSheet({ title, text, actions }: Sheet): Promise<string | und
   });
 }
 
-function element<Tag extends "button" | "h2" | "p" | "style">(tag: Tag, text: string) {
+/** The second click of a double press on the button that opened the sheet doesn't count. */
+function isOutside({ target, detail, clientX: x, clientY: y }: MouseEvent, dialog: HTMLElement) {
+  const { left, right, top, bottom } = dialog.getBoundingClientRect();
+  return target === dialog && detail < 2 && (x < left || x > right || y < top || y > bottom);
+}
+
+export function element<Tag extends keyof HTMLElementTagNameMap>(tag: Tag, text: string) {
   const made = document.createElement(tag);
   made.textContent = text;
   return made;

@@ -1,6 +1,8 @@
 import { LIGHTS } from "../../src/lib/lights.ts";
 import { currentSceneTime } from "../../src/mobile-opening/ambience/scene-clock.ts";
+import { ACCOUNT_COLLECTION } from "../account-shell/account-service.ts";
 import type { PlazaWireRow, WorldIndex } from "../world-format.ts";
+import { createSocial } from "./social.ts";
 
 /** How far the making of a shared room has come; a room without a say is ready. */
 export interface ShareProgress {
@@ -23,6 +25,7 @@ const CHARACTER_PACKAGES = "/ruskel/api/v1/character_package/list";
 
 export function createBackend(world: WorldIndex): Backend {
   const underway = new Map<string, ShareProgress[]>();
+  const social = createSocial(world);
 
   /** The next step of a share's making; a last failed one stays. */
   const nextProgress = (id: string) => {
@@ -43,6 +46,11 @@ export function createBackend(world: WorldIndex): Backend {
       }
       if (!path.startsWith(`${API_ROOT}/`)) return failure(404, "unknown service");
       const [collection, id, ...rest] = path.slice(API_ROOT.length + 1).split("/");
+      if (collection === ACCOUNT_COLLECTION) {
+        const answer = await social(request, id, rest.join("/"));
+        if (typeof answer === "number") return failure(answer, "refused");
+        return Response.json({ code: "200", data: answer });
+      }
       if (rest.length > 0) return failure(404, "unknown path");
       if (collection === "space-plaza" && id === "list" && request.method === "POST") {
         return listPage(world.rows, await request.json().catch(() => null));

@@ -16,6 +16,8 @@ import { createFaults, type FaultSwitches } from "./faults.ts";
 import { fileResponse, findFile } from "./files.ts";
 import { inLanguageOf } from "./language.ts";
 import { localOrigins } from "./origins.ts";
+import { withSocial } from "./social.ts";
+import { socialFile } from "./social-files.ts";
 import { readWorld, withRowCount, withStores } from "./world.ts";
 
 export interface ServerOptions {
@@ -81,7 +83,8 @@ export async function startServer(options: ServerOptions): Promise<LocalServer> 
   const { port } = server.address() as AddressInfo;
   const origins = options.secure ? deploymentOrigins : localOrigins(port);
   const generated = await readWorld(options.worldDir, origins);
-  const world = options.rows ? withRowCount(generated, options.rows) : generated;
+  const sized = options.rows ? withRowCount(generated, options.rows) : generated;
+  const world = withSocial(sized, origins.cnShare);
   const backend = createBackend(world);
   answer = byHost(origins, options, world, backend);
   return {
@@ -124,6 +127,7 @@ function byHost(
     if (pathname !== "/data-console/content/startup-art/manifest.json") return pages(request);
     return startupArt(origins.contentService);
   }, "contentService");
+  assign(shareReceiver(origins), "cnShare", "globalShare");
   assign(
     async (request) => inLanguageOf(request, await backend.handle(request)),
     "cnDevelopmentApi",
@@ -136,6 +140,15 @@ function byHost(
     "globalProductionApi",
   );
   return (request) => (hosts.get(new URL(request.url).host) ?? pages)(request);
+}
+
+/** Leads a share link on to the page, which reads the same query. */
+function shareReceiver({ productWeb }: DeploymentOrigins): Handler {
+  return (request) => {
+    const { pathname, search } = new URL(request.url);
+    if (pathname !== "/" && pathname !== "/tolvane/") return new Response(null, { status: 404 });
+    return Response.redirect(`${productWeb}/app/${search}`, 302);
+  };
 }
 
 function storeFiles(worldDir: string, origins: DeploymentOrigins): Handler {
@@ -166,7 +179,7 @@ function siteFiles(
     const path = pathname.replace(/^\/app\/(?!$|index\.html$)/, "/");
     if (path === "/mobile-opening/scene-catalog.json") return sceneCatalog(world);
     const file = await findFile(folders, path);
-    if (!file) return new Response("Not found", { status: 404 });
+    if (!file) return socialFile(path, world) ?? new Response("Not found", { status: 404 });
     if (!pathname.endsWith("/runtime-config.js")) {
       return fileResponse(request, file.name, file.bytes);
     }

@@ -62,8 +62,11 @@ export function createComments(home: Home): CommentOperations {
     getRoom: room,
     onChange: takeLiveComments,
     onConfirmed({ publicationId, content }) {
-      if (room()?.publicationId === publicationId && sheet.text.value.trim() === content)
-        writeText("");
+      // The visitor may have swiped on; a draft that stayed behind would be sent a second time.
+      const sentTo = [room(), ...state.list.rooms].find((r) => r?.publicationId === publicationId);
+      if (!sentTo || drafts.get(sentTo.id)?.trim() !== content) return;
+      drafts.delete(sentTo.id);
+      if (sentTo === room()) writeText("");
     },
   });
   const translations = make.createCommentTranslations({
@@ -226,6 +229,7 @@ export function createComments(home: Home): CommentOperations {
     literalText(sheet.roomTitle, current?.title ?? "");
     renderOwnerStory(sheet.story, current);
     list.render(sheet.list, shown, live);
+    sheet.list.ariaBusy = String(isPublished && live.phase === "loading");
     sheet.previewLabel.hidden = isPublished || isUnavailable();
     sheet.refresh.hidden = !isPublished || !(live.error || live.pendingOutcome);
     sheet.refresh.disabled = live.phase === "loading";

@@ -2,7 +2,7 @@ import {
   formatDisplayDate,
   formatSampleTimeLabel,
 } from "../../../every-page/mobile-display-format.ts";
-import { onPageEvent } from "../../../lib/page-events.ts";
+import { followVisiblePart, visibleViewport } from "../../../lib/visible-viewport.ts";
 import { bindText, literalText } from "../../../localization/display-bindings.ts";
 import { setUiAttribute, setUiText, ui } from "../../../localization/ui-text.ts";
 import { officialOwnerStoryText } from "../../feed/official-titles.ts";
@@ -16,17 +16,10 @@ export { fitCommentSheet } from "./sheet-placement.ts";
 
 function measure(dialog: HTMLDialogElement, host: HTMLElement): Frame {
   const { left, top, width, height } = host.getBoundingClientRect();
-  const visible = window.visualViewport;
   const focused = dialog.querySelector<HTMLElement>(":focus");
   return {
     host: { left, top, width, height },
-    viewport: {
-      left: visible?.offsetLeft ?? 0,
-      top: visible?.offsetTop ?? 0,
-      width: visible?.width ?? innerWidth,
-      height: visible?.height ?? innerHeight,
-      scale: visible?.scale ?? 1,
-    },
+    viewport: visibleViewport(),
     isOpen: dialog.open,
     isFocused:
       focused !== null && (focused.isContentEditable || focused.matches("textarea, input")),
@@ -55,21 +48,9 @@ export function bindCommentSheet(dialog: HTMLDialogElement, host: HTMLElement) {
   const follow = () => dialog.open && update();
   const lifetime = new AbortController();
   const { signal } = lifetime;
-  for (const type of ["resize", "scroll"]) {
-    window.addEventListener(type, follow, { signal, capture: true, passive: true });
-    window.visualViewport?.addEventListener(type, follow, { signal });
-  }
+  followVisiblePart(host, follow, signal);
   for (const type of ["focusin", "focusout"]) dialog.addEventListener(type, follow, { signal });
-  onPageEvent("marquil:opening-viewport-commit", follow, { target: host, signal });
-  const observer = new ResizeObserver(follow);
-  observer.observe(host);
-  return {
-    update,
-    dispose() {
-      lifetime.abort();
-      observer.disconnect();
-    },
-  };
+  return { update, dispose: () => lifetime.abort() };
 }
 
 /** Makes the avatar open its author's public page; false when the row names none. */

@@ -2,14 +2,7 @@
  * Where the comment sheet stands while a software keyboard comes and goes. Browsers tell a keyboard
  * from a rotation or a pinch only by how rectangles change, so this is a function of those alone.
  */
-
-/** CSS pixels of the layout viewport. */
-export interface Box {
-  left: number;
-  top: number;
-  width: number;
-  height: number;
-}
+import { type Box, intersection } from "../../../lib/visible-viewport.ts";
 
 export interface Frame {
   host: Box;
@@ -38,14 +31,11 @@ const differs = (a: number, b: number) => Math.abs(a - b) > 1;
 
 /** At the bottom of what is visible of the host; with a keyboard up, only the list yields space. */
 export function fitCommentSheet(host: Box, viewport: Box, baseHeight = host.height): Box {
-  const left = Math.max(host.left, viewport.left);
-  const width = Math.max(0, Math.min(right(host), right(viewport)) - left);
-  const floor = Math.min(bottom(host), bottom(viewport));
-  const available = floor - Math.max(host.top, viewport.top);
+  const visible = intersection(host, viewport);
   const base = Math.max(0, baseHeight);
   const wanted = base * (base <= 680 ? 0.85 : 0.74);
-  const height = Math.min(MAX_HEIGHT, wanted, Math.max(0, available - TOP_GAP));
-  return { left, top: floor - height, width, height };
+  const height = Math.min(MAX_HEIGHT, wanted, Math.max(0, visible.height - TOP_GAP));
+  return { ...visible, top: bottom(visible) - height, height };
 }
 
 const atRest = ({ host, viewport }: Frame): Placement => ({

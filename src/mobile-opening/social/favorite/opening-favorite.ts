@@ -118,7 +118,10 @@ export function createOpeningFavorite({
     revision += 1;
     startVisit(heart, "mapping");
     const { room } = heart.visit;
-    if (!room || !isShareId(room.id)) return show(heart, "unmapped");
+    if (!room || !isShareId(room.id)) {
+      show(heart, "unmapped");
+      return;
+    }
     keepSnapshot(room);
     if (room.publicationId) visitPublished(heart);
     else void findTarget(room);
