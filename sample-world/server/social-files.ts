@@ -14,11 +14,13 @@ function inspirationMap(rows: PlazaWireRow[]) {
 }
 
 function authorCatalog(rows: PlazaWireRow[]) {
-  const byName = Map.groupBy(rows, ({ author }) => String(author.nickname));
-  const authors = [...byName].map(([nickname, own]) => ({
+  const names = new Set(rows.map(({ author }) => String(author.nickname)));
+  const authors = [...names].map((nickname) => ({
     id: `author_${createHash("sha256").update(nickname).digest("hex").slice(0, 32)}`,
     nickname,
-    scene_ids: own.map((row) => row.public_share_id),
+    scene_ids: rows
+      .filter((row) => row.author.nickname === nickname)
+      .map((row) => row.public_share_id),
   }));
   return { authors };
 }

@@ -1,0 +1,41 @@
+import { expect, test } from "vitest";
+import type { SafeStorage } from "../../../lib/storage.ts";
+import { shareId } from "../test-rooms.ts";
+import { createCommentStore } from "./comment-store.ts";
+
+const room = shareId("a");
+
+function memory(text: string | null = null): SafeStorage {
+  const values = [text];
+  return { get: () => values.at(-1)!, set: (_key, value) => values.push(value) > 0, remove() {} };
+}
+const texts = (storage: SafeStorage, id = room) =>
+  createCommentStore(storage)
+    .list(id)
+    .map(({ text }) => text);
+
+test.each([null, "[]", "{", `{"${room}":[null,{"source":"remote","text":"x"}]}`])(
+  "a note of 300 emoji is kept over the stored value %j",
+  (stored) => {
+    const storage = memory(stored);
+    createCommentStore(storage).add(room, ` ${"🏡".repeat(300)} `);
+    expect(texts(storage)).toEqual(["🏡".repeat(300)]);
+  },
+);
+
+test("two tabs keep each other's notes, and a room its last fifty", () => {
+  const storage = memory();
+  const [first, second] = [createCommentStore(storage), createCommentStore(storage)];
+  first.add(shareId("b"), "elsewhere");
+  for (let n = 0; n <= 50; n += 1) second.add(room, String(n));
+  expect(texts(storage, shareId("b"))).toEqual(["elsewhere"]);
+  expect([texts(storage).length, texts(storage)[0]]).toEqual([50, "1"]);
+});
+
+test("a note that is refused or can't be stored is never listed", () => {
+  const store = createCommentStore({ ...memory(), set: () => false });
+  expect(() => store.add(room, " ")).toThrow("请输入 1–300 字的留言");
+  expect(() => store.add("__proto__", "hi")).toThrow("请输入 1–300 字的留言");
+  expect(() => store.add(room, "hi")).toThrow("保存失败，请重试");
+  expect(store.list(room)).toEqual([]);
+});

@@ -1,0 +1,124 @@
+import { expect, test, vi } from "vitest";
+import { accountError, type PlazaAccountOptions } from "../plaza-account.ts";
+import { deferred, publishedRoom } from "../test-rooms.ts";
+import { createPlazaComments, noLiveComments } from "./plaza-comments.ts";
+
+const wire = (id: string, content = id) => ({ id, content, is_sample: false, can_delete: true });
+const page = (items: object[], more: object = {}) => ({
+  page: 1,
+  page_size: 50,
+  total: items.length,
+  items,
+  supports_submission_receipts: true,
+  ...more,
+});
+
+async function open(first = page([])) {
+  const shown = { room: publishedRoom("a"), live: noLiveComments };
+  const request = vi.fn(async (_: string, _id: string, _options?: PlazaAccountOptions) => {
+    return first as unknown;
+  });
+  const onConfirmed = vi.fn();
+  let ids = 0;
+  const comments = createPlazaComments({
+    getRoom: () => shown.room,
+    onChange: (live) => Object.assign(shown, { live }),
+    makeRequestId: () => `request-${++ids}`,
+    onConfirmed,
+    request,
+  });
+  await comments.load();
+  const lastBody = () => request.mock.lastCall?.[2]?.body;
+  const listed = () => shown.live.items.map(({ id }) => id);
+  return { shown, comments, request, onConfirmed, lastBody, listed };
+}
+
+/** Sends "hi", loses the answer, and reads this receipt. */
+async function loseAnswer(receipt: object, items: object[] = []) {
+  const sheet = await open();
+  sheet.request.mockRejectedValueOnce(accountError("unknown", "lost"));
+  await sheet.comments.send("hi");
+  expect(sheet.shown.live).toMatchObject({ canSend: false, pendingOutcome: true });
+  const submission = { client_request_id: "request-1", ...receipt };
+  sheet.request.mockResolvedValueOnce(page(items, { submission }));
+  await sheet.comments.load();
+  expect(sheet.lastBody()).toEqual({ page: 1, clientRequestId: "request-1" });
+  return sheet;
+}
+
+test("a comment is counted in code points, sent once, and listed first", async () => {
+  const { comments, request, shown, listed } = await open(page([wire("old")]));
+  const text = "🏡".repeat(300);
+  expect(await comments.send(`${text}!`)).toBe(false);
+  request.mockResolvedValue(wire("new", text));
+  expect(await Promise.all([comments.send(text), comments.send(text)])).toEqual([true, false]);
+  expect([listed(), shown.room.commentCount]).toEqual([["new", "old"], 2]);
+  expect(request).toHaveBeenCalledTimes(2);
+});
+
+test("an answer about another text confirms nothing", async () => {
+  const { comments, request, shown } = await open();
+  request.mockResolvedValueOnce(wire("1", "other"));
+  expect(await comments.send("hi")).toBe(false);
+  expect(shown.live).toMatchObject({ error: "发送结果尚未确认，请刷新评论核对", canSend: false });
+});
+
+test.each([
+  [{ state: "accepted", comment: wire("1", "hi") }, "评论已发表"],
+  [{ state: "deleted" }, "这条评论已删除"],
+  [{ state: "accepted", comment: wire("1", "other") }, ""],
+  [{ state: "deleted", client_request_id: "another" }, ""],
+])("the receipt %j gives the notice %j", async (receipt, notice) => {
+  const { shown, onConfirmed } = await loseAnswer(receipt, [wire("1", "hi")]);
+  expect(shown.live).toMatchObject({ notice, total: 1, pendingOutcome: !notice });
+  expect(onConfirmed).toHaveBeenCalledTimes(notice ? 1 : 0);
+});
+
+test("a comment that wasn't found may be sent again only as it was", async () => {
+  const { comments, request, shown, lastBody } = await loseAnswer({ state: "not_found" });
+  expect(await comments.send("other")).toBe(false);
+  expect(shown.live.error).toBe("请先用原评论完成重试，再发送新内容");
+  request.mockResolvedValueOnce(wire("1", "hi"));
+  expect(await comments.send("hi")).toBe(true);
+  expect(lastBody()).toEqual({ content: "hi", clientRequestId: "request-1" });
+});
+
+test.each(["room", "account"])(
+  "a send that ends after a change of %s lists nothing",
+  async (what) => {
+    const { comments, request, shown } = await open();
+    const answer = deferred<unknown>();
+    request.mockReturnValueOnce(answer.promise);
+    const sending = comments.send("hi");
+    if (what === "room") shown.room = publishedRoom("b");
+    if (what === "room") comments.reset();
+    else comments.accountChanged();
+    answer.resolve(wire("1", "hi"));
+    expect(await sending).toBe(false);
+    expect(shown.live).toMatchObject({ items: [], total: 0, canSend: true });
+  },
+);
+
+test("a read that began before a send doesn't take the comment off the list", async () => {
+  const { comments, request, listed } = await open();
+  const stale = deferred<unknown>();
+  request.mockReturnValueOnce(stale.promise).mockResolvedValueOnce(wire("1", "hi"));
+  const reading = comments.load();
+  await comments.send("hi");
+  stale.resolve(page([]));
+  await reading;
+  expect(listed()).toEqual(["1"]);
+});
+
+test("overlapping pages merge, a broken one keeps the rows, and samples can't be deleted", async () => {
+  const sample = { ...wire("b"), is_sample: true };
+  const { comments, request, shown, listed } = await open(page([wire("a"), sample], { total: 51 }));
+  expect(shown.live.more).toBe(true);
+  request.mockResolvedValueOnce(page([sample, wire("c")], { page: 2, total: 52 }));
+  await comments.load(true);
+  request.mockResolvedValueOnce(page([wire("x"), wire("x")]));
+  await comments.load();
+  expect(listed()).toEqual(["a", "b", "c"]);
+  expect(shown.live).toMatchObject({ more: false, error: "评论已更新，请重新加载" });
+  expect(await comments.remove("b")).toBe(false);
+});

@@ -1,0 +1,97 @@
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import {
+  type FavoriteRequest,
+  onPageEvent,
+  type PlazaAccountRequest,
+  sendPageEvent,
+} from "../../../lib/page-events.ts";
+import type { RoomEntry } from "../../feed/plaza-rooms.ts";
+import { catalogRoom, publishedRoom } from "../test-rooms.ts";
+import { createOpeningFavorite } from "./opening-favorite.ts";
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+const settle = () => vi.advanceTimersByTimeAsync(0);
+
+/** The test plays the account shell, which is signed in. */
+function start(room: RoomEntry) {
+  const page = { room };
+  const [button, count] = [document.createElement("button"), document.createElement("span")];
+  const target = new EventTarget();
+  const requests: PlazaAccountRequest[] = [];
+  const actions: FavoriteRequest[] = [];
+  const take = (request: PlazaAccountRequest, event: Event) => {
+    event.preventDefault();
+    requests.push(request);
+  };
+  onPageEvent("marquil:plaza-account-request", take, { target });
+  onPageEvent("marquil:opening-action", (sent) => actions.push(sent.favorite as never), { target });
+  const toast = vi.fn();
+  const favorite = createOpeningFavorite({
+    button,
+    count,
+    toast,
+    events: target,
+    getCurrentRoom: () => page.room,
+    getTheme: () => "day",
+    resolver: { resolve: async () => "box" },
+  });
+  onTestFinished(favorite.dispose);
+  sendPageEvent("marquil:plaza-account-state", { ready: true, authenticated: true }, { target });
+  favorite.roomChanged();
+
+  async function answer(is_favorited: boolean, request = requests.at(-1)!) {
+    const favorite_count = is_favorited ? 8 : 7;
+    request.resolve({ publication_id: request.publicationId, is_favorited, favorite_count });
+    await settle();
+  }
+  const shown = () => [button.dataset.favoriteState, button.ariaPressed, count.textContent];
+  return { page, button, favorite, target, requests, actions, toast, answer, shown };
+}
+
+test("a double press writes once, and the opposite of the server's fresh answer", async () => {
+  const { button, requests, toast, answer, shown } = start(publishedRoom());
+  await answer(false);
+  button.click();
+  button.click();
+  for (const isLiked of [true, false, false]) await answer(isLiked);
+  expect(requests.slice(1).map(({ operation, body }) => [operation, body])).toEqual([
+    ["detail", {}],
+    ["favorite", { desired: false }],
+    ["detail", {}],
+  ]);
+  expect([shown(), toast.mock.calls]).toEqual([["ready", "false", "7"], [["已取消喜欢"]]]);
+});
+
+test.each(["room", "account"])("a press ends silently with a change of %s", async (what) => {
+  const { page, button, favorite, target, requests, toast, answer, shown } = start(publishedRoom());
+  await answer(false);
+  button.click();
+  const beforeChange = requests.at(-1);
+  if (what === "room") page.room = publishedRoom("b");
+  else sendPageEvent("marquil:plaza-account-changed", undefined, { target });
+  favorite.refresh();
+  await answer(false, beforeChange);
+  expect(requests.map(({ operation }) => operation)).not.toContain("favorite");
+  expect(shown()[0]).toBe("loading");
+  expect(toast).not.toHaveBeenCalled();
+});
+
+test("an unpublished room takes only answers to its own token, and refreshes after silence", async () => {
+  const { button, target, actions, toast, shown } = start(catalogRoom());
+  const tell = (change: object) => {
+    const state = { ...actions[0]!, phase: "ready" as const, value: true, ...change };
+    sendPageEvent("marquil:opening-favorite-state", state, { target });
+  };
+  await settle();
+  button.click();
+  for (const change of [{ token: "old" }, { phase: "waiting" }, { value: 1 }]) tell(change);
+  expect(shown()).toEqual(["waiting", "false", "—"]);
+  await vi.advanceTimersByTimeAsync(65_000);
+  expect(toast).toHaveBeenCalledWith("喜欢结果待确认，点击爱心刷新。");
+  button.click();
+  expect(actions.map(({ mode }) => mode)).toEqual(["set", "refresh"]);
+  tell({});
+  await vi.advanceTimersByTimeAsync(65_000);
+  expect(shown()).toEqual(["ready", "true", "—"]);
+});

@@ -1,0 +1,214 @@
+import type { Page } from "playwright";
+import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { data } from "./harness/room-page.ts";
+import { keepScreenshot, openSite, type TestSite, waitForRoom } from "./harness/site.ts";
+
+let site: TestSite;
+beforeAll(async () => {
+  site = await openSite();
+});
+afterEach(async () => {
+  site.faults.clear();
+  await site.endVisits();
+  expect(site.errors).toEqual([]);
+});
+afterAll(() => site.close());
+
+const row = (index: number) => site.world.rows[index]!;
+const poll = <T>(read: () => Promise<T>) => expect.poll(read, { timeout: 30_000 });
+const text = (page: Page, selector: string) => poll(() => page.locator(selector).textContent());
+const heart = (page: Page) => poll(() => page.locator("#save").getAttribute("data-favorite-state"));
+const isLiked = (page: Page) => poll(() => page.locator("#save").getAttribute("aria-pressed"));
+const press = (page: Page, name: string) => page.getByRole("button", { name, exact: true }).click();
+
+async function enter(index: number, { key = "room", signedIn = false } = {}) {
+  const page = await site.visit("/oauth/google/callback/index.html", { savesData: true });
+  if (signedIn) await page.evaluate(() => localStorage.setItem("sample-account", "signed-in"));
+  await page.goto(`${site.origins.productWeb}/app/?${key}=${row(index).public_share_id}`);
+  await waitForRoom(page, "ready");
+  return page;
+}
+
+async function openComments(page: Page) {
+  await page.locator("#commentsToggle").click();
+  await page.locator('#commentsList[aria-busy="false"]').waitFor({ state: "attached" });
+}
+
+async function say(page: Page, words: string) {
+  await page.locator("#commentText").fill(words);
+  await page.locator("#sendComment").click();
+}
+
+test("a shared link opens the same room, and is offered by hand when the clipboard refuses", async () => {
+  const page = await enter(1);
+  await page.context().grantPermissions(["clipboard-read", "clipboard-write"]);
+  await page.locator("#roomShare").click();
+  await text(page, "#toast").toBe("空间链接已复制");
+  const link = await page.evaluate(() => navigator.clipboard.readText());
+
+  await page.evaluate(() => {
+    navigator.clipboard.writeText = () => Promise.reject(new Error("denied"));
+  });
+  await page.locator("#roomShare").click();
+  expect(await page.locator(".share-text").inputValue()).toBe(link);
+
+  await page.goto(link);
+  await waitForRoom(page, "ready");
+  expect(await data(page, "roomId")).toBe(row(1).public_share_id);
+});
+
+test("the heart leads a guest to the sign-in, and a like survives a lost answer and a reload", async () => {
+  const before = row(0).favorite_count;
+  const page = await enter(0);
+  await page.locator("#save").click();
+  await press(page, "使用示例账号");
+  await heart(page).toBe("ready");
+  expect(row(0).favorite_count).toBe(before);
+
+  site.faults.add("/favorite", "cut", 1);
+  await page.locator("#save").click();
+  await heart(page).toBe("unknown");
+  await page.locator("#save").click();
+  await isLiked(page).toBe("true");
+
+  await page.reload();
+  await isLiked(page).toBe("true");
+  await text(page, "#favoriteCount").toBe(String(before + 1));
+});
+
+test("a comment whose answer is lost is confirmed once, shown as text, and deleted in two presses", async () => {
+  const hostile = '<img src=x onerror="throw 1"> javascript:alert(1) \u202egnp.exe';
+  const page = await enter(2, { signedIn: true });
+  await openComments(page);
+  await press(page, "加载更多评论");
+  await poll(() => page.locator("#commentsList article").count()).toBe(57);
+
+  site.faults.add(/\/comment /, "cut", 1);
+  await say(page, hostile);
+  await page.locator("#refreshComments").waitFor();
+  expect(await page.locator("#sendComment").isDisabled()).toBe(true);
+  await page.locator("#refreshComments").click();
+  await text(page, "#commentFeedback").toBe("评论已发表");
+  await text(page, "#commentsList article:first-child p").toBe(hostile);
+  await text(page, "#commentsTotal").toBe("58");
+  expect(await page.locator("#commentText").inputValue()).toBe("");
+  await keepScreenshot(page, "comments");
+
+  await press(page, "删除我的评论");
+  expect(row(2).comment_count).toBe(58);
+  await press(page, "确认删除这条评论");
+  await text(page, "#commentsTotal").toBe("57");
+});
+
+test("a guest's comment waits through the sign-in, and leaves no draft when confirmed after a swipe", async () => {
+  const page = await enter(1);
+  await openComments(page);
+  await say(page, "好看");
+  await press(page, "使用示例账号");
+  await openComments(page);
+  expect(await page.locator("#commentText").inputValue()).toBe("好看");
+
+  const held = new Promise<() => Promise<void>>((hold) => {
+    void page.route("**/comment", (route) => hold(() => route.continue()));
+  });
+  await page.locator("#sendComment").click();
+  await page.locator("#closeComments").click();
+  await page.locator("#next").dispatchEvent("click");
+  await poll(() => data(page, "roomId")).not.toBe(row(1).public_share_id);
+  await waitForRoom(page, "ready");
+  const answered = page.waitForEvent("requestfinished", (sent) => sent.url().endsWith("/comment"));
+  await (await held)();
+  await answered;
+  await page.locator("#prevDesktop").dispatchEvent("click");
+  await poll(() => data(page, "roomId")).toBe(row(1).public_share_id);
+  await openComments(page);
+  await text(page, "#commentsList article:first-child p").toBe("好看");
+  expect(await page.locator("#commentText").inputValue()).toBe("");
+});
+
+test("an official room keeps a note on the device, and is liked through its inspiration box", async () => {
+  const page = await enter(1, { key: "id", signedIn: true });
+  await heart(page).toBe("ready");
+  await page.locator("#save").click();
+  await isLiked(page).toBe("true");
+  await openComments(page);
+  await say(page, "留给自己");
+  await text(page, "#commentFeedback").toBe("已保存");
+
+  await page.reload();
+  await waitForRoom(page, "ready");
+  await isLiked(page).toBe("true");
+  await openComments(page);
+  await text(page, "#commentsList article p").toBe("留给自己");
+});
+
+test("an author's space holds their rooms alone, survives a reload, and gives the room back", async () => {
+  const page = await enter(1);
+  const phone = (name: string) => poll(() => page.locator(".phone").getAttribute(name));
+  await page.locator('.time-end[data-time="2"]').dispatchEvent("click");
+  await poll(() => page.locator("#timeSlider").inputValue()).toBe("2");
+  await page.locator(".author-profile").click();
+  await page.locator(".sample-rooms button").first().waitFor();
+  await keepScreenshot(page, "author-profile");
+  await page.locator(".sample-rooms button").first().click();
+  await phone("data-feed-owner").toBe("creator_official");
+  await poll(() => data(page, "roomId")).toBe(row(0).public_share_id);
+  await waitForRoom(page, "ready");
+  const own = site.world.rows.filter(({ author }) => author.source === "seed");
+  expect(await data(page, "total")).toBe(String(own.length));
+  expect(await page.locator("#prevDesktop").isDisabled()).toBe(true);
+  await poll(async () => page.url()).toContain("social-profile=creator_official");
+  const bookmark = page.url();
+
+  await page.locator('.time-end[data-time="0"]').dispatchEvent("click");
+  await page.locator("#authorSpacesBack").click();
+  await phone("data-feed-scope-phase").toBe("discovery");
+  expect(await data(page, "roomId")).toBe(row(1).public_share_id);
+  expect(await page.locator("#timeSlider").inputValue()).toBe("2");
+  expect(page.url()).not.toContain("social-");
+
+  await page.goto(bookmark);
+  await phone("data-feed-owner").toBe("creator_official");
+  await waitForRoom(page, "ready");
+  expect(await data(page, "roomId")).toBe(row(0).public_share_id);
+});
+
+test("every button into the account product opens a panel and gives the room back", async () => {
+  const page = await enter(0);
+  for (const button of ["#createNav", "#plazaFeedback", "#mineNav", "#roomCapture"]) {
+    await page.locator(button).click();
+    await page.locator("dialog.mobile-login-sheet").waitFor();
+    const ownership = button === "#roomCapture" ? "released" : "retained";
+    expect(await data(page, "sceneOwnership")).toBe(ownership);
+    await page.keyboard.press("Escape");
+    await poll(() => data(page, "sceneOwnership")).toBe("active");
+    await waitForRoom(page, "ready");
+    await page.locator("#viewport canvas").first().waitFor();
+    expect(await data(page, "roomId")).toBe(row(0).public_share_id);
+  }
+});
+
+test("a mini-program gets one cover of the room, paired with the card in the address", async () => {
+  const page = await site.visit("/oauth/google/callback/index.html", { savesData: true });
+  const posted: { ticket: string; jpeg: string }[] = [];
+  await page.exposeFunction("takeCover", ({ data }: { data: never }) => posted.push(data));
+  await page.addInitScript(`
+    window.__wxjs_environment = "miniprogram";
+    window.wx = { miniProgram: {
+      getEnv: (answer) => answer({ miniprogram: true }),
+      postMessage: (message) => takeCover(message),
+    } };`);
+  const id = row(0).public_share_id;
+  await page.goto(`${site.origins.productWeb}/app/?miniapp=1.2.3&release=1&room=${id}`);
+  await poll(async () => posted.length).toBe(1);
+
+  const pairs = new URLSearchParams(new URL(page.url()).hash.slice(1));
+  const scene = { id, source: "ruskel_tool" };
+  expect(JSON.parse(pairs.get("marquil-card")!)).toMatchObject({ scene });
+  expect(JSON.parse(pairs.get("marquil-cover")!)).toEqual({
+    scene: { ...scene, env: "prod" },
+    ticket: posted[0]!.ticket,
+  });
+  await page.setContent(`<img src="${posted[0]!.jpeg}" style="width: 100%">`);
+  await keepScreenshot(page, "share-cover");
+});
