@@ -1,5 +1,6 @@
 import type { Page } from "playwright";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { UNPUBLISHED_ROOM_ID } from "../sample-world/server/content.ts";
 import { data } from "./harness/room-page.ts";
 import { keepScreenshot, openSite, type TestSite, waitForRoom } from "./harness/site.ts";
 
@@ -21,10 +22,13 @@ const heart = (page: Page) => poll(() => page.locator("#save").getAttribute("dat
 const isLiked = (page: Page) => poll(() => page.locator("#save").getAttribute("aria-pressed"));
 const press = (page: Page, name: string) => page.getByRole("button", { name, exact: true }).click();
 
-async function enter(index: number, { key = "room", signedIn = false } = {}) {
+async function enter(
+  index: number,
+  { query = `room=${row(index).public_share_id}`, signedIn = false } = {},
+) {
   const page = await site.visit("/oauth/google/callback/index.html", { savesData: true });
   if (signedIn) await page.evaluate(() => localStorage.setItem("sample-account", "signed-in"));
-  await page.goto(`${site.origins.productWeb}/app/?${key}=${row(index).public_share_id}`);
+  await page.goto(`${site.origins.productWeb}/app/?${query}`);
   await waitForRoom(page, "ready");
   return page;
 }
@@ -126,8 +130,8 @@ test("a guest's comment waits through the sign-in, and leaves no draft when conf
   expect(await page.locator("#commentText").inputValue()).toBe("");
 });
 
-test("an official room keeps a note on the device, and is liked through its inspiration box", async () => {
-  const page = await enter(1, { key: "id", signedIn: true });
+test("an unpublished room keeps a note on the device, and is liked through its inspiration box", async () => {
+  const page = await enter(0, { query: `id=${UNPUBLISHED_ROOM_ID}`, signedIn: true });
   await heart(page).toBe("ready");
   await page.locator("#save").click();
   await isLiked(page).toBe("true");
@@ -196,13 +200,13 @@ test("a mini-program gets one cover of the room, paired with the card in the add
     window.__wxjs_environment = "miniprogram";
     window.wx = { miniProgram: {
       getEnv: (answer) => answer({ miniprogram: true }),
-      postMessage: (message) => takeCover(message),
+      postMessage: (message) => message.data.type === "marquil-room-cover" && takeCover(message),
     } };`);
   const id = row(0).public_share_id;
   await page.goto(`${site.origins.productWeb}/app/?miniapp=1.2.3&release=1&room=${id}`);
   await poll(async () => posted.length).toBe(1);
 
-  const pairs = new URLSearchParams(new URL(page.url()).hash.slice(1));
+  const pairs = new URLSearchParams(await page.evaluate(() => location.hash.slice(1)));
   const scene = { id, source: "ruskel_tool" };
   expect(JSON.parse(pairs.get("marquil-card")!)).toMatchObject({ scene });
   expect(JSON.parse(pairs.get("marquil-cover")!)).toEqual({

@@ -37,7 +37,7 @@ function enterAuthorSpace(
 
 function roomTile({ title, thumbnailUrl }: PlazaRoom, choose: () => void): HTMLElement {
   const cover = Object.assign(new Image(), { alt: "", loading: "lazy", src: thumbnailUrl ?? "" });
-  const tile = element("button", "");
+  const tile = Object.assign(element("button", ""), { className: "sample-room" });
   tile.append(cover, element("span", title));
   tile.addEventListener("click", choose);
   return tile;

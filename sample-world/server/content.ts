@@ -1,6 +1,16 @@
 import { officialRooms } from "../../src/mobile-opening/feed/official-rooms.ts";
 import { seedOf } from "../random.ts";
-import type { WorldIndex } from "../world-format.ts";
+import type { PlazaWireRow, WorldIndex } from "../world-format.ts";
+
+/** `/app/?id=` with this opens an official room that the plaza doesn't list. */
+export const UNPUBLISHED_ROOM_ID = "0".repeat(32);
+
+/** The first room once more. Its notes stay on the device, and it is liked through its box. */
+export const unpublishedRow = ({ rows }: WorldIndex): PlazaWireRow => ({
+  ...rows[0]!,
+  public_share_id: UNPUBLISHED_ROOM_ID,
+  gift_box_id: "box-unpublished",
+});
 
 /** The page's own catalogue: the official rooms, which links without a source name by their id. */
 export function sceneCatalog({ rows, results }: WorldIndex): Response {
@@ -19,6 +29,8 @@ export function sceneCatalog({ rows, results }: WorldIndex): Response {
       results_url: new URL("results.json", model_url).href,
     };
   });
+  const unpublished = { external_id: "original:unpublished", share_id: UNPUBLISHED_ROOM_ID };
+  if (scenes[0]) scenes.push({ ...scenes[0], ...unpublished });
   return Response.json({ schema_version: 1, count: scenes.length, scenes });
 }
 

@@ -3,6 +3,7 @@ import { createHash } from "node:crypto";
 import { isRecord } from "../../src/lib/strict-records.ts";
 import { officialRooms } from "../../src/mobile-opening/feed/official-rooms.ts";
 import type { PlazaWireRow, WorldIndex } from "../world-format.ts";
+import { unpublishedRow } from "./content.ts";
 import { sampleComments } from "./sample-comments.ts";
 
 function inspirationMap(rows: PlazaWireRow[]) {
@@ -60,9 +61,11 @@ const files = new Map<string, (rows: PlazaWireRow[]) => object>([
 ]);
 
 /** They speak of the page's own catalogue, the official rooms. */
-export function socialFile(path: string, { rows }: WorldIndex): Response | undefined {
+export function socialFile(path: string, world: WorldIndex): Response | undefined {
   const make = files.get(path);
   if (!make) return undefined;
-  const official = rows.filter((row) => officialRooms.some(({ id }) => id === row.public_share_id));
-  return Response.json({ schema_version: 1, ...make(official) });
+  const official = world.rows.filter((row) =>
+    officialRooms.some(({ id }) => id === row.public_share_id),
+  );
+  return Response.json({ schema_version: 1, ...make([...official, unpublishedRow(world)]) });
 }

@@ -6,6 +6,7 @@ import { createHash, randomUUID } from "node:crypto";
 import { isRecord } from "../../src/lib/strict-records.ts";
 import { ACCOUNT_HEADER, SAMPLE_USER_ID } from "../account-shell/account-service.ts";
 import type { PlazaWireRow, WorldIndex } from "../world-format.ts";
+import { unpublishedRow } from "./content.ts";
 import { type StoredComment, sampleComments } from "./sample-comments.ts";
 
 const PAGE_SIZE = 50;
@@ -158,9 +159,9 @@ const operations = new Map<string, (call: Call) => SocialAnswer>([
   ["translate-comment", translateComment],
 ]);
 
-export function createSocial({ rows }: WorldIndex) {
+export function createSocial(world: WorldIndex) {
   const started = Date.now();
-  const publications = rows.map(
+  const publications = [...world.rows, unpublishedRow(world)].map(
     (row): Publication => ({
       row,
       isFavorited: false,

@@ -21,6 +21,8 @@ import { isCoverPicture } from "./room-share-publisher.ts";
 const WIDTH = 500;
 const HEIGHT = 400;
 const FIELD_OF_VIEW = 30;
+/** Perspective draws the near corner of the floor outside the sphere around the room. */
+const MARGIN = 1.1;
 const BACKDROP = 0xe6e6e3;
 const QUALITIES = [0.84, 0.68, 0.5];
 
@@ -56,7 +58,7 @@ export function captureRoomShareCover(source: RoomCoverSource): string {
 function shareCamera(bounds: Box3): PerspectiveCamera {
   const centre = bounds.getCenter(new Vector3());
   const radius = bounds.getSize(new Vector3()).length() / 2;
-  const distance = radius / Math.tan(MathUtils.degToRad(FIELD_OF_VIEW / 2));
+  const distance = (radius * MARGIN) / Math.tan(MathUtils.degToRad(FIELD_OF_VIEW / 2));
   const camera = new PerspectiveCamera(FIELD_OF_VIEW, WIDTH / HEIGHT, distance / 4, distance * 2);
   const { yaw, pitch } = DEFAULT_ROOM_VIEW;
   camera.position.setFromSphericalCoords(distance, Math.PI / 2 - pitch, yaw).add(centre);
