@@ -5,8 +5,8 @@
 import { answerAccountRequests } from "./account-requests.ts";
 import { answerActions } from "./actions.ts";
 import { answerEntrance } from "./entrance.ts";
-import { answerPlaces } from "./places.ts";
 import { answerInspirationBoxes } from "./inspiration-boxes.ts";
+import { answerPlaces } from "./places.ts";
 import { answerAuthorSpaces } from "./profile.ts";
 import { answerSession } from "./session.ts";
 

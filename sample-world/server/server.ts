@@ -179,7 +179,10 @@ function siteFiles(
     const path = pathname.replace(/^\/app\/(?!$|index\.html$)/, "/");
     if (path === "/mobile-opening/scene-catalog.json") return sceneCatalog(world);
     const file = await findFile(folders, path);
-    if (!file) return socialFile(path, world) ?? new Response("Not found", { status: 404 });
+    if (!file)
+      return (
+        socialFile(path, world, origins.cnModelStore) ?? new Response("Not found", { status: 404 })
+      );
     if (!pathname.endsWith("/runtime-config.js")) {
       return fileResponse(request, file.name, file.bytes);
     }

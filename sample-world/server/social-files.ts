@@ -26,12 +26,13 @@ function authorCatalog(rows: PlazaWireRow[]) {
   return { authors };
 }
 
-/** A scene of this catalogue must have music by day and by night. */
-function communityCatalog(rows: PlazaWireRow[]) {
+/** A scene of this catalogue must have music by day and by night, and from the model store. */
+function communityCatalog(rows: PlazaWireRow[], modelStore: string) {
   const tracks = new Map<string, object>();
   const trackId = (track: Record<string, unknown>, period: string) => {
     const id = `${period}:${track.url}`;
-    tracks.set(id, { ...track, id, period });
+    const url = modelStore + new URL(String(track.url)).pathname;
+    tracks.set(id, { ...track, id, period, url });
     return id;
   };
   const scenes = rows.flatMap((row) => {
@@ -54,18 +55,25 @@ function communityCatalog(rows: PlazaWireRow[]) {
   return { count: scenes.length, scenes, locations, tracks: [...tracks.values()] };
 }
 
-const files = new Map<string, (rows: PlazaWireRow[]) => object>([
+const files = new Map<string, (rows: PlazaWireRow[], modelStore: string) => object>([
   ["/mobile-opening/scene-inspiration-map.json", inspirationMap],
   ["/mobile-opening/author-catalog.json", authorCatalog],
   ["/mobile-opening/community-catalog.json", communityCatalog],
 ]);
 
 /** They speak of the page's own catalogue, the official rooms. */
-export function socialFile(path: string, world: WorldIndex): Response | undefined {
+export function socialFile(
+  path: string,
+  world: WorldIndex,
+  modelStore: string,
+): Response | undefined {
   const make = files.get(path);
   if (!make) return undefined;
   const official = world.rows.filter((row) =>
     officialRooms.some(({ id }) => id === row.public_share_id),
   );
-  return Response.json({ schema_version: 1, ...make([...official, unpublishedRow(world)]) });
+  return Response.json({
+    schema_version: 1,
+    ...make([...official, unpublishedRow(world)], modelStore),
+  });
 }

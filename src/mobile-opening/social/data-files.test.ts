@@ -20,7 +20,11 @@ const row = {
   music: { day: track("day"), night: track("night") },
 };
 const served = (name: string) =>
-  socialFile(`/mobile-opening/${name}.json`, { rows: [row] } as unknown as WorldIndex)!.json();
+  socialFile(
+    `/mobile-opening/${name}.json`,
+    { rows: [row] } as unknown as WorldIndex,
+    deploymentOrigins.cnModelStore,
+  )!.json();
 
 test.each([
   ["scenes", { description: "🏡".repeat(16) }, "社区场景资料异常"],
@@ -65,6 +69,6 @@ test("the inspiration map is read again after a failure, and once only after tha
   const read = vi.fn(async () => body).mockResolvedValueOnce({ ...body, environment: undefined });
   const { resolve } = createSceneInspirationResolver({ read });
   await expect(resolve(id)).rejects.toThrow("灵感盒关联环境与正式服不一致");
-  expect(await Promise.all([resolve(id), resolve("0".repeat(32))])).toEqual(["box", null]);
+  expect(await Promise.all([resolve(id), resolve("f".repeat(32))])).toEqual(["box", null]);
   expect(read).toHaveBeenCalledTimes(2);
 });

@@ -1,32 +1,14 @@
-import { onPageEvent } from "../../../lib/page-events.ts";
+import { followVisiblePart, intersection, visibleViewport } from "../../../lib/visible-viewport.ts";
 
 /** Lays the dialog over the visible part of the host, now and until the signal aborts. */
 export function fitToHost(dialog: HTMLElement, host: HTMLElement, signal: AbortSignal): void {
   const view = host.ownerDocument.defaultView ?? window;
   const refit = () => {
-    const box = host.getBoundingClientRect();
-    const {
-      offsetLeft = 0,
-      offsetTop = 0,
-      width = view.innerWidth,
-      height = view.innerHeight,
-    } = view.visualViewport ?? {};
-    const left = Math.max(box.left, offsetLeft);
-    const top = Math.max(box.top, offsetTop);
-    Object.assign(dialog.style, {
-      left: `${left}px`,
-      top: `${top}px`,
-      width: `${Math.max(0, Math.min(box.right, offsetLeft + width) - left)}px`,
-      height: `${Math.max(0, Math.min(box.bottom, offsetTop + height) - top)}px`,
-    });
+    const box = intersection(host.getBoundingClientRect(), visibleViewport(view));
+    for (const [side, pixels] of Object.entries(box)) dialog.style.setProperty(side, `${pixels}px`);
   };
   refit();
-  for (const target of [view, view.visualViewport])
-    for (const type of ["resize", "scroll"]) target?.addEventListener(type, refit, { signal });
-  onPageEvent("marquil:opening-viewport-commit", refit, { signal, target: host });
-  const observer = new ResizeObserver(refit);
-  observer.observe(host);
-  signal.addEventListener("abort", () => observer.disconnect());
+  followVisiblePart(host, refit, signal);
 }
 
 /** Keeps the dialog's input from the page, and lets nothing scroll but the list and the slider. */
