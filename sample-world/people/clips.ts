@@ -11,6 +11,9 @@ export type Family = "boy" | "girl";
 /** How much the hips sway and the arms swing; 1 is plain. */
 const MANNERS = { boy: { hips: 0.7, arms: 1.1 }, girl: { hips: 1.3, arms: 0.9 } };
 
+/** Degrees. Visitors look down into a room, and would see more hair than face. */
+const CHIN_UP = 8;
+
 const { degToRad, radToDeg, euclideanModulo } = MathUtils;
 const sine = (phase: number) => Math.sin(2 * Math.PI * phase);
 const cosine = (phase: number) => Math.cos(2 * Math.PI * phase);
@@ -112,7 +115,7 @@ function idle(family: Family): Clip {
   const pose = (phase: number) => {
     const glance = hold(phase, 0.17, 0.27, 0.36, 0.47) - 0.8 * hold(phase, 0.54, 0.66, 0.76, 0.9);
     const weight = MANNERS[family].hips * 0.75 * Math.sin(1.3 * sine(phase));
-    const stand = standing(weight, sine(2 * phase), [-1.5, 12 * glance, -3.5 * glance]);
+    const stand = standing(weight, sine(2 * phase), [-CHIN_UP, 12 * glance, -3.5 * glance]);
     const near = Math.min(...BLINKS_AT_SECONDS.map((at) => Math.abs(phase * IDLE_SECONDS - at)));
     const closed = ease(0.11, 0.02, near);
     for (const [side] of SIDES) {
@@ -128,7 +131,7 @@ function wave(): Clip {
   const pose = (phase: number) => {
     const raised = hold(phase, 0, 0.2, 0.78, 1);
     const wag = sine(4.5 * phase) * hold(phase, 0.12, 0.24, 0.7, 0.82);
-    const stand = standing(0.6 * raised, 0, [-1.5 - 2 * raised, -4 * raised, -7 * raised]);
+    const stand = standing(0.6 * raised, 0, [-CHIN_UP - 2 * raised, -4 * raised, -7 * raised]);
     const up = {
       RightShoulder: turn(0, 0, -9),
       RightArm: turn(0, 24, 30 + 3 * wag).multiply(turn(-70)),
@@ -231,7 +234,7 @@ function stepping(gait: Gait, family: Family): Clip {
       [0.012 * hips * bearing, -gait.drop - gait.bob * low, 0],
       [0.4 * lean, -5 * ahead, 2 * hips * bearing],
       [0.6 * lean + 0.8 * low, 10 * ahead, -2.8 * hips * bearing],
-      [-0.8 * lean - 0.6 * low, -4.5 * ahead, 0.9 * hips * bearing],
+      [-CHIN_UP / 2 - lean - 0.6 * low, -4.5 * ahead, 0.9 * hips * bearing],
     );
     for (const [side, sign] of SIDES) {
       const own = euclideanModulo(phase + (sign > 0 ? 0 : 0.5), 1);

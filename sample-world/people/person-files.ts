@@ -24,7 +24,7 @@ const PORTRAIT: View = {
   centre: [0, 1.45, 0],
   span: 0.56,
   yaw: 12,
-  pitch: 2,
+  pitch: 8,
 };
 const FULL_BODY: View = {
   width: 448,
@@ -32,7 +32,7 @@ const FULL_BODY: View = {
   centre: [-0.08, 0.85, 0],
   span: 1.82,
   yaw: 10,
-  pitch: 4,
+  pitch: 8,
 };
 const OVERSAMPLING = 2;
 
