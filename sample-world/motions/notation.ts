@@ -46,6 +46,11 @@ export interface Choreography {
   snap: number;
 }
 
+/** A dance whose music follows it, and that therefore sets the tempo. */
+export interface ScoredDance extends Choreography {
+  bpm: number;
+}
+
 export interface Key<Value> {
   beat: number;
   value: Value;
