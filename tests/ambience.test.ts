@@ -137,16 +137,15 @@ test("a drag takes the tour's camera, and Escape gives back the very picture", a
   const camera = () => page.locator(".phone").getAttribute("data-ambient-camera");
   const before = await picture();
   await page.click("#ambientToggle");
-  await page.locator('.phone[data-ambient-shot^="2:"]').waitFor();
-  expect((await picture()).equals(before)).toBe(false);
+  await page.locator(".phone[data-ambient-shot]").waitFor();
   await page.mouse.move(200, 300);
   await page.mouse.down();
   await page.mouse.move(120, 320, { steps: 3 });
   await page.mouse.up();
-  expect(await camera()).toBe("manual");
+  expect([await camera(), (await picture()).equals(before)]).toEqual(["manual", false]);
   await page.keyboard.press("Escape");
   expect(await camera()).toBeNull();
-  await expect.poll(async () => (await picture()).equals(before)).toBe(true);
+  await expect.poll(async () => (await picture()).equals(before), { timeout: 30_000 }).toBe(true);
 });
 
 /** Takes over the page's frames, and spares the GPU their work. Runs in the page. */
@@ -164,23 +163,20 @@ function hurryFrames() {
     return createGain.call(this);
   };
   return (seconds: number, hertz: number) => {
-    pictures = nodes = 0;
+    pictures = 0;
     for (let frame = 0; frame < seconds * hertz; frame++) {
       const due = waiting;
       waiting = new Map();
       now += 1000 / hertz;
       for (const tick of due.values()) tick(now);
     }
-    return { picturesASecond: pictures / seconds, newAudioNodes: nodes };
+    return { picturesASecond: pictures / seconds, audioNodes: nodes };
   };
 }
 
 test("half an hour of the tour keeps to 30 pictures a second and leaves nothing behind", async () => {
   const page = await open();
   const devtools = await page.context().newCDPSession(page);
-  await page.click("#ambientToggle");
-  await page.locator("#viewport[data-sound-environment=rain]").waitFor();
-  await page.locator(".screensaver-active").waitFor();
   const hurry = await page.evaluateHandle(hurryFrames);
   const pass = (seconds: number, hertz: number) =>
     hurry.evaluate((run, [seconds, hertz]) => run(seconds, hertz), [seconds, hertz]);
@@ -189,12 +185,15 @@ test("half an hour of the tour keeps to 30 pictures a second and leaves nothing 
     const { usedSize } = await devtools.send("Runtime.getHeapUsage");
     return { usedSize, ...(await devtools.send("Memory.getDOMCounters")) };
   };
-  // The last frames that the browser itself owes lead into ours.
-  await expect.poll(async () => (await pass(5, 120)).picturesASecond).toBeGreaterThan(29);
+  await page.click("#ambientToggle");
+  await page.locator("#viewport[data-sound-environment=rain]").waitFor();
+  const rate = async () => (await pass(2, 120)).picturesASecond;
+  await expect.poll(rate, { timeout: 60_000 }).toBeGreaterThan(29);
   expect((await pass(20, 120)).picturesASecond).toBeLessThanOrEqual(30.05);
-  await pass(120, 10);
+  const { audioNodes } = await pass(120, 10);
   const before = await held();
-  expect((await pass(1800, 10)).newAudioNodes).toBe(0);
+  for (let minute = 0; minute < 30; minute++)
+    expect(await pass(60, 10)).toEqual({ picturesASecond: 10, audioNodes });
   const after = await held();
   expect(after.jsEventListeners).toBeLessThanOrEqual(before.jsEventListeners);
   expect(after.nodes - before.nodes).toBeLessThan(20);

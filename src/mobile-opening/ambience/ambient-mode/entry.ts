@@ -15,7 +15,7 @@ import type {
 } from "./companion/focus-records.ts";
 import { facing } from "./shots/actor-shot.ts";
 import { planAmbientShots } from "./shots/ambient-shots.ts";
-import { floorSearch, heading } from "./shots/room-views.ts";
+import { floorSearch, heading, interiorView } from "./shots/room-views.ts";
 import { Refusal, type Stay } from "./stay.ts";
 
 export { createCameraDirector } from "./camera/camera-director.ts";
@@ -50,6 +50,7 @@ async function planFromFloor(stay: Stay, services: Services, subject: Vector3, w
     searchOf(stay, services)(wanted, [{ point: subject, radius: 1.15 }]),
   );
   if (!floor) throw new Refusal(NO_FLOOR);
+  stay.view = interiorView(stay.context.bounds, floor, stay.context.camera.position, subject);
   const request = { ...stay.request, performance: Boolean(stay.request.performance) };
   stay.shots = await stay.wait(
     planShots(stay.context, subject, floor, findFloor, stay.life.signal, request),

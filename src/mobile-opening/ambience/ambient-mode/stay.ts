@@ -20,6 +20,8 @@ export class Stay {
   readonly life = new AbortController();
   /** Shared with the motion, so that a replaced entry shows in the next frame. */
   shots: AmbientShot[] = [];
+  /** The plain view from the floor point that the shots were planned from. */
+  view: Pick<AmbientShot, "eye" | "look"> | undefined;
   focus: CompanionFocus | undefined;
   /** Present from the moment the planning is over. */
   director: CameraDirector | undefined;

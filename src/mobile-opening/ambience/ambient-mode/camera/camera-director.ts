@@ -36,6 +36,7 @@ export function createCameraDirector(stay: Stay, options: DirectorOptions) {
   const motion = createAmbientMotion({
     camera,
     draw,
+    ...stay.view,
     shots: stay.shots,
     entranceDuration: focus && !request.performance ? PORTRAIT_ENTRANCE : ENTRANCE,
     trackSubject: focus !== undefined,

@@ -1,0 +1,52 @@
+import { expect, onTestFinished, test } from "vitest";
+import type { PlayableTrack } from "../sound/scene-music.ts";
+import { createMusicSheet, type MusicSheetOptions } from "./music-sheet.ts";
+
+function open(options: Partial<MusicSheetOptions>) {
+  const sheet = createMusicSheet({ host: document.body, ...options });
+  onTestFinished(sheet.destroy);
+  sheet.open();
+  return {
+    sheet,
+    part: (role: string) => document.querySelector<HTMLElement>(`.music-sheet-${role}`)!,
+  };
+}
+
+test.each([
+  ["x", "next", "a"],
+  ["x", "previous", "c"],
+  ["c", "next", "a"],
+  ["a", "previous", "c"],
+])("from %s, %s leads to %s, and the rows stay", (from, button, to) => {
+  let track: PlayableTrack = { url: from };
+  const { part } = open({
+    getState: () => ({ track }),
+    getTracks: () => ["a", "b", "", "c", "a"].map((url) => ({ url })),
+    onSelect: (next) => (track = next),
+  });
+  const rows = [...part("list").children];
+  part(button).click();
+  expect(rows.filter((row) => row.isConnected)).toHaveLength(3);
+  expect(part('song[aria-pressed="true"]').dataset.musicKey).toBe(to);
+});
+
+test("a callback's failure is shown, but not to the sheet's next visit", async () => {
+  const { sheet, part } = open({ onReset: () => Promise.reject(new Error()) });
+  part("reset").click();
+  await expect.poll(() => part("status").textContent).toBe("暂时无法播放");
+  part("reset").click();
+  sheet.close();
+  sheet.open();
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  expect([sheet.active, part("status").hidden]).toEqual([true, true]);
+});
+
+test("the page scrolls as before once the last sheet has closed", () => {
+  const { style } = document.body;
+  style.overflow = "scroll";
+  const overflows = [open({}), open({})].map(({ sheet }) => {
+    sheet.close();
+    return style.overflow;
+  });
+  expect(overflows).toEqual(["hidden", "scroll"]);
+});
