@@ -14,17 +14,11 @@ import { shellTexts } from "./texts.ts";
 
 async function showAccount(): Promise<void> {
   const texts = shellTexts();
-  const choices = isSignedIn()
-    ? [
-        { id: "toggle", label: texts.signOut },
-        { id: "lose", label: texts.loseAnswer },
-      ]
-    : [{ id: "toggle", label: texts.signIn }];
-  const choice = await openPanel({
-    title: texts.account,
-    text: texts.aboutAccount,
-    actions: [...choices, { id: "close", label: texts.close }],
-  });
+  const close = { id: "close", label: texts.close };
+  const actions = isSignedIn()
+    ? [close, { id: "toggle", label: texts.signOut }, { id: "lose", label: texts.loseAnswer }]
+    : [{ id: "toggle", label: texts.signIn }, close];
+  const choice = await openPanel({ title: texts.account, text: texts.aboutAccount, actions });
   if (choice === "toggle") setSignedIn(!isSignedIn());
   if (choice === "lose") loseNextAnswer();
 }

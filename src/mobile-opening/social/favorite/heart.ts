@@ -35,6 +35,8 @@ export interface Heart {
   /** Null until the account shell has said. */
   authenticated: boolean | null;
   isSuspended: boolean;
+  /** The button had the focus when it was disabled. */
+  owesFocus?: boolean;
 }
 
 export const isCurrentVisit = (heart: Heart, visit: Visit) =>
@@ -69,6 +71,15 @@ function titleOf({ phase, visit }: Heart): string {
   return visit.hasMappingFailed ? "关联资料读取失败，点击重试" : "喜欢记录会同步到当前账号";
 }
 
+/** Browsers take the focus from a disabled button; a visitor at the keyboard gets it back. */
+function setBusy(heart: Heart, isBusy: boolean): void {
+  const { button } = heart;
+  const { activeElement, body } = button.ownerDocument;
+  button.disabled = isBusy;
+  if (!isBusy && heart.owesFocus && activeElement === body) button.focus({ preventScroll: true });
+  heart.owesFocus = isBusy && (heart.owesFocus || activeElement === button);
+}
+
 export function drawHeart(heart: Heart): void {
   const { button, count, phase, value } = heart;
   const room = heart.getCurrentRoom();
@@ -77,7 +88,7 @@ export function drawHeart(heart: Heart): void {
   const countLabel = () => (isCount(likes) ? ui(counted, { p0: likes }) : ui("喜欢总数未知"));
   const label = labelOf(heart);
   button.dataset.favoriteState = phase;
-  button.disabled = BUSY.includes(phase);
+  setBusy(heart, BUSY.includes(phase));
   button.ariaBusy = String(button.disabled);
   button.ariaPressed = String(value === true);
   bindAttribute(button, "aria-label", () => `${ui(label)} · ${countLabel()}`);

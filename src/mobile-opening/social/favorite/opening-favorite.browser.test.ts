@@ -63,6 +63,18 @@ test("a double press writes once, and the opposite of the server's fresh answer"
   expect([shown(), toast.mock.calls]).toEqual([["ready", "false", "7"], [["已取消喜欢"]]]);
 });
 
+test("the heart has the keyboard's focus again after a press", async () => {
+  const { button, answer } = start(publishedRoom());
+  document.body.append(button);
+  await answer(false);
+  button.focus();
+  button.click();
+  // What the browser does at its next frame.
+  document.body.append(button);
+  for (const isLiked of [false, true, true]) await answer(isLiked);
+  expect(document.activeElement).toBe(button);
+});
+
 test.each(["room", "account"])("a press ends silently with a change of %s", async (what) => {
   const { page, button, favorite, target, requests, toast, answer, shown } = start(publishedRoom());
   await answer(false);
