@@ -1,7 +1,7 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright";
-import { afterAll, beforeAll, expect, inject, test } from "vitest";
+import { afterAll, afterEach, beforeAll, expect, inject, test } from "vitest";
 import type { WorldIndex } from "../sample-world/world-format.ts";
 import { officialRooms } from "../src/mobile-opening/feed/official-rooms.ts";
 import { plaza, waitForPlanet } from "./harness/room-page.ts";
@@ -11,6 +11,8 @@ let site: TestSite;
 beforeAll(async () => {
   site = await openSite();
 });
+// A planet that is left open goes on turning, at the cost of the next visit.
+afterEach(() => site.endVisits());
 afterAll(async () => {
   expect(site.errors).toEqual([]);
   await site.close();
@@ -24,7 +26,7 @@ const hadFilm = async (page: Page) => {
   return (await page.locator(".dravenly-startup-landing[data-motion]").count()) === 1;
 };
 
-test.concurrent("a tab that has seen the film is asked again at the photograph", async () => {
+test("a tab that has seen the film is asked again at the photograph", async () => {
   const page = await site.visit("/app/", { withStartup: true, onPlanet: true });
   expect(await hadFilm(page)).toBe(true);
   await page.reload();
@@ -33,7 +35,7 @@ test.concurrent("a tab that has seen the film is asked again at the photograph",
   await waitForPlanet(page);
 });
 
-test.concurrent("the first room's files come while the visitor still decides", async () => {
+test("the first room's files come while the visitor still decides", async () => {
   const page = await site.visit("/app/", { withStartup: true });
   await signIn(page).waitFor();
   const asked = (pattern: string) =>
@@ -50,7 +52,7 @@ test.concurrent("the first room's files come while the visitor still decides", a
   expect(shown).toBe(room?.public_share_id);
 });
 
-test.concurrent("a room link plays the film and leads to its room, without a question", async () => {
+test("a room link plays the film and leads to its room, without a question", async () => {
   const world: WorldIndex = JSON.parse(
     readFileSync(join(inject("worldDir"), "index.json"), "utf8"),
   );
@@ -63,14 +65,14 @@ test.concurrent("a room link plays the film and leads to its room, without a que
   expect([await exit(page), await signIn(page).count()]).toEqual(["animated", 0]);
 });
 
-test.concurrent("a link without a source leads to a room of the page's own catalogue", async () => {
+test("a link without a source leads to a room of the page's own catalogue", async () => {
   const { id, source } = officialRooms[1]!;
   const page = await site.visit(`/app/?id=${id}`);
   await waitForRoom(page, "ready");
   expect(await page.locator("#roomTitle").textContent()).toBe(source);
 });
 
-test.concurrent("an invalid link says so behind the film", async () => {
+test("an invalid link says so behind the film", async () => {
   const page = await site.visit("/app/?source=ruskel_tool&id=broken", { withStartup: true });
   await waitForRoom(page, "invalid");
   expect(await page.locator("#loading").textContent()).toMatch(/\S/);
@@ -78,7 +80,7 @@ test.concurrent("an invalid link says so behind the film", async () => {
   await page.locator(".dravenly-startup").waitFor({ state: "detached" });
 });
 
-test.concurrent("the phone shell's own intro and sign-in are taken over, not repeated", async () => {
+test("the phone shell's own intro and sign-in are taken over, not repeated", async () => {
   const page = await site.visit("about:blank", { withStartup: true, onPlanet: true });
   await page.addInitScript(() => {
     const handoff = { pendingLogin: () => true, take: () => true, theme: () => "night" };
@@ -91,7 +93,7 @@ test.concurrent("the phone shell's own intro and sign-in are taken over, not rep
   await waitForPlanet(page);
 });
 
-test.concurrent("the mini-program's web view shows the film as images and asks nothing", async () => {
+test("the mini-program's web view shows the film as images and asks nothing", async () => {
   const page = await site.visit("/app/?miniapp=3.12.0", { withStartup: true, onPlanet: true });
   await waitForPlanet(page);
   const filmStatus = await page.evaluate(() => {
@@ -102,7 +104,7 @@ test.concurrent("the mini-program's web view shows the film as images and asks n
   expect([await exit(page), await signIn(page).count()]).toEqual(["animated", 0]);
 });
 
-test.concurrent("a sign-in window hands its code to the page that opened it, or says that it is too late", async () => {
+test("a sign-in window hands its code to the page that opened it, or says that it is too late", async () => {
   const state = "0123456789abcdef".repeat(2);
   const callback = "/oauth/wechat/callback/";
   const page = await site.visit("/oauth/google/callback/");

@@ -15,20 +15,27 @@ import { isSignedIn } from "./session.ts";
 type Place = { city?: string; district?: string };
 
 const NEARBY_KM = [1, 3, 10, 25, 50];
+const PAGE_SIZE = 100;
 const DRAW_LIFE_MS = 120_000;
 
 let isGranted = true;
 let listed: { language: string; rows: Promise<PlazaWireRow[]> } | undefined;
 
+async function readFrom(page: number, language: string): Promise<PlazaWireRow[]> {
+  const response = await fetch(`${config.ruskelToolApiBase}/space-plaza/list`, {
+    method: "POST",
+    headers: { "Content-Type": "application/json", "Accept-Language": language },
+    body: JSON.stringify({ page, page_size: PAGE_SIZE }),
+  });
+  const { items, total } = (await response.json()).data;
+  return page * PAGE_SIZE < total ? [...items, ...(await readFrom(page + 1, language))] : items;
+}
+
 /** The public list, in the page's language. */
 function readRows(): Promise<PlazaWireRow[]> {
   const language = document.documentElement.lang;
   if (listed?.language === language) return listed.rows;
-  const rows = fetch(`${config.ruskelToolApiBase}/space-plaza/list`, {
-    method: "POST",
-    headers: { "Content-Type": "application/json", "Accept-Language": language },
-    body: JSON.stringify({ page: 1, page_size: 100 }),
-  }).then(async (response) => (await response.json()).data.items);
+  const rows = readFrom(1, language);
   rows.catch(() => (listed = undefined));
   listed = { language, rows };
   return rows;

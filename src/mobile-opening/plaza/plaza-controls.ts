@@ -80,6 +80,15 @@ export function followPage({
   for (const type of ["focus", "pageshow"]) window.addEventListener(type, onVisibility, { signal });
   for (const type of ["blur", "pagehide"]) window.addEventListener(type, pause, { signal });
 
+  // At a start the plaza opens while the page is still hidden, and can't take the focus then.
+  const adoptKey = (event: KeyboardEvent) => {
+    if (!state.active || event.target !== document.body || event.key === "Tab") return;
+    view.focus();
+    const face = document.activeElement;
+    if (face !== document.body) face?.dispatchEvent(new KeyboardEvent(event.type, event));
+  };
+  document.addEventListener("keydown", adoptKey, { signal });
+
   const onLocale = () => {
     for (const room of state.catalogue) refreshOpeningOfflineRoomLocale(room);
     view.refreshText();
