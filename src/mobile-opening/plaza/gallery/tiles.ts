@@ -90,6 +90,7 @@ export function createTiles(world: HTMLElement, comb: Honeycomb) {
       for (const cell of cells) {
         const tile = tileFor(cell.index);
         if (tile.cell !== cell) place(tile, cell);
+        if (!comb.atPlanet && tile.image?.loading === "lazy") tile.image.loading = "eager";
         mark(tile.element, { selected: comb.selected && cell.index === nearestIndex });
       }
       world.style.transform = `translate(${offset.x}px, ${offset.y}px)`;
