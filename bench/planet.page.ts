@@ -9,8 +9,8 @@ import {
   TextureLoader,
   WebGLRenderer,
 } from "three";
+import { sphereFraming } from "../src/mobile-opening/plaza/sphere/sphere-framing.ts";
 import { sphereRadiusForCount } from "../src/mobile-opening/plaza/sphere/sphere-sample.ts";
-import { sphereFraming } from "../src/mobile-opening/plaza/sphere/sphere-stage.ts";
 import type { SphereRoom } from "../src/mobile-opening/plaza/sphere/sphere-types.ts";
 import { createStyleSphere } from "../src/mobile-opening/plaza/sphere/style-sphere.ts";
 

@@ -1,3 +1,5 @@
+import { FIELD_OF_VIEW } from "../../src/mobile-opening/plaza/sphere/sphere-framing.ts";
+
 export interface PlanetPicture {
   /** Side of the square picture in pixels. */
   side: number;
@@ -14,7 +16,6 @@ export interface PlanetPicture {
   others: number;
 }
 
-export const FIELD_OF_VIEW = 34;
 /** Width of the first room's island, in radii. */
 export const ISLAND = 0.19;
 

@@ -1,12 +1,13 @@
 import * as THREE from "three";
 import { markColonyLife } from "../../src/mobile-opening/plaza/sphere/sphere-colony.ts";
+import { FIELD_OF_VIEW } from "../../src/mobile-opening/plaza/sphere/sphere-framing.ts";
 import { Globe } from "../../src/mobile-opening/plaza/sphere/sphere-globe.ts";
 import { motionFacing } from "../../src/mobile-opening/plaza/sphere/sphere-motion.ts";
 import { SPHERE_LIMITS } from "../../src/mobile-opening/plaza/sphere/sphere-sample.ts";
 import { createSphereStars } from "../../src/mobile-opening/plaza/sphere/sphere-stars.ts";
 import type { SphereRoom } from "../../src/mobile-opening/plaza/sphere/sphere-types.ts";
 import { hexagon } from "./hexagon.ts";
-import { FIELD_OF_VIEW, ISLAND, type PlanetPicture, widthAt } from "./planet-view.ts";
+import { ISLAND, type PlanetPicture, widthAt } from "./planet-view.ts";
 import { cssColor } from "./sky.ts";
 
 /** The first room's hexagon in the square of its texture. */

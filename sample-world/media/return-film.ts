@@ -1,4 +1,4 @@
-import { sphereFraming } from "../../src/mobile-opening/plaza/sphere/sphere-stage.ts";
+import { sphereFraming } from "../../src/mobile-opening/plaza/sphere/sphere-framing.ts";
 import { FILLED } from "./covers.ts";
 import type { Landing } from "./landing.ts";
 import { ISLAND, type PlanetPicture, widthAt } from "./planet-view.ts";

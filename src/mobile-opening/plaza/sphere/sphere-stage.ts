@@ -8,18 +8,9 @@ import {
   type WebGLRenderer,
 } from "three";
 import { setUiAttribute } from "../../../localization/ui-text.ts";
+import { FIELD_OF_VIEW, sphereFraming } from "./sphere-framing.ts";
 import type { Orientation } from "./sphere-motion.ts";
 import { createSphereStars } from "./sphere-stars.ts";
-
-const FIELD_OF_VIEW = 34;
-
-/** The globe's radius in a view of this size, and how far above the middle it stands, in pixels. */
-export function sphereFraming(width: number, height: number, scale: number) {
-  return {
-    radius: Math.max(12, Math.min(0.82 * width, 0.5 * height) * 0.5 * scale),
-    lift: Math.min(16, 0.02 * height),
-  };
-}
 
 /** The renderer with its canvas, camera and stars, around the globe's mesh. */
 export class SphereStage {
