@@ -1,4 +1,12 @@
-import { CanvasTexture, Color, LinearFilter, SRGBColorSpace } from "three";
+import {
+  CanvasTexture,
+  Color,
+  LinearFilter,
+  SRGBColorSpace,
+  Texture,
+  Vector2,
+  type WebGLRenderer,
+} from "three";
 import type { Triple } from "../../../lib/numbers.ts";
 import { ui } from "../../../localization/ui-text.ts";
 import { roomKey } from "./sphere-keys.ts";
@@ -27,15 +35,16 @@ const box = ({ x, y, width, height }: PixelRect) => [x, y, width, height] as con
 /** The one picture that holds a square for every cell. */
 export class SphereAtlas {
   readonly texture: CanvasTexture;
-  /** The canvas is newer than the texture. */
-  dirty = false;
+  /** Where the canvas is newer than the texture. */
+  private changed: PixelRect[] | "all" = "all";
   uploads = 0;
   private lastUpload = -Infinity;
   private readonly context: CanvasRenderingContext2D;
   private sample: CanvasRenderingContext2D | null = null;
 
   constructor(readonly size: number) {
-    const context = squareCanvas(size, { alpha: false });
+    // Kept off the GPU, so that single squares can be read out without waiting for it.
+    const context = squareCanvas(size, { alpha: false, willReadFrequently: true });
     if (!context) throw new Error("无法创建星球缩略图图集");
     context.imageSmoothingQuality = "high";
     this.context = context;
@@ -43,6 +52,10 @@ export class SphereAtlas {
     this.texture.colorSpace = SRGBColorSpace;
     this.texture.generateMipmaps = false;
     this.texture.minFilter = this.texture.magFilter = LinearFilter;
+  }
+
+  get dirty() {
+    return this.changed === "all" || this.changed.length > 0;
   }
 
   /** The room's title on a muted colour of its own. */
@@ -68,18 +81,18 @@ export class SphereAtlas {
   private fill(square: PixelRect, color: string) {
     this.context.fillStyle = color;
     this.context.fillRect(...box(square));
-    this.dirty = true;
+    if (this.changed !== "all") this.changed.push(square);
   }
 
   /** The atlas as it is now, to move squares from; null when there is no memory for a copy. */
   snapshot() {
-    const copy = squareCanvas(this.size);
+    const copy = squareCanvas(this.size, { willReadFrequently: true });
     if (!copy) return null;
     copy.drawImage(this.context.canvas, 0, 0);
     return {
       move: (from: PixelRect, to: PixelRect) => {
         this.context.drawImage(copy.canvas, ...box(from), ...box(to));
-        this.dirty = true;
+        this.changed = "all";
       },
       release: () => shrink(copy),
     };
@@ -102,14 +115,22 @@ export class SphereAtlas {
 
   /** The next frame uploads the atlas even while covers stream in. */
   forceUpload() {
-    this.dirty = true;
+    this.changed = "all";
     this.lastUpload = -Infinity;
   }
 
-  uploadIfDue(now: number, streaming: boolean) {
+  /** While covers stream in, only their squares go to the GPU and not all 16 MB. */
+  uploadIfDue(renderer: WebGLRenderer, now: number, streaming: boolean) {
     if (!this.dirty || (streaming && now - this.lastUpload < STREAMING_UPLOAD_MS)) return;
-    this.texture.needsUpdate = true;
-    this.dirty = false;
+    if (this.changed === "all") this.texture.needsUpdate = true;
+    else {
+      for (const square of this.changed) {
+        const pixels = new Texture(this.context.getImageData(...box(square)));
+        const fromBottom = new Vector2(square.x, this.size - square.y - square.height);
+        renderer.copyTextureToTexture(pixels, this.texture, null, fromBottom);
+      }
+    }
+    this.changed = [];
     this.lastUpload = now;
     this.uploads++;
   }

@@ -245,15 +245,16 @@ export class SphereController implements StyleSphere {
   }
 
   private draw(now: number) {
-    const { state, globe } = this;
+    const { state, globe, stage } = this;
+    if (!stage) return;
     const { uniforms } = globe.material;
     const shuffle = state.shuffle && sphereShuffleFrame(now - state.shuffle.start);
     uniforms.uTime.value = globe.seconds;
     uniforms.uMotion.value = Number(state.motionAllowed);
     uniforms.uReveal.value = shuffle?.reveal ?? 1;
     uniforms.uCollapse.value = shuffle?.collapse ?? 0;
-    globe.atlas?.uploadIfDue(now, this.loader.loading);
-    this.stage?.draw(state.motion.quaternion);
+    globe.atlas?.uploadIfDue(stage.renderer, now, this.loader.loading);
+    stage.draw(state.motion.quaternion);
   }
 
   private pick(point: PointerEvent | ClientPoint) {

@@ -20,7 +20,8 @@ async function redCover(): Promise<Response> {
   const picture = new OffscreenCanvas(8, 8);
   const context = picture.getContext("2d")!;
   context.fillStyle = "rgb(200 40 20)";
-  context.fillRect(0, 0, 8, 8);
+  // The lowest rows stay transparent, and show the tile's ground.
+  context.fillRect(0, 0, 8, 6);
   return new Response(await picture.convertToBlob());
 }
 
@@ -192,12 +193,15 @@ it("brings the map's rooms to the front as they lie, also from outside the sampl
 
 it("unfolds a photograph onto its tile in the picture's own colour, with nothing else left", async () => {
   show(20);
+  run(64);
   await loaded();
+  run(64);
   const tile = { id: "r0", x: 50, y: 60, width: 80, height: 92 };
   expect(sphere.beginUnfold([tile, { ...tile, id: "unknown" }])).toEqual(["r0"]);
   expect(frames.size).toBe(0);
   sphere.setUnfold(1, 1, 0);
   expect(pixelAt(15, 60)).toEqual([200, 40, 20, 255].map((byte) => expect.closeTo(byte, -0.5)));
+  expect([pixelAt(50, 22)[0] > 180, pixelAt(50, 98)[0] < 40]).toEqual([true, true]);
   expect([pixelAt(10, 60)[3], pixelAt(15, 20)[3], pixelAt(150, 144)[3]]).toEqual([0, 0, 0]);
   sphere.endUnfold();
   sphere.setUnfold(0);
