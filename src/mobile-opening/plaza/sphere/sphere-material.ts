@@ -50,13 +50,10 @@ void main() {
   // One draw call paints in cell order, which would lay far islands over near ones. So depth has
   // two layers: whole photographs in front, and all that is seen through at exactly zero.
   vec3 centre = mat3(modelMatrix) * aCenter;
-  float facing = dot(centre, normalize(cameraPosition - centre));
-  bool near = facing > 0.0 && uFlatten * uMapActive < 0.35;
+  bool near = dot(centre, cameraPosition - centre) > 0.0 && uFlatten * uMapActive < 0.35;
   bool solid = vMapOpacity >= 0.0 || (kind < 1.5 && near && reveal * aLife > 0.6);
   float layer = vMapOpacity >= 0.0 ? 0.5 : 0.1;
   gl_Position.z = solid ? -(layer + 0.3 * phase) * gl_Position.w : 0.0;
-  // Halos on the far side are invisible, and a third of all triangles: clip them unpainted.
-  if (kind > 1.5 && kind < 2.5 && facing < -0.1) gl_Position = vec4(2.0, 2.0, 2.0, 1.0);
 
   vLocal = aLocal;
   vNormal = mat3(modelMatrix) * normal;
