@@ -44,6 +44,7 @@ export async function openBuiltSite(options: ServerOptions): Promise<TestSite> {
     errors,
     async visit(path, { size = "phone", locale = "zh-CN", withStartup, savesData, onPlanet } = {}) {
       const context = await browser.newContext({ ...sizes[size], locale });
+      await context.addInitScript(KEPT_NAMES);
       if (!withStartup) await context.addInitScript(markStartupSeen);
       if (savesData) await context.addInitScript(saveData);
       if (!onPlanet) await context.addInitScript(stepIntoRoom);
@@ -75,6 +76,9 @@ function launch({ port, origins, spki }: LocalServer): Promise<Browser> {
     ],
   });
 }
+
+/** Run through tsx, as benches are, a function that is sent into the page calls this helper. */
+const KEPT_NAMES = "globalThis.__name ??= (value) => value";
 
 /** What a tab remembers after the visitor has once chosen to look around as a guest. */
 function markStartupSeen(): void {
