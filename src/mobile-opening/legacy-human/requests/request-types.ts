@@ -1,0 +1,65 @@
+import type { ActionAnchor, ActionRequest, RequestToken } from "../action-request.ts";
+import type { LegacyHumanDriver, MovementPolicy } from "../driver/driver-types.ts";
+import type { RequestOwner } from "./request-owner.ts";
+
+/** What a dispatch or a probe answered. A probe's answer has no token. */
+export interface Admission {
+  accepted: boolean;
+  reason?: string | null;
+  stage?: string | null;
+  phase?: string | null;
+  requestToken?: RequestToken | null;
+  sessionId?: string | null;
+  movementPolicy?: MovementPolicy;
+}
+
+type Needed = "peekPreparedRequest" | "commandRevision" | "actionRequest";
+type Optional =
+  | "holdAutomatic"
+  | "releaseAutomatic"
+  | "actionRejection"
+  | "ownsFurnitureGeometry"
+  | "atFurniture";
+
+/** What a furniture request uses of the driver, or of a stand-in that only probes. */
+export interface RequestDriver
+  extends Pick<LegacyHumanDriver, Needed>,
+    Partial<Pick<LegacyHumanDriver, Optional>> {
+  dispatch(request: ActionRequest): Admission;
+  dispatchFurniturePointFallback?(request: ActionRequest): Admission;
+}
+
+export interface FurnitureCommand extends ActionRequest {
+  /** A copy of an anchor names the one that it was made from. */
+  anchor?: (ActionAnchor & { environmentSource?: ActionAnchor }) | null;
+}
+
+export interface PlacementFailure {
+  stage: string;
+  phase: string | null;
+}
+
+/** One furniture command of the visitor's, from the tap until the driver takes or refuses it. */
+export interface ManualFurnitureRequest extends FurnitureCommand, RequestOwner<RequestDriver> {
+  key: string;
+  controller: AbortController;
+  /** The driver's at the start. */
+  previousRequest: RequestToken | null;
+  previousCommandRevision: number;
+  /** Holds the automatic routine. */
+  preparationToken: { readonly sequence: number; readonly key: string };
+  /** "prepared" means accepted, which is not yet contact. */
+  preparationStatus: "preparing" | "prepared" | "rejected";
+  /** Milliseconds. */
+  startedAt: number;
+  preparedAt: number | null;
+  dispatchedAt: number | null;
+  contactAt: number | null;
+  requestToken: RequestToken | null;
+  sessionId: string | null;
+  movementPolicy?: MovementPolicy;
+  preparationReason?: string;
+  preparationFailure?: PlacementFailure;
+  /** Whether it was accepted. */
+  operation?: Promise<boolean>;
+}
