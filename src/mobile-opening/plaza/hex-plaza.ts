@@ -38,7 +38,8 @@ export function createHexPlaza(options: HexPlazaOptions): HexPlaza {
   const gallery = createGallery({
     ...shared,
     onRendered() {
-      audio.sync();
+      // Nothing that the sound depends on changes under a finger.
+      if (gallery.comb.motion.phase !== "dragging") audio.sync();
       observations.rendered();
       discovery.measureSelected();
     },
