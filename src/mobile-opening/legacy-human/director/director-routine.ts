@@ -1,0 +1,105 @@
+/** What the resident does unasked: the day's schedule, and a round of leisure in between. */
+import { AMBIENT_CYCLE_SECONDS, ambientRoutine, routineAt } from "../../body/day-schedule.ts";
+import type { ResidentRoom } from "../../room-model/resident-room.ts";
+import { type ActionAnchor, type ActionRequest, keyOf } from "../action-request.ts";
+import { applyRequest } from "./command-start.ts";
+import {
+  AT_EASE,
+  announceCurrent,
+  type Director,
+  isUserCommand,
+  roomTargets,
+} from "./director-state.ts";
+
+/** How long an activity lasts before leisure takes over; seconds. */
+const DWELL = new Map([
+  ["stretch", 8],
+  ["read", 30],
+  ["relax", 22],
+  ["plant", 11],
+  ["tired", 24],
+  ["stroll", 4],
+  ["idleLook", 5],
+]);
+const USUAL_DWELL = 9;
+
+function refusalOf(director: Director, command: ActionRequest): string | null {
+  try {
+    const answer = director.admitAutomatic(command);
+    if (answer === true) return null;
+    return typeof answer === "string" ? answer : "legacy-automatic-admission-unavailable";
+  } catch {
+    return "legacy-automatic-admission-failed";
+  }
+}
+
+/** The command, or standing at ease if it is refused: the day never stalls on furniture. */
+function automaticCandidate(director: Director, command: ActionRequest): ActionRequest {
+  const reason = refusalOf(director, command);
+  director.routine.automaticRefusal =
+    reason === null ? null : { id: command.id, targetKey: keyOf(command.anchor), reason };
+  return reason === null ? command : { ...AT_EASE, automatic: true, inPlace: true };
+}
+
+export function setAmbient({ routine, state }: Director, ambient: boolean): void {
+  if (routine.ambient === ambient) return;
+  routine.ambient = ambient;
+  routine.ambientSince = state.clock;
+  routine.scheduledId = null;
+}
+
+export function followSchedule(director: Director, minutes: number): void {
+  const { routine, state, room } = director;
+  if (routine.automaticHold) return;
+  const base = routineAt<ActionAnchor>(minutes, room);
+  const cycle = Math.floor((state.clock - routine.ambientSince) / AMBIENT_CYCLE_SECONDS);
+  const entry = routine.ambient ? ambientRoutine(base, room, cycle) : base;
+  if (entry.id === routine.scheduledId) return;
+  routine.scheduledId = entry.id;
+  state.request = automaticCandidate(director, entry);
+  state.requestedAt = state.clock;
+}
+
+function leisureRound({ plant, relax, work }: ResidentRoom): ActionRequest[] {
+  const stroll = { id: "stroll", label: "走走看看" };
+  const look = { id: "idleLook", label: "看看四周" };
+  const stretch = { id: "stretch", label: "活动一下" };
+  return [
+    stroll,
+    look,
+    plant ? { id: "plant", label: "浇水", anchor: plant } : stretch,
+    stroll,
+    relax ? { id: "relax", label: "坐一会儿", anchor: relax } : stretch,
+    stroll,
+    work ? { id: "read", label: "翻翻书", anchor: work } : look,
+  ];
+}
+
+const hasSomewhereToGo = ({ placementMode, room }: Director) =>
+  placementMode
+    ? Boolean(room.home) || roomTargets(room).length > 0
+    : (room.graph?.nodes.length ?? 0) > 1;
+
+/** Counts the time at rest, and starts the next leisure when it is up. */
+export function passTime(director: Director, dt: number): void {
+  const { state, routine, reducedMotion, room } = director;
+  const { current } = state;
+  if (!current || current.id === "sleep" || isUserCommand(current)) return;
+  if (routine.automaticHold || reducedMotion || !hasSomewhereToGo(director)) return;
+  state.stillTime += dt;
+  if (state.stillTime < (DWELL.get(current.id) ?? USUAL_DWELL)) return;
+  const round = leisureRound(room);
+  const next = { ...round[routine.leisureStep++ % round.length], automatic: true };
+  state.stillTime = 0;
+  applyRequest(director, automaticCandidate(director, next));
+}
+
+/** Under reduced motion the resident walks nowhere unasked, and does what it meant to on the spot. */
+export function stayInstead(director: Director, command: ActionRequest): void {
+  const { state } = director;
+  const isTired = command.id === "sleep" || command.id === "tired";
+  const instead = isTired ? { id: "tired", label: "有点困了" } : null;
+  state.path = [];
+  state.current = state.desired = { ...command, anchor: null, ...instead };
+  announceCurrent(director);
+}

@@ -1,0 +1,54 @@
+import type { Character, MovementHints } from "../../../lib/game/character/character.ts";
+import { updateWorld } from "../../../lib/game/character/rig-space.ts";
+import type { OverlayBody } from "../../body/home-overlays.ts";
+import type {
+  LegacyPlantCarePose,
+  WateringToolTarget,
+} from "../../body/plant-care/legacy-plant-care-pose.ts";
+import type { ActionAnchor } from "../action-request.ts";
+import type { LegacyBedSupport } from "../beds/legacy-bed-support.ts";
+import type { BodyMeasures } from "./body-measures.ts";
+import type { LegacyPlantWatering } from "./legacy-plant-watering.ts";
+import type { BedPlacement, SeatPlacement } from "./motion-types.ts";
+import type { PoseLayers } from "./pose-layers.ts";
+import type { createSeatFitting } from "./seat-fitting.ts";
+import type { Seat } from "./seated-legs.ts";
+
+/** All that one motion knows. */
+export interface MotionState {
+  readonly character: Character;
+  readonly body: BodyMeasures & OverlayBody;
+  /** The walk clip's own speed over the ground in m/s, or 0. */
+  readonly walkSpeed: number;
+  readonly restoreScales: () => void;
+  readonly layers: PoseLayers;
+  readonly seats: ReturnType<typeof createSeatFitting>;
+  readonly plantCare: LegacyPlantCarePose;
+  readonly watering: LegacyPlantWatering | null;
+  /** The furniture last posed on or aimed for. Checkpoints cover it. */
+  readonly contact: {
+    lastSeat: Seat | null;
+    seatPlacement: SeatPlacement | null;
+    bedPlacement: BedPlacement | null;
+  };
+  bedSupport: LegacyBedSupport | null;
+  /** The furniture whose presentation is open. */
+  presented: ActionAnchor | null;
+  /** Set while a pose is shown at once instead of played. */
+  settling: { tool?: WateringToolTarget } | null;
+}
+
+const SETTLED: MovementHints = { settledPose: true };
+
+/** Poses the actor by its own animation. */
+export function sampleAuthored(
+  { character, settling, restoreScales }: MotionState,
+  { dt, time }: { dt: number; time: number },
+  action: string,
+  speed = 0,
+  hints?: MovementHints,
+): void {
+  character.animate(dt, time, action, speed, false, settling ? { ...hints, ...SETTLED } : hints);
+  restoreScales();
+  updateWorld(character.root);
+}

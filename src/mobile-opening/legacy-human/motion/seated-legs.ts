@@ -1,0 +1,77 @@
+import { Quaternion, Vector3 } from "three";
+import type { Character } from "../../../lib/game/character/character.ts";
+import {
+  toLocalRotation,
+  updateWorld,
+  worldRotation,
+} from "../../../lib/game/character/rig-space.ts";
+import { clamp, finiteOr } from "../../../lib/numbers.ts";
+import { STANDING_LIFT } from "../../room-model/floor-graph-port.ts";
+import type { ActionAnchor } from "../action-request.ts";
+import { type BodyMeasures, type Leg, seatedRootY } from "./body-measures.ts";
+import type { SeatedLegChain } from "./motion-types.ts";
+
+export type Seat = ActionAnchor & { surface: number };
+
+export const isSeatedOn = (anchor: ActionAnchor | null | undefined, id: string): anchor is Seat =>
+  (id === "relax" || id === "read") && Number.isFinite(anchor?.surface);
+
+const floorOf = ({ floorY, approach }: Seat) =>
+  finiteOr(floorY, finiteOr(approach?.y, 0) - STANDING_LIFT);
+
+/** Level where the shin then stands upright; a low seat lifts the knee. In the actor's frame. */
+function thighDirection(leg: Leg, hipY: number, floor: number, out: Vector3): Vector3 {
+  const rise = clamp((floor + leg.ankle + leg.lower - hipY) / leg.upper, -0.55, 0.45);
+  return out.set(leg.sign * 0.045, rise, Math.sqrt(Math.max(0.01, 1 - rise ** 2)));
+}
+
+/** From the knee to the ankle: what the floor leaves no room for goes forward. */
+function shinVector({ ankle, lower }: Leg, kneeY: number, floor: number, out: Vector3): Vector3 {
+  const drop = clamp(kneeY - floor - ankle, 0.025, lower);
+  return out.set(0, -drop, Math.sqrt(Math.max(0, lower ** 2 - drop ** 2)));
+}
+
+/** Whether an upright shin would lift a knee noticeably above its hip. */
+export function isLowSeat(body: BodyMeasures, seat: Seat): boolean {
+  const rootY = seatedRootY(body, seat.surface);
+  return body.legs.some(
+    ({ ankle, lower, upper, hip }) =>
+      floorOf(seat) + ankle + lower - (rootY + hip.y) > 0.055 * upper,
+  );
+}
+
+const direction = new Vector3();
+const facing = new Quaternion();
+const standing = [new Quaternion(), new Quaternion(), new Quaternion()];
+const WORLD_Y = 13;
+
+/** Bends the legs from wherever the hips are now down to the seat's floor. */
+export function poseSeatedLegs(character: Character, body: BodyMeasures, seat: Seat, weight = 1) {
+  const floor = floorOf(seat);
+  worldRotation(character.root, facing);
+  for (const leg of body.legs) {
+    const { side, bones } = leg;
+    const [thigh, shin, foot] = bones;
+    for (let at = 0; at < bones.length; at += 1) standing[at].copy(bones[at].quaternion);
+    thighDirection(leg, thigh.matrixWorld.elements[WORLD_Y], floor, direction);
+    character.alignBone(`${side}UpLeg`, `${side}Leg`, direction.applyQuaternion(facing));
+    shinVector(leg, shin.matrixWorld.elements[WORLD_Y], floor, direction);
+    character.alignBone(`${side}Leg`, `${side}Foot`, direction.applyQuaternion(facing));
+    toLocalRotation(foot, foot.quaternion.multiplyQuaternions(facing, leg.footQ));
+    for (let at = 0; at < bones.length; at += 1)
+      bones[at].quaternion.slerp(standing[at], 1 - weight);
+  }
+  updateWorld(character.root);
+}
+
+/** Where `poseSeatedLegs` would put the joints for a seat of this height, in the root's frame. */
+export function localSeatedFeet(body: BodyMeasures, seat: Seat, surface: number): SeatedLegChain[] {
+  const floor = floorOf(seat) - seatedRootY(body, surface);
+  return body.legs.map((leg) => {
+    const hip = leg.hip.clone();
+    const knee = thighDirection(leg, hip.y, floor, new Vector3()).setLength(leg.upper).add(hip);
+    const ankle = shinVector(leg, knee.y, floor, new Vector3()).add(knee);
+    const toe = leg.toeOffset?.clone().add(ankle) ?? ankle.clone();
+    return { side: leg.side, hip, knee, ankle, toe };
+  });
+}

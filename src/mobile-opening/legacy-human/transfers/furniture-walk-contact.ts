@@ -1,0 +1,138 @@
+import { type PoseSnapshot, showPoseBlend } from "../../../lib/game/character/character-pose.ts";
+import { updateWorld } from "../../../lib/game/character/rig-space.ts";
+import { pinActor } from "../actor-pin.ts";
+import { refusedPose } from "../motion/motion-placement.ts";
+import type { PreparedPlacement, RefusedPose } from "../motion/motion-types.ts";
+import {
+  capturePose,
+  type FurnitureTransfer,
+  isProgress,
+  type RefusedTransfer,
+  refusedTransfer,
+  rootPositionIn,
+  showBetween,
+  stillFits,
+} from "./furniture-transfer.ts";
+import { inspectFurniturePoseStructure, type WallTests } from "./pose-structure.ts";
+import {
+  NO_POSE,
+  type PoseTrial,
+  presentOnTrial,
+  showFinalPose,
+  withoutTrace,
+} from "./pose-trial.ts";
+
+export interface WalkContactOptions extends PoseTrial, WallTests {
+  /** The director's clock. */
+  time?(): number;
+  current?(): boolean;
+}
+
+interface Ends {
+  status: "supported";
+  start: PoseSnapshot;
+  end: PoseSnapshot;
+  prepared: PreparedPlacement;
+}
+
+const MAX_APPROACH_DISTANCE = 0.05;
+/** The share of the way in over which the last stride of the walk fades. */
+const STRIDE_FADE = 0.4;
+
+const refused = (reason = NO_POSE) => refusedTransfer(reason, "transfer");
+
+function measureEnds(options: WalkContactOptions): Ends | RefusedPose {
+  const { character, motion, pointRoom, anchor, id } = options;
+  const time = options.time?.() ?? 0;
+  motion.prepareTransferStanding();
+  motion.settle({ id: "idle", time });
+  const start = capturePose(character.root);
+  return presentOnTrial(options, (): Ends | RefusedPose => {
+    const prepared = showFinalPose(options, time);
+    if (prepared.status !== "supported") return prepared;
+    const core = inspectFurniturePoseStructure(character, options);
+    if (core.status !== "supported") {
+      pointRoom.rememberPoseCoreFailure?.(anchor, id, character, core);
+      return refusedPose(core.reason ?? NO_POSE);
+    }
+    const verdict = pointRoom.validatePlacement({ character, id, anchor, phase: "contact" });
+    if (verdict?.status !== "supported") return refusedPose(verdict?.reason ?? NO_POSE);
+    return { status: "supported", start, end: capturePose(character.root), prepared };
+  });
+}
+
+function createPlan(
+  options: WalkContactOptions,
+  { start, end, prepared }: Ends,
+  isLive: () => boolean,
+): FurnitureTransfer {
+  const { character, motion, anchor, id } = options;
+  const { root } = character;
+  let stride: PoseSnapshot | null = capturePose(root);
+  let progress = 0;
+  let retired = false;
+  const isValid = () => !retired && isLive() && stillFits(start, root);
+
+  function show(at: number): void {
+    showBetween(start, end, at);
+    if (at >= STRIDE_FADE) stride = null;
+    if (stride) showPoseBlend({ from: stride, elapsed: at, duration: STRIDE_FADE });
+    updateWorld(root);
+    character.syncAppearance();
+  }
+
+  stride.delete(root);
+  return {
+    status: "ready",
+    duration: id === "sleep" ? 1.05 : 0.65,
+    anchor,
+    prepared,
+    start: rootPositionIn(start, root),
+    end: rootPositionIn(end, root),
+    sample(at) {
+      if (!isValid() || !isProgress(at)) return refused("furniture-owner-or-progress-changed");
+      show(at);
+      const core = inspectFurniturePoseStructure(character, options);
+      if (core.status !== "supported") {
+        show(progress);
+        return refused(core.reason);
+      }
+      progress = at;
+      return { status: "supported", progress };
+    },
+    settle() {
+      if (progress !== 1 || !isValid()) return refused("furniture-not-at-contact");
+      const request = { id, anchor, placement: prepared, time: options.time?.() ?? 0 };
+      const result = presentOnTrial(options, () => motion.settle(request));
+      return result.status === "supported" ? result : refused(result.reason);
+    },
+    retire() {
+      retired = true;
+    },
+    get progress() {
+      return progress;
+    },
+  };
+}
+
+/**
+ * The short way from a reached approach into the pose on a seat, a bed or at a plant. The pose is
+ * validated once; on the way only the body's core is held against the walls. Moves nobody.
+ */
+export function prepareFurnitureWalkContact(
+  options: WalkContactOptions,
+): FurnitureTransfer | RefusedTransfer {
+  const { character, motion, pointRoom, anchor, id, current = () => true } = options;
+  const isActor = pinActor(character);
+  const isLive = () =>
+    current() && isActor() && pointRoom.isCurrent() && pointRoom.ownsPlacementAnchor(anchor, id);
+  const isThere = character.root.position.distanceTo(anchor.approach) <= MAX_APPROACH_DISTANCE;
+  if (!isLive() || !isThere) return refused("furniture-approach-not-reached");
+  try {
+    const ends = withoutTrace(motion, () => measureEnds(options));
+    if (ends.status !== "supported") return refused(ends.reason);
+    return isLive() ? createPlan(options, ends, isLive) : refused("furniture-owner-changed");
+  } catch {
+    return refused();
+  }
+}
