@@ -1,15 +1,12 @@
 import type { Vector3 } from "three";
 
-/** A root stands this far above the surface that carries it; metres. */
-export const STANDING_LIFT = 0.006;
+export { isFinitePoint, STANDING_LIFT } from "../body/standing.ts";
+
 /** The highest step above the floor that walking accepts; metres. */
 export const MAX_STEP = 0.28;
 
 /** `clone()` drops `navigationBodyY`, the height from which the body's clearance is tested. */
 export type StandingPoint = Vector3 & { navigationBodyY?: number };
-
-export const isFinitePoint = (point: Vector3 | null | undefined): point is Vector3 =>
-  point != null && Number.isFinite(point.x) && Number.isFinite(point.y) && Number.isFinite(point.z);
 
 /** A known place to stand. Those of a coarse floor have no links. */
 export interface FloorGraphNode {
