@@ -17,6 +17,7 @@ import { createPresenceHost } from "./life/presence-host.ts";
 import { createLifecycle } from "./lifecycle.ts";
 import type { HomeOperations } from "./operations.ts";
 import { findPageElements } from "./page-elements.ts";
+import { idlePeers } from "./peers.ts";
 import { createAtlasMaps } from "./room/atlas-maps.ts";
 import { createAttachedRoom } from "./room/attached-room.ts";
 import { createReveal } from "./room/reveal.ts";
@@ -24,7 +25,6 @@ import { createRoomDownload } from "./room/room-download.ts";
 import { createRoomLoad } from "./room/room-load.ts";
 import { createRoomRecord } from "./room/room-record.ts";
 import { createStatus } from "./room/status.ts";
-import { inactivePeers } from "./stand-ins.ts";
 import { initialHomeState } from "./state.ts";
 import { createCameraView } from "./view/camera-view.ts";
 import { createDraw } from "./view/draw.ts";
@@ -37,7 +37,7 @@ export function createHome(make: Collaborators = collaborators): Home {
     elements: findPageElements(),
     state: initialHomeState(),
     stage: { renderer: undefined, scene: undefined, camera: undefined, loader: undefined },
-    peers: inactivePeers(),
+    peers: idlePeers(),
     make,
     ops: {} as HomeOperations,
   };

@@ -6,22 +6,22 @@ import type { Home } from "./home.ts";
 
 export const pageVisible = () => document.visibilityState !== "hidden";
 export const panelActive = (home: Home) => home.state.page.productPanelActive;
-export const plazaActive = (home: Home) => home.peers.plaza.active;
-export const profileActive = (home: Home) => home.peers.authorProfile.active;
+export const plazaActive = (home: Home) => home.peers.plaza?.active === true;
+export const profileActive = (home: Home) => home.peers.authorProfile?.active === true;
 /** The roaming view has the screen. */
-export const roaming = (home: Home) => home.peers.roam.active;
-export const roamRestoring = (home: Home) => home.peers.roam.restoring;
+export const roaming = (home: Home) => home.peers.roam?.active === true;
+export const roamRestoring = (home: Home) => home.peers.roam?.restoring === true;
 /** The room after a roaming view could not be restored yet; its retry button tries again. */
-export const roamPending = (home: Home) => home.peers.roam.pending;
+export const roamPending = (home: Home) => home.peers.roam?.pending === true;
 export const roamHeld = (home: Home) => roaming(home) || roamPending(home) || roamRestoring(home);
 /** The room has to come back from a roaming view before anything else is shown. */
 export const roamMayResume = (home: Home) => roamPending(home) || roamRestoring(home);
 export const authorSpaceBlocks = (home: Home) => home.peers.authorSpace.blocked;
 export const ambientActive = (home: Home) =>
   home.peers.screensaver.active || home.peers.screensaver.pending;
-export const furnitureBusy = (home: Home) => home.peers.furniture.busy;
-export const furnitureHasCamera = (home: Home) => home.peers.furniture.hasCameraOwner;
-export const feedBusy = (home: Home) => home.peers.feed.busy();
+export const furnitureBusy = (home: Home) => home.peers.furniture?.busy === true;
+export const furnitureHasCamera = (home: Home) => home.peers.furniture?.hasCameraOwner === true;
+export const feedBusy = (home: Home) => home.peers.feed?.busy() === true;
 export const phoneInert = (home: Home) => home.elements.phone.inert;
 export const commentsOpen = (home: Home) => home.elements.commentsDialog.open;
 /** The general dialog or the companion's. */

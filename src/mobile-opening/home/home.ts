@@ -1,8 +1,9 @@
 import type { PerspectiveCamera, Scene, WebGLRenderer } from "three";
 import type { GLTFLoader } from "three/addons/loaders/GLTFLoader.js";
-import type { Collaborators, Peers } from "./collaborators.ts";
+import type { Collaborators } from "./collaborators.ts";
 import type { HomeOperations } from "./operations.ts";
 import type { PageElements } from "./page-elements.ts";
+import type { Peers } from "./peers.ts";
 import type { HomeState } from "./state.ts";
 
 /** What the renderer's creation left; all undefined where the device can't show 3D. */

@@ -42,11 +42,11 @@ export function createLifecycle(home: Home): LifecycleOperations {
   let restoring: Promise<boolean> | undefined;
 
   function suspendRoom({ keepCatalog = false } = {}) {
-    peers.readySource.cancel();
+    peers.readySource?.cancel();
     peers.prefetch.cancel();
-    peers.music.preload([]);
+    peers.music?.preload([]);
     peers.presence?.pause();
-    peers.feed.cancel();
+    peers.feed?.cancel();
     if (!keepCatalog) ops.suspendCatalog();
     ops.supersedeLoad();
     ops.abandonLighting();
@@ -80,7 +80,7 @@ export function createLifecycle(home: Home): LifecycleOperations {
     restoring = undefined;
     gpu.atlasSuspended = true;
     peers.residency.releaseGPU();
-    peers.metrics.reset();
+    peers.metrics?.reset();
     ops.publishAtlasMemory();
   }
 
@@ -191,7 +191,7 @@ export function createLifecycle(home: Home): LifecycleOperations {
     ops.resize();
     if (!ops.drawProvenFrame() || !valid()) return false;
     if (owner.resumePetRecovery?.(valid) === false) return false;
-    peers.feed.ready();
+    peers.feed?.ready();
     ops.syncPresence();
     ops.warmLighting();
     ops.resumeSharedRoomFeed();

@@ -4,7 +4,7 @@ import markup from "./home.html?raw";
 import type { Home } from "./home.ts";
 import type { HomeOperations } from "./operations.ts";
 import { findPageElements } from "./page-elements.ts";
-import { inactivePeers } from "./stand-ins.ts";
+import { idlePeers } from "./peers.ts";
 import { initialHomeState } from "./state.ts";
 
 type Mocked<T> = { [K in keyof T]: T[K] & Mock };
@@ -25,7 +25,7 @@ export function createTestHome(...pieces: ((home: Home) => Partial<HomeOperation
     elements: findPageElements(),
     state: initialHomeState(),
     stage: { renderer: undefined, scene: undefined, camera: undefined, loader: undefined },
-    peers: inactivePeers(),
+    peers: idlePeers(),
     make: collaborators,
     ops,
   };

@@ -80,7 +80,7 @@ export function createCaption(home: Home): CaptionOperations {
     const room = currentRoom();
     caption.hidden = !room;
     if (!room) return;
-    fillCaption(caption, room, peers.locationFeed.read(room), true);
+    fillCaption(caption, room, peers.locationFeed?.read(room), true);
     showCover(cover, room);
     placeCovers();
   }
@@ -226,8 +226,8 @@ export function createCaption(home: Home): CaptionOperations {
     const accountAction = createOpeningAccountAction({
       toast: ops.toast,
       getTheme: () => ops.theme() ?? null,
-      currentRoomSnapshot: () => peers.favorite.currentRoomSnapshot(),
-      roomSnapshot: () => peers.favorite.roomSnapshot(),
+      currentRoomSnapshot: () => peers.favorite?.currentRoomSnapshot(),
+      roomSnapshot: async () => peers.favorite?.roomSnapshot(),
       canObserveQuick: () =>
         !panelActive(home) && state.attached.root !== undefined && loadState(home) === "ready",
     });
@@ -239,9 +239,9 @@ export function createCaption(home: Home): CaptionOperations {
       getTheme: ops.theme,
     });
     chip.addEventListener("click", () => {
-      if (peers.furniture.active) return;
+      if (peers.furniture?.active) return;
       ops.resetGestures();
-      peers.authorProfile.open();
+      peers.authorProfile?.open();
     });
   }
 

@@ -108,10 +108,10 @@ export function createComments(home: Home): CommentOperations {
     dialog.addEventListener("close", onClosed);
     onPageEvent("marquil:plaza-login", closeComments);
     onPageEvent("marquil:plaza-account-changed", () => {
-      peers.plaza.clearNearbyProfileReturn();
+      peers.plaza?.clearNearbyProfileReturn();
       translations.reset();
       comments.accountChanged();
-      peers.favorite.roomChanged();
+      peers.favorite?.roomChanged();
     });
     onPageEvent("marquil:display-locale-changed", () => {
       if (!dialog.open) return;

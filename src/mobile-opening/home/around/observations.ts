@@ -112,7 +112,7 @@ export function createObservations(home: Home): ObservationOperations {
       getRoom: () => state.list.current,
       isEligible: () => roomExposed(home),
       record(room) {
-        peers.recommendations.record(room);
+        peers.recommendations?.record(room);
         viewport.dataset.recommendationLastSeen = room.id;
       },
     });

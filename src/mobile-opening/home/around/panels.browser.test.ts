@@ -25,7 +25,7 @@ test("the page stays inert as long as anybody holds it", async () => {
   ops.setProductPanelActive(false);
   expect(phone.inert).toBe(false);
   ops.startRoam();
-  home.peers.roam.open({ action: "roam", roomId: "a" });
+  home.peers.roam?.open({ action: "roam", roomId: "a" });
   expect(phone.inert).toBe(true);
   // However long the room takes to come back, the rest of the page can be used.
   ops.loadRoom.mockReturnValue(new Promise(() => {}));
@@ -68,7 +68,7 @@ test("only a panel that was to be seen brings the page back when it fails", () =
 
 test("a catalogue read that the roaming view cut off goes on when the page is back", () => {
   ops.startRoam();
-  home.peers.roam.open({ action: "roam", roomId: "a" });
+  home.peers.roam?.open({ action: "roam", roomId: "a" });
   ops.setProductPanelActive(true);
   expect(ops.resumeCatalog).not.toHaveBeenCalled();
   ops.setProductPanelActive(false);

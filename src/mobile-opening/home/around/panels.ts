@@ -86,7 +86,7 @@ export function createPanels(home: Home): PanelOperations {
     ops.hideToast();
     if (!pageVisible()) return;
     ops.resumeCatalog();
-    if (!peers.authorSpace.blocked && peers.plaza.restoreNearbyProfileReturn()) return;
+    if (!peers.authorSpace.blocked && peers.plaza?.restoreNearbyProfileReturn()) return;
     if (roamHeld(home)) return void ops.resumeOpeningRoom();
     if (!plazaActive(home)) showRoomAgain();
     ops.resumeMusic();
@@ -109,7 +109,7 @@ export function createPanels(home: Home): PanelOperations {
     ops.resize();
     ops.draw();
     owner?.resumePetRecovery?.();
-    peers.feed.ready();
+    peers.feed?.ready();
     ops.syncPresence();
     followTime();
     ops.resumeSharedRoomFeed();

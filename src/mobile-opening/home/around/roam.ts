@@ -73,7 +73,7 @@ export function createRoam(home: Home): RoamOperations {
     if (!room || roaming(home) || authorSpaceBlocks(home)) return;
     const matches = (saved: { roomId: string }) =>
       saved.roomId === room.id && inScope(saved as RoamSnapshot);
-    const canReopen = () => peers.roam.canReopen(matches);
+    const canReopen = () => peers.roam?.canReopen(matches);
     if (roamMayResume(home) && !canReopen())
       return ops.toast("房间尚未恢复，请重试加载后再进入漫游");
     if (!state.attached.root && !canReopen()) return;
@@ -108,7 +108,7 @@ export function createRoam(home: Home): RoamOperations {
       atmosphere: ops.sliderTime(),
       scene: { ...scene, ...cast, castUnavailable },
     };
-    if (!peers.roam.reopen(action, matches) && state.attached.root) peers.roam.open(action);
+    if (!peers.roam?.reopen(action, matches) && state.attached.root) peers.roam?.open(action);
   }
 
   function describeScene(room: RoomEntry) {
@@ -149,7 +149,7 @@ export function createRoam(home: Home): RoamOperations {
   // Coming back
 
   async function resumeOpeningRoom(): Promise<boolean> {
-    const returning = peers.roam.resume();
+    const returning = peers.roam?.resume();
     // The page answers again at once: a slow return can be retried or left.
     ops.syncInert();
     if (!(await returning)) return false;

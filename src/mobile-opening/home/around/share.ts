@@ -108,8 +108,8 @@ export function createShare(home: Home): ShareOperations {
     const bounds = state.view.roomBounds;
     const canCapture = root && bounds && renderer && scene && camera;
     if (!canCapture || !isWanted() || !(locator.id || locator.p))
-      return peers.sharePublisher.clear();
-    peers.sharePublisher.publish({
+      return peers.sharePublisher?.clear();
+    peers.sharePublisher?.publish({
       scene: { ...locator, env: config.shareEnvironment },
       key: `${JSON.stringify(locator)}|${fingerprint}|${revision}`,
       active: isWanted,

@@ -103,10 +103,10 @@ export function createAuthorSpaces(home: Home): AuthorSpaceOperations {
     Object.assign(mergePlazaSceneMetadata(rooms[index]!, detail), { ownerUserId: userId });
     ops.suspendRoom();
     ops.resetGestures();
-    peers.roam.discard();
+    peers.roam?.discard();
     // The room that comes next is the author's; the plaza's own way back would load another one.
-    if (plazaActive(home)) peers.plaza.close();
-    peers.plaza.preview(0, state.list.current?.id);
+    if (plazaActive(home)) peers.plaza?.close();
+    peers.plaza?.preview(0, state.list.current?.id);
     ops.forgetProductView();
     ops.setRoomList({
       rooms,
@@ -137,7 +137,7 @@ export function createAuthorSpaces(home: Home): AuthorSpaceOperations {
     isCurrent: () => boolean,
   ): Promise<boolean> {
     ops.suspendRoom();
-    peers.roam.discard();
+    peers.roam?.discard();
     ops.resetGestures();
     const room = restoreList(saved);
     ops.forgetProductView();
@@ -164,8 +164,8 @@ export function createAuthorSpaces(home: Home): AuthorSpaceOperations {
 
   function restoreList(saved: DiscoverySnapshot): ListState["current"] {
     const { rooms, openingElement, entry, entryError } = saved;
-    peers.plaza.setRooms(rooms);
-    peers.plaza.setFilter(openingElement.length ? openingElement : "all");
+    peers.plaza?.setRooms(rooms);
+    peers.plaza?.setFilter(openingElement.length ? openingElement : "all");
     const filtered = [...saved.filtered];
     const index = filtered.findIndex(({ id }) => id === saved.selectedRoomId);
     const current = filtered[index];
@@ -202,7 +202,7 @@ export function createAuthorSpaces(home: Home): AuthorSpaceOperations {
     plazaFeedback.hidden = active;
     homeNav.disabled = blocked;
     phone.dataset.feedScope = active ? "author" : "discovery";
-    phone.dataset.feedScopePhase = peers.authorSpace.snapshot()?.phase ?? "discovery";
+    phone.dataset.feedScopePhase = peers.authorSpace.snapshot().phase;
     if (active && userId) phone.dataset.feedOwner = userId;
     else delete phone.dataset.feedOwner;
     if (active) {

@@ -77,7 +77,7 @@ export function createCatalogReading(
     if (entry?.kind === "algorithm") openSharedScene();
     else if (entry || entryError) ops.showRoom();
     else {
-      peers.catalog.seed();
+      peers.catalog?.seed();
       loadOpeningCatalog();
     }
   }
@@ -101,7 +101,7 @@ export function createCatalogReading(
     if (panelActive(home) && !state.page.productSceneRetained) return;
     const signal = beginReading(loadOpeningCatalog);
     if (previewOnly()) ops.status("加载中…", "loading");
-    await peers.catalog.load({ signal });
+    await peers.catalog?.load({ signal });
     endReading(signal);
     if (signal.aborted || !previewOnly()) return;
     ops.setRetryAction(loadOpeningCatalog);
@@ -109,7 +109,7 @@ export function createCatalogReading(
   }
 
   /** The preview's rooms have no files: until a live catalogue comes, there is nothing to show. */
-  const previewOnly = () => peers.catalog.snapshot().catalog?.offline === true;
+  const previewOnly = () => peers.catalog?.snapshot().catalog?.offline === true;
 
   function requireCatalog() {
     if (!reading) loadOpeningCatalog();
@@ -152,15 +152,15 @@ export function createCatalogReading(
   /** A catalogue read before the visitor entered or left an author's rooms is of no use afterwards. */
   function commitCatalog(result: OpeningCatalogResult) {
     if (!peers.authorSpace.isDiscoveryEpoch(result.authorScopeEpoch ?? 0)) return;
-    peers.feed.cancel();
+    peers.feed?.cancel();
     const { openingElement } = state.list;
     const rooms = keepShownRoom(ops.orderForViewer(result.rooms));
     ops.setRoomList({ rooms, filtered: rooms });
-    peers.plaza.setRooms(rooms);
-    if (openingElement.length) peers.plaza.setFilter(openingElement);
+    peers.plaza?.setRooms(rooms);
+    if (openingElement.length) peers.plaza?.setFilter(openingElement);
     wake();
     // A planet needs two rooms; what stands beneath it tells why there are fewer.
-    if (rooms.length < 2) peers.plaza.close();
+    if (rooms.length < 2) peers.plaza?.close();
     if (rooms.length === 0) return showEmptyCatalog();
     const index = state.list.filtered.indexOf(state.list.current!);
     if (index >= 0 && !requestedRoomArrived()) keepShowing(index);
@@ -210,7 +210,7 @@ export function createCatalogReading(
   }
 
   function chooseRoom({ offline }: OpeningCatalogResult) {
-    if (state.list.filtered.length === 0) peers.plaza.setFilter("all");
+    if (state.list.filtered.length === 0) peers.plaza?.setFilter("all");
     const { filtered, current } = state.list;
     const chosen = chooseOpeningRoom(filtered, {
       requestedId: requestedId(),
@@ -227,7 +227,7 @@ export function createCatalogReading(
 
   function renderCatalogNotice() {
     if (authorSpaceBlocks(home)) return;
-    const { catalog, loading, error } = peers.catalog.snapshot();
+    const { catalog, loading, error } = peers.catalog?.snapshot() ?? {};
     const isUnfinished = !catalog?.offline && (loading || !catalog?.complete);
     notice.hidden = !catalog || !(error || isUnfinished);
     if (!catalog) return;
@@ -244,13 +244,13 @@ export function createCatalogReading(
     };
     bindText(message, () => `${ui("样板间")} ${rooms.length} / ${total} · ${reason()}`);
     setUiText(retry, loading ? "加载中…" : "重新加载");
-    retry.disabled = loading;
+    retry.disabled = loading === true;
   }
 
   function onLocaleChange() {
     if (authorSpaceBlocks(home)) return;
     const locale = resolvedShellLocale();
-    const { catalog } = peers.catalog.snapshot();
+    const catalog = peers.catalog?.snapshot().catalog;
     if (catalog?.offline)
       for (const room of catalog.rooms) refreshOpeningOfflineRoomLocale(room, locale);
     ops.renderCaption();
@@ -272,7 +272,7 @@ export function createCatalogReading(
       if (!isCurrent()) return;
       if (room) {
         ops.setRoomList({ rooms: [room], filtered: [room], current: room, index: 0 });
-        peers.plaza.setRooms([room]);
+        peers.plaza?.setRooms([room]);
       }
       ops.showRoom();
     } catch (error) {

@@ -29,7 +29,7 @@ export function createNextRooms(
       onState(next) {
         elements.viewport.dataset.prefetch = JSON.stringify(next);
         elements.viewport.dataset.assetCache = JSON.stringify(openingAssets.diagnostics());
-        elements.musicToggle.dataset.audio = JSON.stringify(peers.music.diagnostics);
+        elements.musicToggle.dataset.audio = JSON.stringify(peers.music?.diagnostics);
       },
     });
     yieldToInput();
@@ -63,7 +63,7 @@ export function createNextRooms(
     const loop = !peers.authorSpace.active;
     const next = upcomingRooms(filtered, index, policy.count, { loop });
     const time = state.lighting.displayTime;
-    peers.music.preload(next.flatMap(({ community }) => musicFor(community, time) ?? []));
+    peers.music?.preload(next.flatMap(({ community }) => musicFor(community, time) ?? []));
     peers.prefetch.schedule(next, ops.sliderTime(), policy);
   }
 

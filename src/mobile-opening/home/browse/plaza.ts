@@ -46,7 +46,7 @@ export function createPlaza(home: Home): PlazaOperations {
     peers.plaza = make.createHexPlaza({
       host: elements.phone,
       rankRooms: ops.orderForViewer,
-      onDice: () => peers.soundscape.discovery(),
+      onDice: () => peers.soundscape?.discovery(),
       onDiceRoll: async (request) => {
         const bridge = discovery();
         if (!bridge?.dice) throw locationRequired("附近发现暂时不可用，请重试");
@@ -69,7 +69,10 @@ export function createPlaza(home: Home): PlazaOperations {
       },
       onFilterChange: ops.syncElement,
       audioEnabled: () =>
-        peers.audioLifecycle.active && !panelActive(home) && !roaming(home) && !roamPending(home),
+        peers.audioLifecycle?.active === true &&
+        !panelActive(home) &&
+        !roaming(home) &&
+        !roamPending(home),
       getAudioVolume: () => ops.musicVolume() / MAX_MUSIC_VOLUME,
       onModeChange: (active) => (active ? onOpened() : onClosed()),
       onReturn: showOrigin,
@@ -88,8 +91,8 @@ export function createPlaza(home: Home): PlazaOperations {
     ops.resetGestures();
     origin = ops.captureRoomView();
     ops.pauseMusic();
-    peers.soundscape.pause();
-    peers.soundscape.warmDiscovery();
+    peers.soundscape?.pause();
+    peers.soundscape?.warmDiscovery();
     isEntered = false;
     ops.suspendRoom({ keepCatalog: true });
   }
@@ -98,7 +101,7 @@ export function createPlaza(home: Home): PlazaOperations {
     queueMicrotask(() => peers.exposure.refresh());
     ops.resetGestures();
     ops.resumeMusic();
-    peers.soundscape.resume();
+    peers.soundscape?.resume();
     ops.draw();
     ops.prepareLighting().then((isLit) => isLit && ops.warmLighting());
     // The cast of an entered room may have come while the plaza still covered it.
@@ -109,16 +112,16 @@ export function createPlaza(home: Home): PlazaOperations {
   /** Opening stopped the room, so every way out without an entered one starts it again. */
   function closePlaza() {
     if (!plazaActive(home)) return;
-    peers.plaza.cancelEntry();
+    peers.plaza?.cancelEntry();
     if (!isEntered) showOrigin();
-    peers.plaza.close();
+    peers.plaza?.close();
   }
 
   function showOrigin() {
     if (authorSpaceBlocks(home) || !origin) return;
     const { roomId } = origin;
     const position = () => state.list.filtered.findIndex(({ id }) => id === roomId);
-    if (position() < 0) peers.plaza.setFilter("all");
+    if (position() < 0) peers.plaza?.setFilter("all");
     ops.setRoomList({ index: Math.max(0, position()) });
     const owner = state.load.revealOwner;
     const mayStay =
@@ -141,7 +144,7 @@ export function createPlaza(home: Home): PlazaOperations {
     onProgress: ReportProgress,
   ): Promise<boolean> {
     if (authorSpaceBlocks(home)) return false;
-    peers.roam.discard();
+    peers.roam?.discard();
     if (room.offlinePreview) await ops.whenListed(room.id);
     if (signal.aborted) return false;
     listDrawnRoom(room);
@@ -184,6 +187,7 @@ export function createPlaza(home: Home): PlazaOperations {
       !peers.authorSpace.active;
     const landing = () => document.querySelector<HTMLElement>(".dravenly-startup-landing");
     const landingCovers = () => /^(waiting|playing)$/.test(landing()?.dataset.returnState ?? "");
+    if (!peers.plaza) return;
     peers.planetLaunch = make.createPlanetLaunch({
       plaza: peers.plaza,
       events: window,
@@ -194,14 +198,14 @@ export function createPlaza(home: Home): PlazaOperations {
   }
 
   function offerPlanet() {
-    peers.planetLaunch.warm();
-    peers.planetLaunch.flush();
+    peers.planetLaunch?.warm();
+    peers.planetLaunch?.flush();
   }
 
   /** The launch cover found no room to show; the plaza has others. */
   function bindOpeningRecovery() {
     onPageEvent("tolvane:opening-recover", () => {
-      if (plazaActive(home) || peers.plaza.open(state.list.current?.id)) peers.plaza.overview();
+      if (plazaActive(home) || peers.plaza?.open(state.list.current?.id)) peers.plaza?.overview();
     });
   }
 

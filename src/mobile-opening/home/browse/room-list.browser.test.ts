@@ -119,5 +119,5 @@ test("a catalogue read that a hidden page cut off begins again on return", async
   serveCatalog([1]);
   ops.resumeCatalog();
   await expect.poll(() => list.current?.title).toBe("Listed 1");
-  expect(home.peers.catalog.snapshot()).toMatchObject({ loading: false, error: null });
+  expect(home.peers.catalog?.snapshot()).toMatchObject({ loading: false, error: null });
 });

@@ -50,14 +50,14 @@ export function createRoomList(home: Home): RoomListOperations {
       list.recordingViewerScope = account;
       list.recommendationIdentityReady = scope === "guest" || account !== undefined;
       peers.exposure.reset();
-      if (list.recommendationIdentityReady) peers.recommendations.setScope(scope as string);
+      if (list.recommendationIdentityReady) peers.recommendations?.setScope(scope as string);
       peers.exposure.refresh();
     });
     sendPageEvent("marquil:recommendation-scope-request");
   }
 
   function orderForViewer(rooms: readonly RoomEntry[]): RoomEntry[] {
-    return list.recommendationIdentityReady
+    return list.recommendationIdentityReady && peers.recommendations
       ? peers.recommendations.order(rooms)
       : rankPersonalRooms(rooms);
   }
@@ -65,7 +65,7 @@ export function createRoomList(home: Home): RoomListOperations {
   function syncElement(ids: readonly string[] | string) {
     if (authorSpaceBlocks(home)) return;
     peers.prefetch.cancel();
-    peers.music.preload([]);
+    peers.music?.preload([]);
     const selection = normalizeElementSelection(ids);
     list.openingElement = selection;
     list.filtered = selection.length
@@ -81,7 +81,7 @@ export function createRoomList(home: Home): RoomListOperations {
     { feedTransition = false, transitionAudioStop }: Parameters<typeof ops.showRoom>[1] = {},
   ): Promise<void> {
     if (feedTransition) list.socialEntry = "feed";
-    else peers.feed.cancel();
+    else peers.feed?.cancel();
     ops.observe("space_foreground", { visible: 0 });
     list.current = list.filtered[list.index];
     describeRoom();
@@ -94,17 +94,17 @@ export function createRoomList(home: Home): RoomListOperations {
     const { current } = list;
     ops.resetComments();
     ops.syncShareCard();
-    peers.favorite.roomChanged();
-    peers.authorProfile.roomChanged();
+    peers.favorite?.roomChanged();
+    peers.authorProfile?.roomChanged();
     ops.renderCaption();
-    peers.weather.show(current?.community?.location);
+    peers.weather?.show(current?.community?.location);
     ops.renderCommunity();
     ops.restoreDraft();
     ops.selectMusic(state.lighting.displayTime);
     ops.showProfile();
     next.disabled = !feedNeighbor(1);
     elements.save.disabled = list.entryError !== undefined;
-    peers.favorite.refresh();
+    peers.favorite?.refresh();
     ops.syncAuthorSpaceUI();
   }
 
@@ -142,7 +142,7 @@ export function createRoomList(home: Home): RoomListOperations {
       getNeighbor: feedNeighbor,
       enabled: () => feedEnabled(home),
       onCommit: commitFeed,
-      onStart: () => peers.gestures.reset(),
+      onStart: () => peers.gestures?.reset(),
       onTransitionStart() {
         endTransitionSound();
         transitionSound = () => {};
@@ -171,9 +171,9 @@ export function createRoomList(home: Home): RoomListOperations {
         source: "feed",
         direction: direction === 1 ? "next" : "previous",
       });
-    peers.roam.discard();
+    peers.roam?.discard();
     list.index = list.filtered.indexOf(neighbor);
-    peers.plaza.preview(0, current?.id);
+    peers.plaza?.preview(0, current?.id);
     showRoom(undefined, { feedTransition: true, transitionAudioStop });
   }
 
@@ -181,7 +181,7 @@ export function createRoomList(home: Home): RoomListOperations {
     if (!canChangeRoom(home)) return;
     if (peers.authorSpace.active && !feedNeighbor(direction))
       return ops.toast(direction === 1 ? "已经是最后一个空间" : "已经是第一个空间");
-    if (list.filtered.length > 1) peers.feed.step(direction);
+    if (list.filtered.length > 1) peers.feed?.step(direction);
     else if (viewport.dataset.feedDiscovery === "error") rediscoverFeed(direction);
     else ops.toast("当前链接只有一个空间");
   }
@@ -194,7 +194,7 @@ export function createRoomList(home: Home): RoomListOperations {
     const signal = ops.foregroundSignal();
     const joined = await ops.connectSharedRoomFeed(room, state.load.requestId, signal);
     if (list.current !== room) return;
-    if (joined && canChangeRoom(home)) peers.feed.step(direction);
+    if (joined && canChangeRoom(home)) peers.feed?.step(direction);
     else ops.toast("暂时无法读取更多空间，请重试");
   }
 

@@ -16,7 +16,7 @@ test("the phone's back button closes what lies on top, and leaves a panel to its
   expect(back()).toBe(false);
   const leave = vi.fn(async () => true);
   home.peers.authorSpace = { ...home.peers.authorSpace, active: true, leave };
-  home.peers.plaza = { ...home.peers.plaza, active: true };
+  home.peers.plaza = { active: true } as never;
   home.elements.dialog.showModal();
   expect(back()).toBe(true);
   expect(home.elements.dialog.open).toBe(false);

@@ -32,7 +32,7 @@ export function createAmbient(home: Home): AmbientOperations {
 
   function updateSound() {
     const { minutes } = peers.clock.state();
-    peers.soundscape.environment({ minutes, code: peers.weather.state().code });
+    peers.soundscape?.environment({ minutes, code: peers.weather?.state().code });
   }
 
   function startCompanionFocus() {
@@ -52,10 +52,10 @@ export function createAmbient(home: Home): AmbientOperations {
       getScope: () => `${state.attached.roomId}:${state.attached.generation}`,
       focus: (performance) => peers.companionFocus.enter({ focus: "resident", performance }),
       leaveFocus: () => peers.screensaver.exit({ restoreFocus: false, restoreDialogue: false }),
-      onMusicOwnership: (owned) => (owned ? peers.music.pause() : peers.music.resume()),
-      musicEnabled: () => peers.music.diagnostics.enabled,
+      onMusicOwnership: (owned) => (owned ? peers.music?.pause() : peers.music?.resume()),
+      musicEnabled: () => peers.music?.diagnostics.enabled === true,
     });
-    window.addEventListener("pagehide", () => peers.dance.stop());
+    window.addEventListener("pagehide", () => peers.dance?.stop());
   }
 
   function startAmbientMode() {
@@ -75,17 +75,17 @@ export function createAmbient(home: Home): AmbientOperations {
         ops.openComments();
       },
       onSoundToggle() {
-        peers.music.toggle();
-        peers.dance.unlock();
-        peers.soundscape.unlock();
+        peers.music?.toggle();
+        peers.dance?.unlock();
+        peers.soundscape?.unlock();
       },
       onEnter({ conversation }) {
         ops.cancelPlanetShortcut();
-        peers.gestures.reset();
-        peers.feed.reset();
+        peers.gestures?.reset();
+        peers.feed?.reset();
         if (!conversation) peers.clock.wake();
       },
-      onExit: () => peers.weather.close(),
+      onExit: () => peers.weather?.close(),
     });
   }
 

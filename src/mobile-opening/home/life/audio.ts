@@ -7,7 +7,14 @@ import {
 } from "../../ambience/sound/scene-music.ts";
 import type { SoundscapeState } from "../../ambience/sound/scene-soundscape.ts";
 import type { MusicTrack } from "../../feed/plaza-rooms.ts";
-import { panelActive, plazaActive, roamHeld, roaming, roamPending } from "../guards.ts";
+import {
+  panelActive,
+  plazaActive,
+  roamHeld,
+  roaming,
+  roamPending,
+  roamRestoring,
+} from "../guards.ts";
 import type { Home } from "../home.ts";
 import type { AudioOperations } from "../operations.ts";
 
@@ -19,7 +26,7 @@ export function createAudio(home: Home): AudioOperations {
   let playing: SceneMusicState = { enabled: false, track: undefined, state: "paused" };
 
   const soundHidden = () =>
-    !peers.audioLifecycle.active ||
+    !peers.audioLifecycle?.active ||
     panelActive(home) ||
     plazaActive(home) ||
     roaming(home) ||
@@ -30,20 +37,20 @@ export function createAudio(home: Home): AudioOperations {
     peers.musicSelection = make.createRoomMusicSelection();
     peers.soundscape = make.createSceneSoundscape({
       hidden: soundHidden,
-      uiHidden: () => !peers.audioLifecycle.active,
+      uiHidden: () => !peers.audioLifecycle?.active,
       onState: showSounds,
     });
     peers.loadingAudio = make.acquireLoadingAudio(window);
     const detachCues = make.bindApprovedControls({
       document,
       inScope: (node) => !node.closest(".mobile-product-root"),
-      warm: (event) => peers.soundscape.warmInterface(event),
-      emit: (cue, event) => peers.soundscape.interfaceCue(cue, event),
+      warm: (event) => peers.soundscape?.warmInterface(event),
+      emit: (cue, event) => peers.soundscape?.interfaceCue(cue, event),
     });
     peers.music = make.createSceneMusic({
-      hidden: () => soundHidden() || peers.roam.restoring,
-      onSuspend: () => peers.soundscape.pause(),
-      onResume: () => peers.soundscape.resume(),
+      hidden: () => soundHidden() || roamRestoring(home),
+      onSuspend: () => peers.soundscape?.pause(),
+      onResume: () => peers.soundscape?.resume(),
       onState: showMusic,
     });
     setVolume(START_MUSIC_VOLUME);
@@ -51,28 +58,28 @@ export function createAudio(home: Home): AudioOperations {
     unlockWithGestures();
     peers.audioLifecycle = make.createOpeningAudioLifecycle({
       view: window,
-      pause: () => peers.music.pause(),
-      resume: () => peers.music.resume(),
+      pause: () => peers.music?.pause(),
+      resume: () => peers.music?.resume(),
       canResume: () => !panelActive(home) && !roamHeld(home),
     });
     window.addEventListener("pagehide", ({ persisted }) => {
-      peers.musicSheet.close();
+      peers.musicSheet?.close();
       if (persisted) return;
       detachCues();
-      peers.musicSheet.destroy();
-      peers.audioLifecycle.dispose();
-      peers.loadingAudio.release();
-      peers.music.dispose();
-      peers.soundscape.dispose();
+      peers.musicSheet?.destroy();
+      peers.audioLifecycle?.dispose();
+      peers.loadingAudio?.release();
+      peers.music?.dispose();
+      peers.soundscape?.dispose();
     });
   }
 
   function setVolume(next: number) {
     volume = next;
     const share = next / MAX_MUSIC_VOLUME;
-    peers.music.setVolume(next);
-    peers.soundscape.setVolume(share);
-    peers.loadingAudio.setVolume(share);
+    peers.music?.setVolume(next);
+    peers.soundscape?.setVolume(share);
+    peers.loadingAudio?.setVolume(share);
   }
 
   // The sheet
@@ -88,15 +95,15 @@ export function createAudio(home: Home): AudioOperations {
       }),
       getTracks: offeredTracks,
       onSelect: (track) =>
-        play(peers.musicSelection.choose(state.list.current, track, offeredTracks())),
-      onReset: () => play(peers.musicSelection.reset(state.list.current, ops.sliderTime())),
+        play(peers.musicSelection?.choose(state.list.current, track, offeredTracks())),
+      onReset: () => play(peers.musicSelection?.reset(state.list.current, ops.sliderTime())),
       onVolume: setVolume,
       onToggle() {
         if (playing.enabled && /^(paused|error)$/.test(playing.state)) {
-          peers.music.unlock();
-          peers.music.resume();
-        } else peers.music.toggle();
-        peers.soundscape.unlock();
+          peers.music?.unlock();
+          peers.music?.resume();
+        } else peers.music?.toggle();
+        peers.soundscape?.unlock();
       },
       onClose: () => {
         musicToggle.ariaExpanded = "false";
@@ -104,16 +111,16 @@ export function createAudio(home: Home): AudioOperations {
     });
     musicToggle.addEventListener("click", () => {
       musicToggle.ariaExpanded = "true";
-      peers.musicSheet.open(musicToggle);
+      peers.musicSheet?.open(musicToggle);
     });
   }
 
   function play(track: MusicTrack | undefined) {
     if (!track) return;
-    peers.music.select(track);
-    if (playing.enabled) peers.music.unlock();
-    else peers.music.toggle();
-    peers.soundscape.unlock();
+    peers.music?.select(track);
+    if (playing.enabled) peers.music?.unlock();
+    else peers.music?.toggle();
+    peers.soundscape?.unlock();
   }
 
   /** Browsers let a page make sound only after a press; any press but those on the music itself. */
@@ -122,11 +129,11 @@ export function createAudio(home: Home): AudioOperations {
       if (panelActive(home) || plazaActive(home) || roamHeld(home)) return;
       if (
         target instanceof Node &&
-        (musicToggle.contains(target) || peers.musicSheet.contains(target))
+        (musicToggle.contains(target) || peers.musicSheet?.contains(target))
       )
         return;
-      peers.music.unlock();
-      peers.soundscape.unlock();
+      peers.music?.unlock();
+      peers.soundscape?.unlock();
     };
     document.addEventListener("pointerdown", unlock);
     document.addEventListener("keydown", unlock);
@@ -135,22 +142,22 @@ export function createAudio(home: Home): AudioOperations {
   // What is heard
 
   function selectMusic(position: number) {
-    peers.music.select(peers.musicSelection.current(state.list.current, position));
-    if (peers.musicSheet.active) peers.musicSheet.update();
+    peers.music?.select(peers.musicSelection?.current(state.list.current, position));
+    if (peers.musicSheet?.active) peers.musicSheet?.update();
   }
 
   function showMusic(next: SceneMusicState) {
     playing = next;
-    peers.soundscape.setEnabled(next.enabled);
+    peers.soundscape?.setEnabled(next.enabled);
     peers.screensaver.updateSound(next.enabled);
     musicToggle.dataset.enabled = String(next.enabled);
     musicToggle.dataset.state = next.state;
     queueMicrotask(() => {
-      musicToggle.dataset.audio = JSON.stringify(peers.music.diagnostics);
+      musicToggle.dataset.audio = JSON.stringify(peers.music?.diagnostics);
     });
     setUiAttribute(musicToggle, "aria-label", "选择音乐");
     setUiAttribute(musicToggle, "title", "选择音乐");
-    if (peers.musicSheet.active) peers.musicSheet.update();
+    if (peers.musicSheet?.active) peers.musicSheet?.update();
     if (next.state === "error") ops.toast("这首音乐暂时无法播放，点击音乐按钮可重试");
   }
 
@@ -172,10 +179,10 @@ export function createAudio(home: Home): AudioOperations {
     selectMusic,
     musicVolume: () => volume,
     playTap(kind) {
-      if (kind === "ground") peers.soundscape.groundTap();
-      else peers.soundscape.sceneTap();
+      if (kind === "ground") peers.soundscape?.groundTap();
+      else peers.soundscape?.sceneTap();
     },
-    pauseMusic: () => peers.music.pause(),
-    resumeMusic: () => peers.music.resume(),
+    pauseMusic: () => peers.music?.pause(),
+    resumeMusic: () => peers.music?.resume(),
   };
 }

@@ -19,7 +19,7 @@ beforeEach(() => {
   Object.assign(home.state.list, { current: room });
   Object.assign(home.state.attached, { root, roomId: "room", generation: 3 });
   Object.assign(home.state.load, { revealOwner: owner });
-  home.peers.plaza = { ...home.peers.plaza, active: true };
+  home.peers.plaza = { active: true } as never;
 });
 
 test("the resident may get ready beneath the plaza, until the room is uncovered", () => {
@@ -33,7 +33,7 @@ test("the resident may get ready beneath the plaza, until the room is uncovered"
 });
 
 test("a shown room takes a request for a new preparation; one without a canvas size draws nothing", () => {
-  home.peers.plaza = { ...home.peers.plaza, active: false };
+  home.peers.plaza = { active: false } as never;
   Object.assign(home.state.load.revealOwner!, { preparing: false, revealed: true });
   expect(ops.presenceContext().requestPresencePreparation()).toBe(true);
   expect(ops.loadRoom).toHaveBeenCalled();
@@ -42,7 +42,7 @@ test("a shown room takes a request for a new preparation; one without a canvas s
 });
 
 test("companions wait for a busy chair, furniture for the page", () => {
-  home.peers.plaza = { ...home.peers.plaza, active: false };
+  home.peers.plaza = { active: false } as never;
   home.elements.viewport.dataset.loadState = "ready";
   const chair = { busy: true };
   home.peers.presence = { tourContext: () => ({ chairState: () => chair }) } as never;

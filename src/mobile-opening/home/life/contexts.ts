@@ -116,7 +116,7 @@ export function createContexts(home: Home): ContextOperations {
         environment: config.shareEnvironment,
         blocked: furnitureBlocked(home),
       };
-      return { ...context, ...peers.furnitureBridge.contextFields(context) };
+      return { ...context, ...peers.furnitureBridge?.contextFields(context) };
     },
     companionFocusContext() {
       const { root, bounds, room, loadGeneration, roomRevision } = shownRoom();
@@ -133,7 +133,7 @@ export function createContexts(home: Home): ContextOperations {
         geometryRoot: present?.geometryRoot ?? root,
         resident: present,
         canPrepare,
-        identityEpoch: peers.furnitureBridge.snapshot().epoch,
+        identityEpoch: peers.furnitureBridge?.snapshot().epoch,
         ready: canPrepare && !busy && !furnitureBusy(home),
       };
     },

@@ -4,7 +4,9 @@ import { onPageLeft } from "../../../lib/page-events.ts";
 import { reachableStorage } from "../../../lib/storage.ts";
 import { ui } from "../../../localization/ui-text.ts";
 import { roomMusicTracks } from "../../ambience/music-sheet/room-music.ts";
+import type { FurnitureContextBridge } from "../../furniture/furniture-context-bridge.ts";
 import type { CameraShot, RoomInteractionsHooks } from "../../furniture/room-interactions.ts";
+import type { SceneTransitionCovers } from "../../furniture/scene-transition-covers.ts";
 import { canvasShown, currentRoomAttached, pageVisible, panelActive } from "../guards.ts";
 import type { Home } from "../home.ts";
 import type { FurnitureOperations } from "../operations.ts";
@@ -24,7 +26,7 @@ export function createFurnitureHooks(home: Home): FurnitureOperations {
     const bridge = make.createFurnitureContextBridge({
       getContext: ops.furnitureContext,
       events: window,
-      onInvalidate: () => peers.furniture.clear(),
+      onInvalidate: () => peers.furniture?.clear(),
       onReady: () => {
         if (currentRoomAttached(home)) loadFurniture();
       },
@@ -40,24 +42,27 @@ export function createFurnitureHooks(home: Home): FurnitureOperations {
           !panelActive(home) &&
           canvasShown(home),
       });
-      peers.furniture = make.createRoomInteractions(createHooks(renderer.domElement, camera));
+      peers.furniture = make.createRoomInteractions(
+        createHooks(renderer.domElement, camera, bridge, peers.covers),
+      );
     }
     onPageLeft(() => {
       bridge.dispose();
-      peers.furniture.dispose();
+      peers.furniture?.dispose();
     });
   }
 
   function createHooks(
     canvas: HTMLCanvasElement,
     camera: PerspectiveCamera,
+    bridge: FurnitureContextBridge,
+    transitionCovers: SceneTransitionCovers,
   ): RoomInteractionsHooks {
-    const bridge = peers.furnitureBridge;
     return {
       viewport,
       canvas,
       camera,
-      transitionCovers: peers.covers,
+      transitionCovers,
       plazaCameraControls: true,
       asyncContactFocus: true,
       getContext: ops.furnitureContext,
@@ -90,10 +95,10 @@ export function createFurnitureHooks(home: Home): FurnitureOperations {
 
   /** Lets a signed-out visitor keep photos for this very visit; a new load or viewer ends it. */
   function guestAlbumScope(): string | undefined {
-    const viewer = peers.furnitureBridge.snapshot();
+    const viewer = peers.furnitureBridge?.snapshot();
     const context = ops.furnitureContext();
     const { ready, modelSha256, environment = "" } = context;
-    const isGuest = viewer.ready && !viewer.accountId;
+    const isGuest = viewer?.ready && !viewer.accountId;
     if (!isGuest || !ready || !modelSha256 || !ENVIRONMENTS.includes(environment)) return undefined;
     const { roomId, loadGeneration, roomRevision, identityEpoch } = context;
     return JSON.stringify([
@@ -117,7 +122,7 @@ export function createFurnitureHooks(home: Home): FurnitureOperations {
     for (const element of [phone, document.documentElement])
       element.dataset.furnitureActive = String(immersive);
     if (active) {
-      peers.gestures.reset();
+      peers.gestures?.reset();
       camera.near = INTERIOR_NEAR;
       camera.far = Math.max(INTERIOR_FAR, 8 * state.view.radius);
       camera.updateProjectionMatrix();
@@ -126,7 +131,7 @@ export function createFurnitureHooks(home: Home): FurnitureOperations {
   }
 
   function loadFurniture(model?: ArrayBuffer) {
-    peers.furniture.load(ops.furnitureContext(), model);
+    peers.furniture?.load(ops.furnitureContext(), model);
   }
 
   return { startFurniture, loadFurniture };

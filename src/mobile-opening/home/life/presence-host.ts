@@ -66,18 +66,18 @@ export function createPresenceHost(home: Home): PresenceHostOperations {
         getContext: ops.presenceContext,
         draw: ops.draw,
         onPetsChange: () => state.load.revealOwner?.refreshPets?.(),
-        onSoundFrame: (frame) => peers.soundscape.activity(frame as SoundFrame),
-        getEnvironmentActions: () => peers.furniture.environmentActions() ?? [],
+        onSoundFrame: (frame) => peers.soundscape?.activity(frame as SoundFrame),
+        getEnvironmentActions: () => peers.furniture?.environmentActions() ?? [],
         onCompanion: () => peers.companionFocus.enter({ focus: "resident" }),
         onInteraction: (interaction) =>
           peers.companionFocus.enter({ focus: "resident", interaction }),
         onNote: ops.openComments,
-        onDances: () => peers.dance.open(),
-        getInlineDances: () => peers.dance.inlineChoices() ?? [],
+        onDances: () => peers.dance?.open(),
+        getInlineDances: () => peers.dance?.inlineChoices() ?? [],
         onBeforeCompanionAction({ kind }) {
-          if (kind !== "dance") peers.dance.stop({ exit: false });
+          if (kind !== "dance") peers.dance?.stop({ exit: false });
         },
-        onDanceFrame: (frame) => peers.dance.update(frame),
+        onDanceFrame: (frame) => peers.dance?.update(frame),
         onGeometryViewChange,
       });
       dataset.presenceModule = "ready";

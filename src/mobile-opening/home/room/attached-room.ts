@@ -62,14 +62,14 @@ export function createAttachedRoom(home: Home): AttachedRoomOperations {
 
   function clearRoom() {
     ops.invalidateVisibilityResume();
-    peers.sharePublisher.clear();
-    peers.furniture.clear();
+    peers.sharePublisher?.clear();
+    peers.furniture?.clear();
     peers.screensaver.exit({ restoreFocus: false });
     ops.study()?.detach();
     peers.presence?.detach();
     removeRoot();
     ops.releaseLighting();
-    peers.metrics.reset();
+    peers.metrics?.reset();
     ops.publishAtlasMemory();
     Object.assign(attached, emptyAttachedRoom());
     ops.forgetRoomFrame();

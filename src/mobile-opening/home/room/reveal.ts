@@ -109,10 +109,10 @@ export function createReveal(home: Home): RevealOperations {
 
   /** The visitor keeps seeing the room as a still picture while late actors warm up behind it. */
   function coverShownRoom(owner: RevealOwner, owns: () => boolean) {
-    const cover = peers.covers.create(viewport, { current: owns });
+    const cover = peers.covers?.create(viewport, { current: owns });
     owner.castCover = cover;
     if (!ops.drawProvenFrame() || !owns()) throw new Error("cast-cover-frame-unavailable");
-    peers.covers.afterDraw();
+    peers.covers?.afterDraw();
     if (!cover?.ready) throw new Error("cast-cover-unavailable");
     cover.element.style.opacity = "1";
   }

@@ -51,12 +51,12 @@ export function createRoomLoad(home: Home): RoomLoadOperations {
     const retained = retainVisible && mayRetainFrame(room);
     const load = beginLoad(room, retained, onProgress, reload);
     const visit = ops.beginVisit(room, load.token);
-    const observation = peers.readySource.begin(load.signal);
+    const observation = peers.readySource?.begin(load.signal) ?? null;
     if (refuseLoad(load)) return;
     const failure = await runLoad(load, stopSound);
     if (load.token !== loads.requestId) return;
-    peers.feed.ready();
-    peers.readySource.settled(observation);
+    peers.feed?.ready();
+    peers.readySource?.settled(observation);
     visit.end(failure);
     ops.socialForeground();
     ops.queueRoomPrefetch(load.token, room);
@@ -77,11 +77,11 @@ export function createRoomLoad(home: Home): RoomLoadOperations {
   ): RoomLoad {
     const token = ++loads.requestId;
     const previous = loads.revealOwner;
-    peers.furniture.clear();
+    peers.furniture?.clear();
     room.furnitureOwner = undefined;
     peers.presence?.promoteNext(room);
     peers.prefetch.focus(room);
-    peers.music.preload([]);
+    peers.music?.preload([]);
     loads.active?.abort();
     ops.abandonLighting();
     const controller = new AbortController();
@@ -192,7 +192,7 @@ export function createRoomLoad(home: Home): RoomLoadOperations {
     load.progress.fail(text);
     peers.prefetch.cancel();
     ops.status(text, entryError ? "invalid" : "unsupported", false, entryError);
-    peers.feed.ready();
+    peers.feed?.ready();
     return true;
   }
 
@@ -218,6 +218,7 @@ export function createRoomLoad(home: Home): RoomLoadOperations {
   }
 
   function startCue(load: RoomLoad): StopSound {
+    if (!peers.loadingAudio) return () => {};
     return peers.loadingAudio.begin("space-entry", {
       current: () => load.isCurrent() && pageVisible() && !panelActive(home) && !roaming(home),
     });
@@ -345,7 +346,7 @@ export function createRoomLoad(home: Home): RoomLoadOperations {
   }
 
   function fadeIn() {
-    if (peers.feed.busy() || matchMedia("(prefers-reduced-motion: reduce)").matches) return;
+    if (peers.feed?.busy() || matchMedia("(prefers-reduced-motion: reduce)").matches) return;
     home.stage.renderer?.domElement.animate(
       [
         { opacity: 0.2, transform: "translateY(8px)" },

@@ -101,7 +101,7 @@ export function createRoomRecord(home: Home): RoomRecordOperations {
       mergePlazaSceneMetadata(room, plaza);
       ops.showProfile();
       refreshPresentation();
-      peers.favorite.refresh();
+      peers.favorite?.refresh();
     }
     const name = result.scene_info?.name;
     if (state.list.entry && typeof name === "string" && name.trim()) {
@@ -110,7 +110,7 @@ export function createRoomRecord(home: Home): RoomRecordOperations {
     }
     if (room.source.kind === "ruskel_tool") refreshFromPublication(load, scene);
     ops.syncShareCard();
-    peers.weather.show(room.community?.location);
+    peers.weather?.show(room.community?.location);
   }
 
   function refreshPresentation() {
@@ -145,8 +145,8 @@ export function createRoomRecord(home: Home): RoomRecordOperations {
     ops.resetComments();
     ops.showProfile();
     refreshPresentation();
-    peers.favorite.refresh();
-    peers.weather.show(room.community?.location);
+    peers.favorite?.refresh();
+    peers.weather?.show(room.community?.location);
   }
 
   // The rooms around a shared one
@@ -204,14 +204,14 @@ export function createRoomRecord(home: Home): RoomRecordOperations {
     const index = rooms.indexOf(room);
     ops.setRoomList({ rooms, filtered: rooms, index, entry: undefined });
     enter("plaza");
-    peers.plaza.setRooms(rooms);
+    peers.plaza?.setRooms(rooms);
     enter("controls");
     elements.next.disabled = rooms.length < 2;
     dataset.total = String(rooms.length);
     dataset.position = String(index + 1);
     enter("social-ui");
     ops.resetComments();
-    peers.favorite.refresh();
+    peers.favorite?.refresh();
     ops.showProfile();
     refreshPresentation();
   }

@@ -108,7 +108,7 @@ export function createCameraView(home: Home): CameraViewOperations {
     const taken =
       view.focusReturnView !== undefined ||
       peers.screensaver.active ||
-      peers.furniture.active ||
+      peers.furniture?.active ||
       furnitureHasCamera(home);
     const { root } = state.attached;
     const { camera } = home.stage;
@@ -196,7 +196,7 @@ export function createCameraView(home: Home): CameraViewOperations {
     roomNavigation.addEventListener(
       "wheel",
       (event) => {
-        if (canChangeRoom(home)) peers.gestures.wheel(event);
+        if (canChangeRoom(home)) peers.gestures?.wheel(event);
       },
       { passive: false },
     );
@@ -228,8 +228,8 @@ export function createCameraView(home: Home): CameraViewOperations {
 
   function resetGestures() {
     cancelPlanetShortcut();
-    peers.gestures.reset();
-    peers.feed.reset();
+    peers.gestures?.reset();
+    peers.feed?.reset();
     setFocusReturn(undefined);
   }
 
@@ -239,37 +239,38 @@ export function createCameraView(home: Home): CameraViewOperations {
     ops.draw();
     if (authorSpaceBlocks(home) || !state.attached.root || state.list.rooms.length < 2) return;
     const peek = (next.zoom - PLAZA_PEEK_ZOOM) / (PLAZA_OPEN_ZOOM - PLAZA_PEEK_ZOOM);
-    peers.plaza.preview(clamp(peek, 0, 1), currentId());
+    peers.plaza?.preview(clamp(peek, 0, 1), currentId());
     if (next.zoom >= PLAZA_OPEN_ZOOM) openPlaza();
   }
 
   function openPlaza() {
     const toPlanet = view.planetShortcutPending;
     cancelPlanetShortcut();
-    const opened = peers.plaza.open(currentId());
+    const opened = peers.plaza?.open(currentId());
     if (!toPlanet) return;
-    if (opened) peers.plaza.overview();
+    if (opened) peers.plaza?.overview();
     // The running motion has to end before another one can start.
-    else queueMicrotask(() => peers.gestures.animateTo({ ...readView(), zoom: view.overviewZoom }));
+    else
+      queueMicrotask(() => peers.gestures?.animateTo({ ...readView(), zoom: view.overviewZoom }));
   }
 
   // The home button
 
   function returnToPlanet() {
     if (authorSpaceBlocks(home)) return ops.toast("返回后可继续发现更多空间");
-    if (profileActive(home)) return peers.authorProfile.close();
+    if (profileActive(home)) return peers.authorProfile?.close();
     if (plazaActive(home)) return ops.closePlaza();
     if (view.planetShortcutPending || !canChangeRoom(home) || feedBusy(home)) return;
     if (state.list.rooms.length < 2) return ops.toast("当前链接只有一个空间");
-    if (state.list.filtered.length < 2) peers.plaza.setFilter("all");
+    if (state.list.filtered.length < 2) peers.plaza?.setFilter("all");
     if (!state.attached.root || loadState(home) !== "ready") {
-      if (peers.plaza.open(currentId())) peers.plaza.overview();
+      if (peers.plaza?.open(currentId())) peers.plaza?.overview();
       return;
     }
     view.planetShortcutPending = true;
     homeNav.ariaBusy = "true";
     const away = { ...readView(), zoom: PLANET_ZOOM };
-    if (!peers.gestures.animateTo(away, { duration: PLANET_SECONDS })) cancelPlanetShortcut();
+    if (!peers.gestures?.animateTo(away, { duration: PLANET_SECONDS })) cancelPlanetShortcut();
   }
 
   function cancelPlanetShortcut() {

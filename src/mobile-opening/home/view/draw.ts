@@ -32,7 +32,7 @@ export function createDraw(home: Home): DrawOperations {
   /** Beneath the loading cover only actors who warm up there need frames. */
   const isWatched = () => canvasShown(home) || state.load.revealOwner?.preparing === true;
   /** The ambient mode or an object view moves the camera by itself, inside the room. */
-  const cameraIsLent = () => peers.screensaver.active || peers.furniture.active;
+  const cameraIsLent = () => peers.screensaver.active || peers.furniture?.active;
 
   function startRenderer() {
     const stage: Stage = home.stage;
@@ -71,7 +71,7 @@ export function createDraw(home: Home): DrawOperations {
     document.addEventListener("visibilitychange", () => {
       if (pageVisible()) return;
       paced.reset();
-      peers.metrics.reset();
+      peers.metrics?.reset();
     });
     window.addEventListener("pagehide", paced.reset);
   }
@@ -124,17 +124,17 @@ export function createDraw(home: Home): DrawOperations {
     const { renderer, scene, camera } = home.stage;
     if (!renderer || !scene || !camera || !state.attached.root || !canDraw(retainedFrame)) return;
     stale = false;
-    const began = peers.metrics.begin();
+    const began = peers.metrics?.begin() ?? 0;
     placeCamera(camera);
     const live = !panelActive(home);
     const study = live ? home.ops.study() : undefined;
-    if (live) peers.furniture.beforeDraw();
+    if (live) peers.furniture?.beforeDraw();
     state.attached.staticRoom?.update(camera);
     study?.beforeDraw();
     if (live) peers.presence?.beforeDraw();
     renderer.render(scene, camera);
-    if (live) peers.furniture.afterDraw();
-    peers.metrics.end(renderer, began, state.lighting.cache?.maps.values());
+    if (live) peers.furniture?.afterDraw();
+    peers.metrics?.end(renderer, began, state.lighting.cache?.maps.values());
     study?.observeDraw();
   }
 
@@ -171,7 +171,7 @@ export function createDraw(home: Home): DrawOperations {
   }
 
   function resize() {
-    peers.feed.resize();
+    peers.feed?.resize();
     const { renderer, camera } = home.stage;
     const { clientWidth: width, clientHeight: height } = viewport;
     if (!renderer || !camera || peers.drawingBuffer.suspended || !width || !height) return;

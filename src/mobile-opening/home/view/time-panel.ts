@@ -155,8 +155,8 @@ export function createTimePanel(home: Home): TimePanelOperations {
     viewport.dataset.sceneMinutes = String(minutes);
     elements.timeNow.hidden = live;
     peers.screensaver.updateTime(live ? clock : sceneTime(position));
-    peers.weather.setMinutes(minutes);
-    peers.soundscape.environment({ minutes, code: peers.weather.state().code });
+    peers.weather?.setMinutes(minutes);
+    peers.soundscape?.environment({ minutes, code: peers.weather?.state().code });
   }
 
   function changeTheme(mode: Theme) {
