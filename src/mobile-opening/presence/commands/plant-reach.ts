@@ -1,0 +1,18 @@
+import type { Plant } from "../../body/plant-care/care-surface.ts";
+import { inspectPlantWateringReach } from "../../body/plant-care/presence-plant-care-pose.ts";
+import { anchorOf } from "../../legacy-human/placement/placement-lookups.ts";
+import type { FurnitureAnchor, ResidentRoom } from "../../room-model/resident-room.ts";
+
+type Floor = Pick<ResidentRoom, "floorY">;
+
+/** The plant's anchor, or else its piece of furniture. */
+export const plantOf = (room: ResidentRoom, key: string): Plant | undefined =>
+  anchorOf<FurnitureAnchor>(room.anchors, "plant", key) ??
+  room.furniture.find((item) => item.key === key);
+
+/** Why a resident of this height can't water the plant, or null. */
+export const plantRefusal = (plant: Plant, height: number | undefined, { floorY }: Floor) =>
+  inspectPlantWateringReach(plant, { height, floorY }).reason;
+
+export const plantWithinReach = (plant: Plant, { height }: { height?: number }, room: Floor) =>
+  plantRefusal(plant, height, room) === null;
