@@ -140,8 +140,12 @@ export class AvatarStudy {
       facing,
       lighting: createPresenceLighting(root, { onUpdate: this.host.draw }),
     };
-    if (!point) this.panel.showError(displayError("这个空间暂时没有足够的人物落脚位置"));
-    else if (this.shown) this.panel.showReady();
+    if (!point || this.shown) this.showOutcome();
+  }
+
+  private showOutcome(): void {
+    if (!this.room || this.room.point) this.panel.showReady();
+    else this.panel.showError(displayError("这个空间暂时没有足够的人物落脚位置"));
   }
 
   private async attempt(busyText: string, work: () => Promise<void>): Promise<void> {
@@ -149,7 +153,7 @@ export class AvatarStudy {
     this.panel.showBusy(busyText);
     try {
       await work();
-      if (this.latest === attempt) this.panel.showReady();
+      if (this.latest === attempt) this.showOutcome();
     } catch (error) {
       if (this.latest === attempt && !isAbortError(error)) this.panel.showError(error);
     }

@@ -134,6 +134,7 @@ export class Character {
   libraryFloor = 0;
   /** The neutral pose: standing, with the arms lowered. */
   readonly rest: PoseSnapshot;
+  /** For disposal. To patch what is drawn, walk the meshes: local effects put further copies there. */
   readonly ownedMaterials: Set<Material>;
   poseBlend: PoseBlend | undefined;
   /** What the layers made of the last frame, before `poseBlend` was laid over it. */

@@ -11,6 +11,7 @@ import {
   attachMigratedCharacterStyle,
   disposeCharacterStyle,
 } from "../../../lib/game/illustration/illustration-style.ts";
+import { modelMaterials } from "../../../scene-assets/model-materials.ts";
 import { bindPresenceMaterialLighting } from "../../scene/presence-lighting.ts";
 import { Character } from "../character-runtime.ts";
 import type { RenderMode } from "./study-context.ts";
@@ -38,7 +39,8 @@ export function createStudyFigure(loaded: LoadedCharacter) {
     simpleHumanMotion: true,
   });
   const uniforms = createCharacterLightUniforms(sampleCharacterLighting(0));
-  for (const material of actor.ownedMaterials) {
+  // Not `ownedMaterials`: a local character's arms are drawn with further copies of those.
+  for (const material of modelMaterials(actor.model)) {
     if (!("isMeshStandardMaterial" in material)) continue;
     bindPresenceMaterialLighting(material, { ...uniforms }, injectCharacterLighting);
   }
