@@ -1,3 +1,4 @@
+import { markStaticDisplayError } from "../../../localization/shell-display-locale.ts";
 import { abortError } from "../../abort.ts";
 import { localGameError, markLocalError } from "../local-display-message.ts";
 
@@ -64,7 +65,7 @@ const FORMAT_ERROR =
 /** A format error keeps its message and gains one that a visitor can be shown. */
 export function markFormatError(error: unknown): unknown {
   if (!(error instanceof Error) || !FORMAT_ERROR.test(error.message)) return error;
-  return markLocalError(error, {
+  return markLocalError(markStaticDisplayError(error, "角色加载失败，请重试"), {
     id: "plaza_roam.could_not_load_the_character_please_try_again_e394cbde",
   });
 }

@@ -1,5 +1,6 @@
 import type { MeshStandardMaterial } from "three";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { readStaticDisplayError } from "../../../localization/shell-display-locale.ts";
 import { MIB } from "../../bytes.ts";
 import { sha256Hex } from "../../digest.ts";
 import { skinnedMeshes } from "../character/character-rig.ts";
@@ -8,7 +9,7 @@ import {
   type CharacterResourcesOptions,
   type LoadableChoice,
 } from "./character-resources.ts";
-import { modelFile, pngHeader } from "./test-model.ts";
+import { dracoModelFile, modelFile, pngHeader } from "./test-model.ts";
 
 type Answer = ArrayBuffer | ((signal: AbortSignal) => Response);
 
@@ -99,6 +100,22 @@ test("a model without a gender gets the family whose rig is more like its own", 
     "boy",
     "girl",
   ]);
+});
+
+test("a model with a Draco mesh is decoded", async () => {
+  open({ assetsBaseUrl: "/node_modules/three/examples/jsm/libs" });
+  files.set("a.glb", dracoModelFile());
+  const { gltf } = await resources.load(choice("a"));
+  const [{ geometry, boundingBox }] = skinnedMeshes(gltf.scene);
+  expect(geometry.attributes.skinWeight.count).toBe(3);
+  expect(boundingBox!.max.toArray()).toEqual([1, 1, 1]);
+});
+
+test("a format that the loader doesn't take has a text for the visitor", async () => {
+  files.set("a.glb", modelFile({ changes: { asset: { version: "1.0" } } }));
+  const error = await resources.load(choice("a")).catch((failure) => failure);
+  expect(error.message).toContain("Unsupported asset");
+  expect(readStaticDisplayError(error)?.source).toBe("角色加载失败，请重试");
 });
 
 const megabyte = new Uint8Array(MIB);

@@ -1,5 +1,5 @@
 /** The smallest files that pass for a character, for tests. */
-import { type GltfDocument, packGlb } from "./character-glb.ts";
+import { type GltfDocument, packGlb, parseCharacterGlb } from "./character-glb.ts";
 
 /** Enough of a PNG for its size to be read, and for a decoder to fail on it. */
 export function pngHeader(width: number, height: number): Uint8Array {
@@ -57,4 +57,22 @@ export function modelFile({ image, hips = [0, 0, 0, 1], changes }: TestModel = {
     ...changes,
   };
   return packGlb(json as GltfDocument, chunks);
+}
+
+/** The same triangle with its skin, as a Draco encoder wrote it. */
+const DRACO_TRIANGLE =
+  "RFJBQ08CAgEBAAAAAwECAQAAAQf/AREBAQABAQAD/wAAAAAAAQAAAQAJAwAAAgEEAgQAAQEBBAkEAAICAQEBAAMDVRWtKgMEcIGxUAAAAAD/PwAAAAAAAAAAAAAAAAAAAACAPw4BAQEBAQEBQAEAAAAAAAAAAAABAQEBAQEBQAEAAAAAAAAAAAAAAIA/AAAAAAAAAAAAAAAAAACAPww=";
+
+export function dracoModelFile(): ArrayBuffer {
+  const { json } = parseCharacterGlb(modelFile());
+  const attributes = { POSITION: 0, JOINTS_0: 1, WEIGHTS_0: 2 };
+  const extensions = { KHR_draco_mesh_compression: { bufferView: 0, attributes } };
+  const compressed = {
+    ...json,
+    extensionsUsed: Object.keys(extensions),
+    bufferViews: json.bufferViews!.slice(0, 1),
+    accessors: json.accessors!.map((accessor) => ({ ...accessor, bufferView: undefined })),
+    meshes: [{ primitives: [{ attributes, extensions }] }],
+  };
+  return packGlb(compressed, [Uint8Array.from(atob(DRACO_TRIANGLE), (byte) => byte.charCodeAt(0))]);
 }
