@@ -4,6 +4,7 @@ import { clamp } from "../../numbers.ts";
 import { motionDefinition } from "../motion/motion-catalog.ts";
 import type { Character } from "./character.ts";
 import { restorePose } from "./character-pose.ts";
+import { SUPPORT_BONES } from "./character-rig.ts";
 import { poseAction, poseAirborne, RUN_SPEED, WALK_SPEED } from "./procedural-pose.ts";
 import { positionIn, updateWorld } from "./rig-space.ts";
 
@@ -28,7 +29,6 @@ export interface MovementHints {
 const FADE_SECONDS = 0.18;
 const AIRBORNE_FADE_SECONDS = 0.1;
 const MOTION_PREFIX = "motion:";
-const SUPPORTS = ["LeftFoot", "RightFoot", "LeftToeBase", "RightToeBase"];
 
 const point = new Vector3();
 
@@ -38,7 +38,7 @@ export const locomotionAt = (speed: number): LocomotionName =>
 /** The height of the lowest foot or toe bone above the root's origin; infinite without any. */
 export function lowestSupport({ root, bones }: Character): number {
   let lowest = Infinity;
-  for (const name of SUPPORTS) {
+  for (const name of SUPPORT_BONES) {
     const bone = bones[name];
     if (bone) lowest = Math.min(lowest, positionIn(root, bone, point).y);
   }

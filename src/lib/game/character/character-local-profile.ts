@@ -6,7 +6,7 @@ import {
   localCharacterKeys,
 } from "../local-character-shared/local-keys.ts";
 import { localGameError } from "../local-display-message.ts";
-import { BINDING_BONES, humanoidBoneName, isCharacterBone } from "./character-rig.ts";
+import { BINDING_BONES, humanoidBoneName, isCharacterBone, nodesOf } from "./character-rig.ts";
 
 export {
   createLocalCharacterEffects,
@@ -49,11 +49,8 @@ function coversBody(nodeNames: string[]): boolean {
 }
 
 function checkSkeleton(scene: Object3D): void {
-  const names: string[] = [];
-  scene.traverse((node) => {
-    if (isCharacterBone(node)) names.push(node.name);
-  });
-  if (coversBody(names)) return;
+  const bones = nodesOf(scene).filter(isCharacterBone);
+  if (coversBody(bones.map(({ name }) => name))) return;
   throw localGameError(
     "plaza_roam.the_local_character_s_body_skeleton_is_incomplete_6cad7fa5",
     "本地角色身体骨架不完整",
@@ -99,11 +96,10 @@ export function localCharacterProfile({
   if (record === undefined || record === null) return null;
   const key = keyOfRecord(record);
   checkSkeleton(scene);
-  for (const name of CLIPS)
-    checkClip(
-      animations.find((clip) => clip.name === name),
-      scene,
-    );
+  for (const name of CLIPS) {
+    const clip = animations.find((each) => each.name === name);
+    checkClip(clip, scene);
+  }
   return key;
 }
 

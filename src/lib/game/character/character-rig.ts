@@ -28,6 +28,9 @@ export const BINDING_BONES: readonly string[] = [
   ),
 ];
 
+/** The bones that a body stands on. */
+export const SUPPORT_BONES = ["LeftFoot", "RightFoot", "LeftToeBase", "RightToeBase"] as const;
+
 const TRUNK_ALIASES = {
   Root: ["root"],
   Hips: ["rootx", "root.x", "CC_Base_Hip", "hip", "pelvis"],

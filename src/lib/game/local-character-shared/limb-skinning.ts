@@ -16,6 +16,7 @@ import {
 import {
   type HumanoidBones,
   isCharacterSkinnedMesh,
+  nodesOf,
   skinnedMeshes,
 } from "../character/character-rig.ts";
 import { type ArmWeights, findArms, weighArms } from "./arm-weights.ts";
@@ -165,12 +166,6 @@ export function createLimbSkinning(
       for (const entry of entries.splice(0)) undoAdaptation(entry);
     },
   };
-}
-
-function nodesOf(root: Object3D): Object3D[] {
-  const nodes: Object3D[] = [];
-  root.traverse((node) => nodes.push(node));
-  return nodes;
 }
 
 const isIsolatedCopy = (node: Object3D, source: SkinnedMesh): node is SkinnedMesh =>

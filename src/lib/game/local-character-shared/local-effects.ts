@@ -1,5 +1,5 @@
-import type { Mesh, Object3D } from "three";
-import { type HumanoidBones, isCharacterMesh } from "../character/character-rig.ts";
+import type { Object3D } from "three";
+import { type HumanoidBones, isCharacterMesh, nodesOf } from "../character/character-rig.ts";
 import { refineAppearance } from "./appearance-profiles.ts";
 import { captureBoneFacialControls, updateBoneFacialControls } from "./bone-facial-profiles.ts";
 import { captureFacialControls, updateFacialControls } from "./facial-profiles.ts";
@@ -45,10 +45,7 @@ export function createLocalCharacterEffects(
   { planningSourceRoot = null }: { planningSourceRoot?: Object3D | null } = {},
 ): LocalCharacterEffects {
   root.updateMatrixWorld(true);
-  const meshes: Mesh[] = [];
-  root.traverse((node) => {
-    if (isCharacterMesh(node)) meshes.push(node);
-  });
+  const meshes = nodesOf(root).filter(isCharacterMesh);
   const hands = captureHandRelaxation(root, key);
   const morphFace = captureFacialControls(meshes, key);
   const boneFace = captureBoneFacialControls(root, key);

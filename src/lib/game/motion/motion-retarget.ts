@@ -8,12 +8,14 @@ import {
   Vector3,
   VectorKeyframeTrack,
 } from "three";
+import { restorePose, snapshotPose } from "../character/character-pose.ts";
+import { SUPPORT_BONES } from "../character/character-rig.ts";
+import { positionIn, updateWorld, worldRotation } from "../character/rig-space.ts";
 import { localGameError } from "../local-display-message.ts";
 import { CAPTURE_CHAINS, type CapturedMotion, checkSampleShape } from "./captured-motion.ts";
 
 type Bones = Readonly<Record<string, Object3D | undefined>>;
 
-const SUPPORTS = ["LeftFoot", "RightFoot", "LeftToeBase", "RightToeBase"];
 /** Metres that a motion may carry the hip from its place. */
 const MAX_TRAVEL = 0.45;
 const TAIL_KEYS = 18;
@@ -40,17 +42,11 @@ interface Channel {
   keys: number[];
 }
 
-const placeOf = (node: Object3D, root: Object3D) =>
-  root.worldToLocal(new Vector3().setFromMatrixPosition(node.matrixWorld));
-
 const turnOf = (node: Object3D, root: Object3D) =>
-  root
-    .getWorldQuaternion(new Quaternion())
-    .invert()
-    .multiply(node.getWorldQuaternion(new Quaternion()));
+  worldRotation(root, new Quaternion()).invert().multiply(worldRotation(node, new Quaternion()));
 
 const lowest = (nodes: Object3D[], root: Object3D) =>
-  Math.min(...nodes.map((node) => placeOf(node, root).y));
+  Math.min(...nodes.map((node) => positionIn(root, node).y));
 
 const depthOf = (node: Object3D): number => (node.parent ? depthOf(node.parent) + 1 : 0);
 
@@ -60,9 +56,9 @@ const incomplete = () =>
 function measureRig(root: Object3D, bones: Bones): Rig {
   const { Hips: hips, LeftFoot, RightFoot } = bones;
   if (!hips || !LeftFoot || !RightFoot) throw incomplete();
-  root.updateWorldMatrix(true, true);
-  const supports = SUPPORTS.flatMap((name) => bones[name] ?? []);
-  const hipPlace = placeOf(hips, root);
+  updateWorld(root);
+  const supports = SUPPORT_BONES.flatMap((name) => bones[name] ?? []);
+  const hipPlace = positionIn(root, hips);
   const hipHeight = hipPlace.y - lowest([LeftFoot, RightFoot], root);
   return { root, bones, hips, supports, hipPlace, hipHeight, floor: lowest(supports, root) };
 }
@@ -73,7 +69,7 @@ function restDirection(name: string, { root, bones }: Rig): Vector3 {
   const at = chain.indexOf(name) - (name.endsWith("Hand") ? 1 : 0);
   const from = bones[chain[at]];
   const to = bones[chain[at + 1]];
-  return from && to ? placeOf(to, root).sub(placeOf(from, root)) : new Vector3();
+  return from && to ? positionIn(root, to).sub(positionIn(root, from)) : new Vector3();
 }
 
 function channelsOf({ names, bind }: CapturedMotion, rig: Rig): Channel[] {
@@ -93,6 +89,7 @@ function channelsOf({ names, bind }: CapturedMotion, rig: Rig): Channel[] {
 
 function turnBone({ bone, column, correction, keys }: Channel, row: number[], root: Object3D) {
   const target = new Quaternion().fromArray(row, column).multiply(correction);
+  bone.parent!.updateWorldMatrix(true, false);
   bone.quaternion.copy(turnOf(bone.parent!, root).invert()).multiply(target).normalize();
   bone.quaternion.toArray(keys, keys.length);
 }
@@ -105,22 +102,10 @@ function groundedHip({ root, hips, supports, hipPlace, floor }: Rig, travel: Vec
   return hips.parent!.worldToLocal(root.localToWorld(place));
 }
 
-function rememberPose(bones: Bones): () => void {
-  const pose = Object.values(bones).flatMap((bone) =>
-    bone ? { bone, position: bone.position.clone(), quaternion: bone.quaternion.clone() } : [],
-  );
-  return () => {
-    for (const { bone, position, quaternion } of pose) {
-      bone.position.copy(position);
-      bone.quaternion.copy(quaternion);
-    }
-  };
-}
-
 /** Poses the rig for every sample, fills the channels' keys and returns those of the hip's position. */
 function recordKeys({ samples, names }: CapturedMotion, rig: Rig, channels: Channel[]): number[] {
   const parentsFirst = [...channels].sort((a, b) => depthOf(a.bone) - depthOf(b.bone));
-  const restore = rememberPose(rig.bones);
+  const pose = snapshotPose([rig.hips, ...channels.map(({ bone }) => bone)]);
   const last = samples[samples.length - 1];
   try {
     for (const row of samples) checkSampleShape(row, names.length);
@@ -131,8 +116,8 @@ function recordKeys({ samples, names }: CapturedMotion, rig: Rig, channels: Chan
       return groundedHip(rig, travel.multiplyScalar(rig.hipHeight)).toArray();
     });
   } finally {
-    restore();
-    rig.root.updateMatrixWorld(true);
+    restorePose(pose);
+    updateWorld(rig.root);
   }
 }
 
