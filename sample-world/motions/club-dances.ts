@@ -53,9 +53,10 @@ export const sweetStep: ScoredDance = {
     ...bothWays(
       move(4, {
         feet: "out/home ./in+tap ./home home+tap/.",
-        arms: "over/under far/near under/over near/far over/under far/near offer/hip .",
+        arms: "over/under far/near under/over near/far over/under far/near offer/nape .",
         sway: "3 6 -3 -6",
-        twist: "10 22 -5 -20",
+        twist: "24 38 -18 -34",
+        lean: "-8 -15 8 15",
         dip: "4",
         bounce: "4",
       }),
@@ -63,7 +64,7 @@ export const sweetStep: ScoredDance = {
     ...bothWays(
       move(4, {
         feet: "home/back home+lift/. home/. ./home",
-        arms: "chin/hip offer/hip hello/hip ready",
+        arms: "chin/belly offer/belly hello/belly cheek",
         bow: "-4 -12 4 8",
         twist: "-18 -24 10 0",
         look: "15 22 0 0",
@@ -74,7 +75,7 @@ export const sweetStep: ScoredDance = {
     ...bothWays(
       move(4, {
         feet: "out/home ./curtsy+tap ./home home/.",
-        arms: "apart goal/across apart clap",
+        arms: "shrug crown/across shrug chin",
         lean: "0 -14 0 0",
         dip: "3 12 3 6",
         sway: "0 4 0 -3",
@@ -83,7 +84,7 @@ export const sweetStep: ScoredDance = {
     ),
     move(4, {
       feet: "out",
-      arms: "collar/hip hip/collar hip vee",
+      arms: "collar/temple temple/collar ear nape",
       rock: "10 -10 10 -10 10 -10 0 0",
       bow: "12 4 -10 -6",
       dip: "10 8 6 2",
@@ -99,7 +100,7 @@ export const swagger: ScoredDance = {
     ...bothWays(
       move(4, {
         feet: "out/home . . out+knee/. out/. . . .",
-        arms: "loose/collar loose/offer loose/collar guard press . over/under .",
+        arms: "loose/collar loose/offer loose/collar brim/bar wall/bar . bar/collar .",
         look: "35 30 0 -20",
         dip: "6 6 4 2 14 12 6 6",
         bow: "0 0 16 -10",
@@ -117,7 +118,7 @@ export const swagger: ScoredDance = {
     }),
     move(4, {
       feet: "cross/home home/. ./cross ./home",
-      arms: "hip/front pull front/hip over/under",
+      arms: "scare/sky wing sky/scare bar/collar",
       twist: "22 0 -22 0",
       bow: "8 0 8 -12",
       dip: "9 4 9 4",

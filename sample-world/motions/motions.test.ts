@@ -97,10 +97,10 @@ describe.each(files)("$stem", ({ definition, motion }) => {
   });
 });
 
-test("no dance is mostly made of another one's poses", () => {
+test("no dance shares a quarter of its poses with another", () => {
   const posesOf = ({ samples }: CapturedMotion) =>
     samples
-      .filter((_, index) => index % 10 === 0)
+      .filter((_, index) => index % 4 === 0)
       .map((row) =>
         Array.from({ length: 22 }, (_, bone) => new Quaternion().fromArray(row, 3 + 4 * bone)),
       );
@@ -116,7 +116,7 @@ test("no dance is mostly made of another one's poses", () => {
         other.poses.some((known) => isAlike(pose, known)),
       );
       expect(shared.length / dance.poses.length, `${dance.clip} in ${other.clip}`).toBeLessThan(
-        0.5,
+        0.25,
       );
     }
   }

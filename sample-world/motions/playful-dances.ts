@@ -42,7 +42,7 @@ export const lazyDragon: ScoredDance = {
     ...bothWays(
       move(4, {
         feet: "out/out+tap out+tap/out out/out+tap ./out+lift",
-        arms: "low/sweep sweep/low side/across crest/bar",
+        arms: "low/sweep sweep/low side/across up/bar",
         sway: "5 -5 6 4",
         twist: "25 -25 35 20",
         lean: "-8 8 -6 10",
@@ -63,7 +63,7 @@ export const lazyDragon: ScoredDance = {
     ...bothWays(
       move(4, {
         feet: "wide/out . . ./in+lift",
-        arms: "crest sink crest/sink vee/low",
+        arms: "paw thigh sky/behind up/behind",
         lean: "0 0 -14 -20",
         dip: "4 15 8 3",
         bow: "-6 18 0 0",
@@ -263,7 +263,7 @@ export const hoedown: ScoredDance = {
     ...bothWays(
       move(4, {
         feet: "home+open home+shut home+open home ./ahead+kick ./home ahead+kick/. home/.",
-        arms: "wing tuck over/under over/under",
+        arms: "pull/jog jog/pull over/under over/under",
         dip: "9 7 9 7 4 9 4 9",
         bow: "6 6 -8 -8",
       }),
