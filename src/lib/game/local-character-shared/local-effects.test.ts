@@ -1,8 +1,19 @@
-import { type Material, type Object3D, type SkinnedMesh, Vector3 } from "three";
+import {
+  Bone,
+  BufferGeometry,
+  Float32BufferAttribute,
+  type Material,
+  type Object3D,
+  ShaderLib,
+  Skeleton,
+  SkinnedMesh,
+  Vector3,
+} from "three";
 import { describe, expect, test } from "vitest";
 import { openSamplePerson } from "../../../../sample-world/testing/sample-person.ts";
 import { humanoidBones, skinnedMeshes } from "../character/character-rig.ts";
 import { cloneCharacterModel } from "../character/clone-character-model.ts";
+import { findArms, weighArms } from "./arm-weights.ts";
 import { expressionTiming } from "./expression-timing.ts";
 import { captureHandRelaxation } from "./hand-relaxation.ts";
 import { fourOf, worldVertex } from "./limb-pose.ts";
@@ -182,4 +193,32 @@ describe("arms", () => {
       createLocalCharacterEffects(root, bones, "dazoziva-casual", { planningSourceRoot: root }),
     ).toThrow("Planning skin source differs");
   });
+});
+
+test("refined skin keeps its roughness floor under the arms' own patch", async () => {
+  const { root } = await dress("nitro-preview");
+  const material = meshOf(root, "Rezor-BodySkin").material as Material;
+  const shader = { ...ShaderLib.standard, uniforms: {} };
+  material.onBeforeCompile(shader as never, undefined as never);
+  expect(shader.fragmentShader).toContain("max(roughnessFactor, 0.46)");
+  expect(shader.vertexShader).toContain("limbPreserve");
+  expect(material.customProgramCacheKey()).toBe("nitro-skin-roughness-floor-v1-limb-volume-v1");
+});
+
+test.each([
+  ["skin in the middle loses", 0.5, true, 0],
+  ["skin near the elbow keeps most of", 0.2, true, 0.096],
+  ["a sleeve keeps", 0.5, false, 0.1],
+])("on a forearm, %s the upper arm's pull", (_, along, isSkin, pull) => {
+  const [arm, foreArm, hand] = [0, 1, 1].map((x) => new Bone().translateX(x));
+  const geometry = new BufferGeometry()
+    .setAttribute("position", new Float32BufferAttribute([1 + along, 0.1, 0], 3))
+    .setAttribute("skinIndex", new Float32BufferAttribute([0, 1, 0, 0], 4))
+    .setAttribute("skinWeight", new Float32BufferAttribute([0.1, 0.9, 0, 0], 4));
+  const mesh = new SkinnedMesh(geometry).add(arm.add(foreArm.add(hand)));
+  mesh.bind(new Skeleton([arm, foreArm, hand]));
+  const arms = findArms({ LeftArm: arm, LeftForeArm: foreArm, LeftHand: hand });
+  const { revised } = weighArms(mesh, arms, isSkin);
+  expect(revised.getX(0)).toBeCloseTo(pull, 3);
+  expect(revised.getY(0)).toBeCloseTo(1 - pull, 3);
 });

@@ -1,5 +1,9 @@
 import { Box3, BoxGeometry, Group, Mesh, PerspectiveCamera } from "three";
 import { expect, test } from "vitest";
+import { openSamplePerson } from "../../../../sample-world/testing/sample-person.ts";
+import type { LoadedCharacter } from "../../../lib/game/character-files/character-resources.ts";
+import { modelMaterials } from "../../../scene-assets/model-materials.ts";
+import { createStudyFigure } from "./study-figure.ts";
 import { type MeasuredScene, measureFrames } from "./study-measure.ts";
 import { placement } from "./study-placement.ts";
 
@@ -34,3 +38,12 @@ test("a measurement leaves out its warm-up, and stops when it is overtaken", asy
   });
   await expect(measureFrames("lit", scene)).rejects.toThrow("测量已中断");
 });
+
+test("all that is drawn of a local person takes the room's light", async () => {
+  const { gltf, animations } = await openSamplePerson("dazoziva-casual");
+  const { actor } = createStudyFigure({ gltf, animations } as LoadedCharacter);
+  const unlit = [...modelMaterials(actor.model)].filter(
+    (material) => !material.customProgramCacheKey().includes("presence-light"),
+  );
+  expect(unlit.map(({ name }) => name)).toEqual([]);
+}, 120_000);
