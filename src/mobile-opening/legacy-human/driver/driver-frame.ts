@@ -36,7 +36,8 @@ function isWaypointFree(driver: Driver): boolean {
   const { path, request } = director.driverState;
   const waypoint = path.at(0);
   if (!waypoint || waypoint === state.checkedWaypoint) return true;
-  if (request && driver.admitsSteps) return true;
+  // A command that is about to replace this walk must not be blocked by it.
+  if (request && (request.manual || driver.admitsSteps)) return true;
   if (!stands(driver, queryFloor(driver, waypoint, "route-waypoint"), "route-waypoint"))
     return false;
   state.checkedWaypoint = waypoint;

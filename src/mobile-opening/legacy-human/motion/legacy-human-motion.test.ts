@@ -1,0 +1,115 @@
+import { describe, expect, it } from "vitest";
+import type { Character } from "../../../lib/game/character/character.ts";
+import { skinSamples } from "../../../lib/game/character/skin-samples.ts";
+import { benchRoom, createActor, FRAME, jointOf } from "../testing/test-resident.ts";
+import { moveRoot } from "../transfers/pose-trial.ts";
+import { createLegacyHumanMotion } from "./legacy-human-motion.ts";
+import type { MotionFrame } from "./motion-types.ts";
+
+function start() {
+  const actor = createActor();
+  const motion = createLegacyHumanMotion(actor);
+  function play(seconds: number, frame: Partial<MotionFrame>): void {
+    for (let at = 0; at < seconds / FRAME; at += 1)
+      motion.animate({ dt: FRAME, time: 0, ...frame });
+  }
+  return { actor, motion, play };
+}
+
+/** The largest angle between the same bones of two actors. */
+const difference = (one: Character, other: Character) =>
+  Math.max(
+    ...Object.entries(one.bones).map(([name, bone]) =>
+      bone!.quaternion
+        .clone()
+        .normalize()
+        .angleTo(other.bones[name]!.quaternion.clone().normalize()),
+    ),
+  );
+
+it("plays the walk at the ground's speed, up to 2.5 times its own", () => {
+  const { actor, motion, play } = start();
+  const { calibratedWalkSpeed } = motion.diagnostics;
+  expect(calibratedWalkSpeed).toBeCloseTo(1.2, 1);
+  play(0.1, { speed: 0.06, walking: true });
+  expect(actor.locomotion.Walk!.getEffectiveTimeScale()).toBeCloseTo(0.06 / calibratedWalkSpeed);
+  expect(motion.soundFrame.mode).toBe("walk");
+  const placed = createLegacyHumanMotion(createActor(), { movementPolicy: "placement" });
+  expect(placed.diagnostics.calibratedWalkSpeed).toBe(0);
+});
+
+it.each(["stretch", "tired", "read"])(
+  "keeps nothing of a %s once it has faded to standing",
+  (id) => {
+    const [faded, plain] = [start(), start()];
+    faded.play(2.5, { id });
+    faded.play(2, { id: "idle" });
+    plain.play(2, { id: "idle" });
+    expect(difference(faded.actor, plain.actor)).toBeLessThan(1e-3);
+  },
+);
+
+it("goes on after a restored trial as if there had been none", () => {
+  const { seat } = benchRoom();
+  const [tried, plain] = [start(), start()];
+  for (const { play } of [tried, plain]) {
+    play(0.7, { speed: 1 });
+    play(0.1, { id: "idle" });
+  }
+  const restore = tried.motion.checkpoint();
+  tried.motion.prepareTransferStanding();
+  moveRoot(tried.actor, seat.position, seat.quaternion);
+  tried.motion.settle({ id: "read", anchor: seat });
+  expect(tried.motion.soundFrame).toMatchObject({ mode: "read:5", phase: 0 });
+  restore();
+  for (const { play } of [tried, plain]) play(0.1, { id: "idle" });
+  expect(tried.motion.soundFrame).toEqual(plain.motion.soundFrame);
+  expect(tried.actor.root.position).toEqual(plain.actor.root.position);
+  expect(difference(tried.actor, plain.actor)).toBeLessThan(1e-6);
+});
+
+describe("sitting", () => {
+  function sit({ room, seat }: ReturnType<typeof benchRoom>) {
+    const { actor, motion } = start();
+    motion.bindSeatGeometry(room.actionGeometry);
+    const placement = motion.preparePlacement(seat, "relax");
+    if (placement.status !== "supported") throw new Error(placement.reason);
+    expect(motion.diagnostics.seatPlacement).toBeNull();
+    moveRoot(actor, placement.position, seat.quaternion);
+    motion.settle({ id: "relax", anchor: seat, placement });
+    const skin = [...skinSamples(actor, 6000)].map((at) => actor.root.localToWorld(at.position()));
+    return { actor, skin, seatPlacement: motion.diagnostics.seatPlacement };
+  }
+  const lowest = (points: { y: number }[]) => Math.min(...points.map(({ y }) => y));
+
+  it.each([0.3, 0.36])(
+    "rests the skin on a low seat of %d m, and the shoes on the floor",
+    (surface) => {
+      const { skin, seatPlacement } = sit(benchRoom({ surface }));
+      expect(seatPlacement).toMatchObject({ status: "supported", offset: 0 });
+      expect(Math.abs(lowest(skin.filter(({ z }) => z < -1.01)) - surface)).toBeLessThan(0.012);
+      expect(Math.abs(lowest(skin))).toBeLessThan(0.012);
+    },
+  );
+
+  it("takes a high seat as it is", () => {
+    const { actor, seatPlacement } = sit(benchRoom({ surface: 0.5 }));
+    expect(seatPlacement).toBeNull();
+    expect(jointOf(actor, "Hips").y).toBeCloseTo(0.5 + 0.035 * 1.66);
+  });
+
+  it("moves back until the shoes have floor under them, or says that they have none", () => {
+    const toes = jointOf(sit(benchRoom({ surface: 0.36 })).actor, "LeftToeBase").z;
+    const withFloorTo = (z: number) => {
+      const bench = benchRoom({ surface: 0.36 });
+      const [floor] = bench.context.root.children;
+      floor.position.z += z - 2;
+      floor.updateMatrixWorld();
+      return sit(bench).seatPlacement;
+    };
+    const adjusted = withFloorTo(toes - 0.07);
+    expect(adjusted).toMatchObject({ status: "adjusted", originalSupport: { supported: false } });
+    expect(adjusted!.position.z).toBeCloseTo(-1.15 - adjusted!.offset!);
+    expect(withFloorTo(toes - 0.3)).toMatchObject({ status: "unresolved", offset: 0 });
+  });
+});
