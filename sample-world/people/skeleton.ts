@@ -20,7 +20,8 @@ export const HEIGHTS = {
   ankle: 0.07,
   knee: 0.46,
   hip: 0.83,
-  pelvis: 0.87,
+  /** Hardly above the hip joints: the resident engine seats this bone 6 cm over a cushion. */
+  pelvis: 0.84,
   shoulder: 1.232,
   neck: 1.31,
   head: 1.385,
