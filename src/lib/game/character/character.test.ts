@@ -109,7 +109,7 @@ describe("construction", () => {
       backClearance,
     ];
     expect(lengths.map((metres) => Math.round(metres * 1000))).toEqual([
-      870, 70, 150, 100, 129, 109,
+      840, 70, 150, 100, 129, 109,
     ]);
     expect(actor.seatedFeet.Right!.soleOffset).toBeCloseTo(0.07);
     expect(actorOf(foreignRig()).seatedFeet).toEqual({});

@@ -3,6 +3,7 @@ import { MathUtils, type Quaternion, type Vector3 } from "three";
 import { smooth } from "../../body/pose-curves.ts";
 import { isFinitePoint } from "../../room-model/floor-graph-port.ts";
 import { type ActionAnchor, yawRotation } from "../action-request.ts";
+import { isSeatedOn, keepFeetAboveFloor } from "../motion/seated-legs.ts";
 import type { PointRoom } from "../point-room-port.ts";
 import type { FurnitureTransfer, RefusedTransfer } from "../transfers/furniture-transfer.ts";
 import { prepareFurnitureWalkContact } from "../transfers/furniture-walk-contact.ts";
@@ -169,7 +170,7 @@ function playTween(director: Director, tween: Tween, dt: number, time: number): 
   const { current: request, anchor } = state;
   const { contactAnchor, fromPoseWeight } = tween;
   const { position, quaternion } = character.root;
-  const id = request?.id;
+  const id = request?.id ?? "idle";
   tween.t += dt;
   const progress = Math.min(1, tween.t / TWEEN_SECONDS);
   position.lerpVectors(tween.from, tween.to, smooth(progress));
@@ -178,7 +179,9 @@ function playTween(director: Director, tween: Tween, dt: number, time: number): 
   quaternion.slerpQuaternions(tween.fromQ, tween.q, smooth(progress));
   const transition = { progress, entering: anchor !== null, contactAnchor, fromPoseWeight };
   motion.animate({ dt, time, request, id, anchor, reducedMotion, transition });
+  const furniture = anchor ?? contactAnchor;
   if (progress === 1) finish(director, tween);
+  else if (isSeatedOn(furniture, id)) keepFeetAboveFloor(character, furniture);
 }
 
 /** One frame of the running transition. Tells whether the actor moved from its place. */

@@ -54,6 +54,7 @@ function start({ by, refuses }: Setting) {
     for (; !isDone() && took.seconds < 20; took.seconds += FRAME) {
       const before = jointOf(character, "LeftFoot");
       director.tick(FRAME, state.clock);
+      if (by === "transfer") expect(jointOf(character, "LeftToeBase").y).toBeGreaterThan(0);
       took.longestStep = Math.max(
         took.longestStep,
         before.distanceTo(jointOf(character, "LeftFoot")),

@@ -3,6 +3,7 @@ import { updateWorld } from "../../../lib/game/character/rig-space.ts";
 import { pinActor } from "../actor-pin.ts";
 import { refusedPose } from "../motion/motion-placement.ts";
 import type { PreparedPlacement, RefusedPose } from "../motion/motion-types.ts";
+import { isSeatedOn, keepFeetAboveFloor } from "../motion/seated-legs.ts";
 import {
   capturePose,
   type FurnitureTransfer,
@@ -78,6 +79,7 @@ function createPlan(
     if (at >= STRIDE_FADE) stride = null;
     if (stride) showPoseBlend({ from: stride, elapsed: at, duration: STRIDE_FADE });
     updateWorld(root);
+    if (at > 0 && at < 1 && isSeatedOn(anchor, id)) keepFeetAboveFloor(character, anchor);
     character.syncAppearance();
   }
 
