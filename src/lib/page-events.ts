@@ -83,9 +83,23 @@ export interface PageEvents {
   "tolvane:character-style-change": unknown;
   "tolvane-resource-retry": { path: string };
 
+  // Companions
+  "marquil:companions-change": undefined;
+  "marquil:control-companion": { roomId: string; role: "owner" | "visitor" };
+  "marquil:interact-companion": { kind: "human" | "pet"; id?: string };
+  "marquil:open-companions": Partial<CompanionChooserHost> & { tab: "human" | "pets" };
+
   // Native shell
   "marquil:native-back": undefined;
   "marquil:native-state": { isActive?: boolean };
+}
+
+/** The place in an actor's menu that the account shell fills with its choice of companions. */
+export interface CompanionChooserHost {
+  host: HTMLElement;
+  onBack(): void;
+  /** `dispose` is called when the place is taken away. */
+  registerClose(dispose: () => void): void;
 }
 
 export interface PlazaAccountRequest {

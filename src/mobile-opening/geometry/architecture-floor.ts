@@ -19,7 +19,7 @@ const MIN_TRIANGLE_AREA = 1e-7;
 const BAND = 0.025;
 
 /** A node's own source instance: negative marks the building, others a furniture instance. */
-function ownSourceInstance({ userData }: Object3D): unknown {
+export function ownSourceInstance({ userData }: Object3D): unknown {
   return userData.sourceInstance ?? userData.source_instance;
 }
 

@@ -1,7 +1,7 @@
 import { Box, Frame, Repeat, SlidersHorizontal, UserRound } from "lucide";
 import { bindAttribute, bindText } from "../../../localization/display-bindings.ts";
+import { build, icon } from "../../../localization/markup.ts";
 import { setUiAttribute, setUiText, ui } from "../../../localization/ui-text.ts";
-import { build, icon } from "../markup.ts";
 import type { CameraMode } from "./camera/ambient-motion.ts";
 import type { AmbientShot } from "./shots/ambient-shot.ts";
 

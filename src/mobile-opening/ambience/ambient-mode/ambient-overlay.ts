@@ -1,7 +1,7 @@
 import { ChevronLeft, Maximize, Play, X } from "lucide";
 import { bindText, displayLocale } from "../../../localization/display-bindings.ts";
+import { build, icon } from "../../../localization/markup.ts";
 import { setUiAttribute, setUiText } from "../../../localization/ui-text.ts";
-import { build, icon } from "../markup.ts";
 import type { Caption } from "./shots/ambient-story.ts";
 
 const MUTED = ".home-top, .bottom-nav, #timePanel, #roomNavigation";

@@ -14,7 +14,7 @@ import {
 } from "lucide";
 import { clamp, finiteOr } from "../../../lib/numbers.ts";
 import { bindAttribute, bindText } from "../../../localization/display-bindings.ts";
-import { build, icon } from "../markup.ts";
+import { build, icon } from "../../../localization/markup.ts";
 import {
   MAX_MUSIC_VOLUME,
   type PlayableTrack,

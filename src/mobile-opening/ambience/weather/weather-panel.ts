@@ -1,7 +1,7 @@
 import { Cloud, CloudRain, CloudSnow, Moon, Sun } from "lucide";
+import { build, icon } from "../../../localization/markup.ts";
 import { setUiText } from "../../../localization/ui-text.ts";
 import type { PublicLocation } from "../../feed/public-location.ts";
-import { build, icon } from "../markup.ts";
 import { isDaytime, weatherDescription } from "./weather-labels.ts";
 import {
   WEATHER_FRESH_MS,

@@ -1,6 +1,6 @@
 import { MessageCircle } from "lucide";
+import { build, icon } from "../../../../localization/markup.ts";
 import { setUiText } from "../../../../localization/ui-text.ts";
-import { build, icon } from "../../markup.ts";
 import type { AmbientOverlay } from "../ambient-overlay.ts";
 import type { CompanionAction, CompanionHandle } from "./focus-records.ts";
 

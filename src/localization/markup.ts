@@ -1,5 +1,5 @@
 import { createElement, type IconNode } from "lucide";
-import { localizeStatic } from "../../localization/ui-text.ts";
+import { localizeStatic } from "./ui-text.ts";
 
 /** The markup of an icon in the page's own stroke. */
 export function icon(drawing: IconNode, className = ""): string {

@@ -1,0 +1,62 @@
+import { ChevronLeft } from "lucide";
+import { build, icon } from "../../../localization/markup.ts";
+import { actionButton, button, kindTabs, nameLabel, offeredActions } from "./menu-parts.ts";
+import type { PresenceMenuAction, PresenceMenuTarget } from "./menu-records.ts";
+
+interface DrawerHandlers {
+  onPlay(action: PresenceMenuAction): void;
+  onCollapse(): void;
+  /** For a resident whose dances aren't among its actions. */
+  onDances?(): void;
+}
+
+/** The card's list of actions. It scrolls, for some pets know more than a hundred. */
+export function createActionDrawer(target: PresenceMenuTarget, on: DrawerHandlers) {
+  const element = build(
+    `<div class="npc-drawer"><header></header><div class="presence-action-buttons"></div></div>`,
+  );
+  const list = element.lastElementChild as HTMLElement;
+  const collapse = button(
+    `<button class="npc-collapse" data-ui-aria-label="收起动作">${icon(ChevronLeft)}</button>`,
+    on.onCollapse,
+  );
+  const buttons = new Map(
+    offeredActions(target).map((action) => [action, actionButton(action, () => on.onPlay(action))]),
+  );
+  const tabs = kindTabs(target, (kind) => {
+    if (kind === "dance" && offeredActions(target, kind).length === 0) on.onDances?.();
+    else showKind(kind);
+  });
+
+  function updateHint() {
+    const below = list.scrollHeight - list.clientHeight - list.scrollTop;
+    list.classList.toggle("has-more", below > 4);
+  }
+
+  function showKind(kind: string) {
+    tabs?.select(kind);
+    list.dataset.kind = kind;
+    list.replaceChildren(...offeredActions(target, kind).flatMap((it) => buttons.get(it) ?? []));
+    list.scrollTop = 0;
+    updateHint();
+  }
+
+  element.firstElementChild!.append(collapse, tabs?.element ?? nameLabel(target));
+  list.addEventListener("scroll", updateHint, { passive: true });
+  showKind(target.initialAction?.kind === "dance" ? "dance" : "signature");
+  const initial = target.initialAction && buttons.get(target.initialAction);
+  if (initial) initial.dataset.state = "chosen";
+
+  return {
+    element,
+    collapse,
+    updateHint,
+    /** At most one action is marked. */
+    mark(marked: PresenceMenuAction | undefined, state: "busy" | "chosen") {
+      for (const [action, { dataset }] of buttons) {
+        if (action === marked) dataset.state = state;
+        else delete dataset.state;
+      }
+    },
+  };
+}

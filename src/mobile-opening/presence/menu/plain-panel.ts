@@ -1,0 +1,185 @@
+import { ChevronRight } from "lucide";
+import { clamp } from "../../../lib/numbers.ts";
+import { build, icon } from "../../../localization/markup.ts";
+import { setUiAttribute, setUiText } from "../../../localization/ui-text.ts";
+import type { MenuForm, MenuOpening } from "./menu-opening.ts";
+import {
+  actionButton,
+  button,
+  createChooser,
+  kindTabs,
+  nameLabel,
+  offeredActions,
+  PREPARING,
+  portraitOf,
+  QUESTION,
+  REFUSED,
+  showFailure,
+} from "./menu-parts.ts";
+import type { PresenceMenuAction } from "./menu-records.ts";
+import { placePlainPanel } from "./plain-placement.ts";
+
+function dress({ viewport, panel, target }: MenuOpening) {
+  viewport.append(panel);
+  panel.setAttribute("role", "group");
+  panel.classList.toggle("has-pages", Boolean(target.pageSize));
+  panel.classList.toggle("is-person", Boolean(target.person));
+  panel.classList.toggle("is-pet", Boolean(target.pet));
+  panel.classList.toggle("is-dialogue", Boolean(target.person || target.pet));
+  if (target.nameSource) setUiAttribute(panel, "aria-label", target.nameSource);
+  else panel.setAttribute("aria-label", target.name ?? "");
+  panel.hidden = false;
+}
+
+function speech({ target, close }: MenuOpening, line: HTMLElement) {
+  const element = target.onChat
+    ? button(
+        `<button data-ui-aria-label="陪你待一会儿" data-ui-title="陪你待一会儿">${icon(ChevronRight)}</button>`,
+        () => {
+          close();
+          target.onChat?.();
+        },
+      )
+    : document.createElement("div");
+  element.className = "presence-speech";
+  element.prepend(line);
+  return element;
+}
+
+/** Fills in the panel's head. An actor has a `line` to speak, and a `body` beside its portrait. */
+function addHeading(menu: MenuOpening, onManage: () => void) {
+  const { panel, target } = menu;
+  const heading = document.createElement("header");
+  const dismiss = button(
+    `<button class="zul-dismiss-button" data-ui-aria-label="关闭互动">×</button>`,
+    menu.close,
+  );
+  if (!target.person && !target.pet) {
+    heading.append(nameLabel(target), dismiss);
+    panel.append(heading);
+    return { body: panel };
+  }
+  const speaker = target.onManage
+    ? button(`<button data-ui-aria-label="更换" data-ui-title="更换"></button>`, onManage)
+    : document.createElement("aside");
+  const body = build(`<div class="presence-dialogue-body"></div>`);
+  const line = build(`<span class="presence-dialogue-line" aria-live="polite"></span>`);
+  speaker.className = "presence-speaker";
+  speaker.append(portraitOf(target, Boolean(target.onManage)), nameLabel(target));
+  heading.className = "presence-dialogue-heading";
+  heading.append(speech(menu, line), dismiss);
+  setUiText(line, target.notice || QUESTION);
+  body.append(heading);
+  panel.append(speaker, body);
+  return { body, line };
+}
+
+function createPager(turn: (step: number) => void) {
+  const element = build(`<nav class="presence-action-pages" data-ui-aria-label="动作翻页"></nav>`);
+  const previous = button(`<button data-ui-aria-label="上一页动作">‹</button>`, () => turn(-1));
+  const count = build(`<span aria-live="polite"></span>`);
+  const next = button(`<button data-ui-aria-label="下一页动作">›</button>`, () => turn(1));
+  element.append(previous, count, next);
+  return {
+    element,
+    show(page: number, pages: number) {
+      element.hidden = pages === 1;
+      previous.disabled = page === 0;
+      next.disabled = page === pages - 1;
+      count.textContent = `${page + 1} / ${pages}`;
+    },
+  };
+}
+
+/** Runs an action with the list's buttons resting, and tells in `result` how it went. */
+async function run(menu: MenuOpening, action: PresenceMenuAction, list: Element, result: Element) {
+  const operation = ++menu.operation;
+  const buttons = list.querySelectorAll("button");
+  for (const each of buttons) each.disabled = true;
+  setUiText(result, PREPARING);
+  try {
+    const refused = (await action.run()) === false;
+    if (operation !== menu.operation) return;
+    setUiText(result, refused ? menu.target.notice || REFUSED : action.label);
+  } catch (error) {
+    if (operation !== menu.operation) return;
+    showFailure(result, error, String(error));
+  }
+  for (const each of buttons) each.disabled = false;
+}
+
+/** The menu as a panel that lists the actions in pages and runs them itself. */
+export function openPlainPanel(menu: MenuOpening): MenuForm {
+  const { panel, target } = menu;
+  dress(menu);
+  const { body, line } = addHeading(menu, choose);
+  const chooser = createChooser(target, { panel, body }, menu);
+  const offered = offeredActions(target).length;
+  const pageSize = Math.max(1, Number(target.pageSize) || offered);
+  const tabs = kindTabs(target, chooseKind);
+  const list = build(`<div class="presence-action-buttons"></div>`);
+  const pager = offered > pageSize ? createPager((step) => turnTo(page + step)) : undefined;
+  const status = build(`<small role="status"></small>`);
+  let kind = "signature";
+  let page = 0;
+
+  function buttonFor(action: PresenceMenuAction) {
+    const element = actionButton(action, () => run(menu, action, list, line ?? status));
+    if (!line) setUiText(element, action.label);
+    return element;
+  }
+
+  function render() {
+    const items = offeredActions(target, kind);
+    const pages = Math.max(1, Math.ceil(items.length / pageSize));
+    page = clamp(page, 0, pages - 1);
+    tabs?.select(kind);
+    list.dataset.kind = kind;
+    list.replaceChildren(...items.slice(page * pageSize, (page + 1) * pageSize).map(buttonFor));
+    pager?.show(page, pages);
+  }
+
+  function turnTo(next: number) {
+    menu.operation++;
+    target.onClose?.();
+    page = next;
+    setUiText(status, "");
+    if (line?.dataset.uiText === PREPARING) setUiText(line, target.notice || QUESTION);
+    render();
+    menu.update();
+  }
+
+  function chooseKind(next: string) {
+    if (next === kind) return;
+    if (next === "dance" && offeredActions(target, next).length === 0) {
+      menu.close();
+      target.onDances?.();
+      return;
+    }
+    kind = next;
+    if (line) setUiText(line, target.notice || QUESTION);
+    turnTo(0);
+  }
+
+  function choose() {
+    if (chooser.choosing) return;
+    menu.operation++;
+    // The abandoned action's buttons would stay disabled.
+    render();
+    chooser.open();
+  }
+
+  if (!line) setUiText(status, target.notice ?? "");
+  body.append(
+    ...[tabs?.element, list, pager?.element, status].filter((part) => part !== undefined),
+  );
+  render();
+
+  return {
+    get choosing() {
+      return chooser.choosing;
+    },
+    place: () => placePlainPanel(menu, chooser.choosing),
+    dispose: chooser.close,
+  };
+}
