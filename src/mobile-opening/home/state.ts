@@ -116,6 +116,12 @@ export interface PageState {
   productRoomView: RetainedRoomView | undefined;
 }
 
+/** Written by `plaza`, and put back by `author-spaces`. */
+export interface PlazaState {
+  /** The room and view from which the plaza was last opened. */
+  origin: RetainedRoomView | undefined;
+}
+
 /** What the GPU still holds. Written by `lifecycle`. */
 export interface GpuState {
   /** The atlas textures were taken off the GPU; no frame may be drawn until they are back. */
@@ -133,6 +139,7 @@ export interface HomeState {
   lighting: LightingState;
   load: LoadState;
   page: PageState;
+  plaza: PlazaState;
   gpu: GpuState;
 }
 
@@ -256,6 +263,7 @@ export function initialHomeState(): HomeState {
     },
     load: { requestId: 0, active: undefined, revealOwner: undefined },
     page: { productPanelActive: false, productSceneRetained: false, productRoomView: undefined },
+    plaza: { origin: undefined },
     gpu: {
       atlasSuspended: false,
       contextUnavailable: false,

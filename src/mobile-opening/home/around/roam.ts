@@ -142,7 +142,7 @@ export function createRoam(home: Home): RoamOperations {
       if (!isPackaged) throw error;
       return { cast: {}, isFresh: true, castUnavailable: true };
     } finally {
-      roomCapture.disabled = false;
+      roomCapture.disabled = authorSpaceBlocks(home);
     }
   }
 

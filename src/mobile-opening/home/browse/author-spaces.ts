@@ -11,7 +11,7 @@ import { currentRoomReady, plazaActive, roamHeld } from "../guards.ts";
 import type { Home } from "../home.ts";
 import { createIcon } from "../icons.ts";
 import type { AuthorSpaceOperations, RoomLoad } from "../operations.ts";
-import type { ListState } from "../state.ts";
+import type { ListState, PlazaState } from "../state.ts";
 
 /** Everything to come back to when the visitor leaves an author's rooms. */
 function captureDiscovery(home: Home) {
@@ -25,7 +25,8 @@ function captureDiscovery(home: Home) {
     openingElement: [...openingElement],
     entry,
     entryError,
-    view: kept?.roomId === current?.id ? kept : home.ops.captureRoomView(),
+    plazaOrigin: structuredClone(home.state.plaza.origin),
+    view: kept?.roomId === current?.id ? structuredClone(kept) : home.ops.captureRoomView(),
     clock: home.peers.clock.state(),
   };
 }
@@ -35,6 +36,7 @@ type DiscoverySnapshot = ReturnType<typeof captureDiscovery>;
 export function createAuthorSpaces(home: Home): AuthorSpaceOperations {
   const { elements, peers, ops, state } = home;
   const { phone, homeNav, next, nextDesktop, prevDesktop, plazaFeedback, viewport } = elements;
+  const plaza: PlazaState = state.plaza;
   const back = document.createElement("button");
 
   function startAuthorSpaces() {
@@ -166,6 +168,7 @@ export function createAuthorSpaces(home: Home): AuthorSpaceOperations {
     const { rooms, openingElement, entry, entryError } = saved;
     peers.plaza?.setRooms(rooms);
     peers.plaza?.setFilter(openingElement.length ? openingElement : "all");
+    plaza.origin = saved.plazaOrigin;
     const filtered = [...saved.filtered];
     const index = filtered.findIndex(({ id }) => id === saved.selectedRoomId);
     const current = filtered[index];
@@ -200,7 +203,7 @@ export function createAuthorSpaces(home: Home): AuthorSpaceOperations {
     back.hidden = !active;
     back.disabled = returning && peers.authorSpace.snapshot().phase !== "return-error";
     plazaFeedback.hidden = active;
-    homeNav.disabled = blocked;
+    homeNav.disabled = elements.roomCapture.disabled = blocked;
     phone.dataset.feedScope = active ? "author" : "discovery";
     phone.dataset.feedScopePhase = peers.authorSpace.snapshot().phase;
     if (active && userId) phone.dataset.feedOwner = userId;

@@ -23,7 +23,7 @@ import {
 } from "../guards.ts";
 import type { Home } from "../home.ts";
 import type { PlazaOperations, ReportProgress } from "../operations.ts";
-import { DEFAULT_OPENING_ZOOM } from "../state.ts";
+import { DEFAULT_OPENING_ZOOM, type PlazaState } from "../state.ts";
 
 declare global {
   var MARQUIL_LOCATION_DISCOVERY_BRIDGE: LocationDiscoveryBridge | undefined;
@@ -37,8 +37,7 @@ const MAX_RETURN_ZOOM = 1.2;
 export function createPlaza(home: Home): PlazaOperations {
   const { elements, make, peers, ops, state } = home;
   const discovery = createDiscoveryLookup(make.createLocationDiscoveryBridge);
-  /** Where the plaza was opened from. */
-  let origin: ReturnType<typeof ops.captureRoomView>;
+  const own: PlazaState = state.plaza;
   /** A room is being entered from the plaza, which then closes over it. */
   let isEntered = false;
 
@@ -89,7 +88,7 @@ export function createPlaza(home: Home): PlazaOperations {
   function onOpened() {
     queueMicrotask(() => peers.exposure.refresh());
     ops.resetGestures();
-    origin = ops.captureRoomView();
+    own.origin = ops.captureRoomView();
     ops.pauseMusic();
     peers.soundscape?.pause();
     peers.soundscape?.warmDiscovery();
@@ -118,6 +117,7 @@ export function createPlaza(home: Home): PlazaOperations {
   }
 
   function showOrigin() {
+    const { origin } = own;
     if (authorSpaceBlocks(home) || !origin) return;
     const { roomId } = origin;
     const position = () => state.list.filtered.findIndex(({ id }) => id === roomId);
