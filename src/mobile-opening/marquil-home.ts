@@ -25,7 +25,6 @@ ops.startFavorite();
 
 ops.startRenderer();
 ops.startFramePacing();
-ops.startSharePublisher();
 ops.startAtlasResidency();
 ops.startLightingRetry();
 ops.startPrefetch();

@@ -29,7 +29,6 @@ import { createCommentStore } from "../social/comments/comment-store.ts";
 import { createCommentTranslations } from "../social/comments/comment-translation.ts";
 import { createPlazaComments } from "../social/comments/plaza-comments.ts";
 import { createOpeningFavorite } from "../social/favorite/opening-favorite.ts";
-import { createRoomSharePublisher } from "../social/mini-program/room-share-publisher.ts";
 import { createOpeningRoamDispatch, createRoamHandoff } from "../social/roam-handoff.ts";
 import { observeSocial, socialId } from "../social/social-observation.ts";
 
@@ -58,7 +57,6 @@ export const collaborators = {
   createRoamHandoff,
   createRoomInteractions,
   createRoomMusicSelection,
-  createRoomSharePublisher,
   createSceneClock,
   createSceneMusic,
   createSceneScreensaver,

@@ -345,7 +345,6 @@ export interface RoamOperations {
 
 /** `share.ts` */
 export interface ShareOperations {
-  startSharePublisher(): void;
   shareRoom(): Promise<void>;
   syncShareCard(): void;
   queuePublicRoomCover(): void;

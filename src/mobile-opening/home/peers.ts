@@ -15,6 +15,7 @@ import type { createDrawingBufferOwner } from "../scene/drawing-buffer-owner.ts"
 import type { createInteractionBudget } from "../scene/interaction-budget.ts";
 import type { createOpeningRenderMetrics } from "../scene/render-metrics.ts";
 import type { ModelGestures } from "../scene/scene-gestures.ts";
+import type { RoomSharePublisher } from "../social/mini-program/room-share-publisher.ts";
 import type { createOpeningReadySource } from "./around/ready-source.ts";
 import type { Collaborators } from "./collaborators.ts";
 import type { createOpeningRevealDiagnostics } from "./room/reveal-diagnostics.ts";
@@ -131,7 +132,7 @@ const socialPeers = () => ({
     ...ignoring("dispose"),
   }),
   roam: absent<Made<"createRoamHandoff">>(),
-  sharePublisher: absent<Made<"createRoomSharePublisher">>(),
+  sharePublisher: absent<RoomSharePublisher>(),
 });
 
 /** Made by `furniture-hooks`; without a renderer only the bridge is. */

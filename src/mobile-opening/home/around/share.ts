@@ -1,11 +1,10 @@
-import { config } from "../../../distribution/deployment-config.ts";
 import { setUiAttribute, setUiText } from "../../../localization/ui-text.ts";
 import type { RoomEntry } from "../../feed/plaza-rooms.ts";
 import { writeAuthorSpaceBookmark } from "../../social/authors/author-space-bookmark.ts";
-import { miniShareLocator, syncMiniShareCard } from "../../social/mini-program/mini-share-card.ts";
-import { captureRoomShareCover } from "../../social/mini-program/room-share-capture.ts";
+import { isLaunchedByMiniProgram, miniShareHost } from "../../social/mini-program/mini-host.ts";
+import { syncMiniShareCard } from "../../social/mini-program/mini-share-card.ts";
 import { openingShareUrl, shareOpening } from "../../social/sharing/action-share.ts";
-import { currentRoomReady, pageVisible, panelActive, shareStillWanted } from "../guards.ts";
+import { panelActive, shareStillWanted } from "../guards.ts";
 import type { Home } from "../home.ts";
 import type { ShareOperations } from "../operations.ts";
 
@@ -14,10 +13,7 @@ export function createShare(home: Home): ShareOperations {
   const { elements, make, peers, ops, state } = home;
   const { roomShare, dialog, dialogContent } = elements;
   let sharing = false;
-
-  function startSharePublisher() {
-    peers.sharePublisher = make.createRoomSharePublisher();
-  }
+  let queueCover: (() => void) | undefined;
 
   async function shareRoom() {
     const room = state.list.current;
@@ -40,7 +36,7 @@ export function createShare(home: Home): ShareOperations {
 
   async function shareAndReport(room: RoomEntry, url: string) {
     const operation_id = make.socialId();
-    if (operation_id) ops.observe("operation_begin", { operation_id });
+    ops.observe("operation_begin", { operation_id });
     const result = await shareOpening({
       url,
       title: room.title,
@@ -48,7 +44,6 @@ export function createShare(home: Home): ShareOperations {
       manualCopy: manualShareLink,
       isActive: () => shareStillWanted(home, room.id),
     });
-    if (!operation_id) return;
     const { shared, copied, pending, cancelled } = result;
     const missed = pending ? "unknown" : cancelled ? "canceled" : "failed";
     ops.observe("space_share_result", {
@@ -87,42 +82,16 @@ export function createShare(home: Home): ShareOperations {
       if (active && !returning && current && current.ownerUserId === userId)
         writeAuthorSpaceBookmark({ userId, spaceId: current.id });
     }
-    queuePublicRoomCover();
+    void queuePublicRoomCover();
   }
 
-  function queuePublicRoomCover() {
-    const room = state.list.current;
-    const { root, fingerprint, revision, staticRoom } = state.attached;
-    const generation = state.load.requestId;
-    const isWanted = () =>
-      currentRoomReady(home) &&
-      room === state.list.current &&
-      root === state.attached.root &&
-      generation === state.load.requestId &&
-      !panelActive(home) &&
-      pageVisible() &&
-      !state.gpu.atlasSuspended &&
-      lightingResident();
-    const locator = miniShareLocator(room, state.list.entry);
-    const { renderer, scene, camera } = home.stage;
-    const bounds = state.view.roomBounds;
-    const canCapture = root && bounds && renderer && scene && camera;
-    if (!canCapture || !isWanted() || !(locator.id || locator.p))
-      return peers.sharePublisher?.clear();
-    peers.sharePublisher?.publish({
-      scene: { ...locator, env: config.shareEnvironment },
-      key: `${JSON.stringify(locator)}|${fingerprint}|${revision}`,
-      active: isWanted,
-      capture: () =>
-        captureRoomShareCover({ renderer, scene, root, bounds, liveCamera: camera, staticRoom }),
-    });
+  /** Only the mini-program takes a cover; when its code doesn't come, the host uses its own. */
+  async function queuePublicRoomCover() {
+    if (!isLaunchedByMiniProgram(miniShareHost(window))) return;
+    const covers = await import("./room-cover.ts").catch(() => undefined);
+    queueCover ??= covers?.startRoomCovers(home);
+    queueCover?.();
   }
 
-  function lightingResident(): boolean {
-    const { residency } = peers;
-    const { textures } = state.lighting;
-    return !residency || (!residency.busy && textures !== undefined && residency.ready(textures));
-  }
-
-  return { startSharePublisher, shareRoom, syncShareCard, queuePublicRoomCover };
+  return { shareRoom, syncShareCard, queuePublicRoomCover };
 }

@@ -6,16 +6,14 @@ import { appendShellLocale, displayError } from "../../../localization/shell-dis
 import { httpUrl, isSceneId } from "../../reads/share-locator.ts";
 import { hasOnlyKeys, isControl, parsedJson } from "../outside-text.ts";
 import { fragmentPairs } from "../page-address.ts";
+import { hasMiniAgent, hasMiniFlag, miniShareHost } from "./mini-host.ts";
 import {
   askIsMiniProgram,
-  hasMiniAgent,
-  hasMiniFlag,
   hostAnswer,
   type LoadMiniSdk,
   loadMiniShareSdk,
   type MiniHost,
   type MiniProgram,
-  miniShareHost,
   SDK_WAIT_MS,
 } from "./mini-sdk.ts";
 import { MAX_CARD_TITLE } from "./mini-share-card.ts";

@@ -1,4 +1,4 @@
-/** The mini-program's web-view SDK: finding its window, loading it, and waiting for its callbacks. */
+/** The mini-program's web-view SDK: loading it, and waiting for its callbacks. */
 import { deploymentOrigins } from "../../../distribution/deployment-origins.ts";
 
 export interface MiniProgram {
@@ -17,24 +17,6 @@ export type LoadMiniSdk = (host: MiniHost) => Promise<MiniProgram | undefined>;
 
 export const SDK_WAIT_MS = 6000;
 const SDK_URL = `${deploymentOrigins.miniProgramSdk}/open/js/jweixin-1.6.0.js`;
-
-export const hasMiniFlag = (host: MiniHost) => host.__wxjs_environment === "miniprogram";
-export const hasMiniAgent = (host: MiniHost) => /MicroMessenger/i.test(host.navigator.userAgent);
-
-/** The topmost window of the same origin above `root`. */
-export function miniShareHost(root: Window): MiniHost {
-  const visited = new Set([root]);
-  let host = root;
-  try {
-    while (!visited.has(host.parent) && host.parent.location.origin === host.location.origin) {
-      host = host.parent;
-      visited.add(host);
-    }
-  } catch {
-    // A parent of another origin can't be looked at.
-  }
-  return host;
-}
 
 const loads = new WeakMap<MiniHost, Promise<MiniProgram | undefined>>();
 const installed = (host: MiniHost) => host.wx?.miniProgram ?? host.jWeixin?.miniProgram;

@@ -1,12 +1,10 @@
 import { writeFragment } from "../page-address.ts";
+import { isLaunchedByMiniProgram, miniShareHost } from "./mini-host.ts";
 import {
   askIsMiniProgram,
-  hasMiniAgent,
-  hasMiniFlag,
   type LoadMiniSdk,
   loadMiniShareSdk,
   type MiniHost,
-  miniShareHost,
   SDK_WAIT_MS,
 } from "./mini-sdk.ts";
 import type { MiniShareLocator } from "./mini-share-card.ts";
@@ -25,11 +23,6 @@ export interface RoomCover {
   capture(): string;
   /** The room is still the one to publish. */
   active(): boolean;
-}
-
-function isLaunchedByMiniProgram(host: MiniHost): boolean {
-  if (hasMiniFlag(host)) return true;
-  return hasMiniAgent(host) && new URLSearchParams(host.location.search).has("miniapp");
 }
 
 function randomDocumentId(): string {
