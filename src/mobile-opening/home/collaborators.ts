@@ -26,8 +26,6 @@ import { createPresenceStartupPrefetch } from "../presence/presence-startup-pref
 import { createAuthorProfile } from "../social/authors/author-profile.ts";
 import { createAuthorSpaceScope } from "../social/authors/author-space-scope.ts";
 import { createCommentStore } from "../social/comments/comment-store.ts";
-import { createCommentTranslations } from "../social/comments/comment-translation.ts";
-import { createPlazaComments } from "../social/comments/plaza-comments.ts";
 import { createOpeningFavorite } from "../social/favorite/opening-favorite.ts";
 import { createOpeningRoamDispatch, createRoamHandoff } from "../social/roam-handoff.ts";
 import { observeSocial, socialId } from "../social/social-observation.ts";
@@ -39,7 +37,6 @@ export const collaborators = {
   createAuthorProfile,
   createAuthorSpaceScope,
   createCommentStore,
-  createCommentTranslations,
   createCompanionFocusHandoff,
   createFurnitureContextBridge,
   createFurnitureSocialPort,
@@ -52,7 +49,6 @@ export const collaborators = {
   createOpeningFavorite,
   createOpeningRoamDispatch,
   createPlanetLaunch,
-  createPlazaComments,
   createPresenceStartupPrefetch,
   createRoamHandoff,
   createRoomInteractions,

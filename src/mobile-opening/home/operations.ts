@@ -373,7 +373,7 @@ export interface CommentOperations {
   /** The kept draft of the current room, back in its field. */
   restoreDraft(): void;
   hasDraft(): boolean;
-  openComments(): void;
+  openComments(): Promise<void>;
   closeComments(): void;
 }
 

@@ -15,7 +15,7 @@ beforeEach(() => {
 
 test("the page stays inert as long as anybody holds it", async () => {
   const { phone, commentsDialog } = home.elements;
-  ops.openComments();
+  await ops.openComments();
   expect(phone.inert).toBe(true);
   ops.setProductPanelActive(true);
   ops.closeComments();
@@ -75,12 +75,21 @@ test("a catalogue read that the roaming view cut off goes on when the page is ba
   expect(ops.resumeCatalog).toHaveBeenCalled();
 });
 
-test("a comment begun in one room waits there", () => {
+test("the sheet doesn't open over a room that came while its code was on the way", async () => {
+  const opening = ops.openComments();
+  Object.assign(home.state.list, { current: { ...home.state.list.current, id: "b" } });
+  await opening;
+  expect(home.elements.commentsDialog.open).toBe(false);
+});
+
+test("a comment begun in one room waits there", async () => {
+  await ops.openComments();
   const { current } = home.state.list;
   const text = document.querySelector<HTMLTextAreaElement>("#commentText")!;
   text.value = "光👍";
   text.dispatchEvent(new Event("input"));
   expect(document.querySelector("#commentLength")!.textContent).toBe("2/300");
+  expect(text.maxLength - text.value.length).toBe(298);
   Object.assign(home.state.list, { current: { ...current, id: "b" } });
   ops.restoreDraft();
   expect([text.value, ops.hasDraft()]).toEqual(["", true]);

@@ -1,7 +1,7 @@
 import { isRecord } from "../../../lib/strict-records.ts";
 import { displayError } from "../../../localization/shell-display-locale.ts";
 import type { UiValues } from "../../../localization/ui-text.ts";
-import { isCount, type WireAuthor } from "../../feed/plaza-rooms.ts";
+import { isCount, type RoomEntry, type WireAuthor } from "../../feed/plaza-rooms.ts";
 import { publicAuthorProfileId } from "../../feed/room-presentation.ts";
 import { httpUrl } from "../../reads/share-locator.ts";
 import { characterCount, isVisibleText } from "../outside-text.ts";
@@ -98,4 +98,9 @@ export function mergeComments(
   return [...byId.values()].sort((a, b) =>
     a.createdAt && b.createdAt ? descending(a.createdAt, b.createdAt) || descending(a.id, b.id) : 0,
   );
+}
+
+/** A shared room that was never published lists no comments and takes none. */
+export function sharedCommentsUnavailable(room: RoomEntry | undefined): boolean {
+  return room?.source.kind === "ruskel_tool" && !room.publicationId;
 }

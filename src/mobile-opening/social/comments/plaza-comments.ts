@@ -22,7 +22,12 @@ import {
   type PlazaComment,
 } from "./comment-rows.ts";
 
-export { type CommentRow, type PlazaComment, plazaCommentDisplay } from "./comment-rows.ts";
+export {
+  type CommentRow,
+  type PlazaComment,
+  plazaCommentDisplay,
+  sharedCommentsUnavailable,
+} from "./comment-rows.ts";
 
 interface CommentList {
   items: PlazaComment[];
@@ -336,11 +341,6 @@ async function remove(thread: Thread, commentId: string): Promise<boolean> {
 }
 
 // For the sheet
-
-/** A shared room that was never published lists no comments and takes none. */
-export function sharedCommentsUnavailable(room: RoomEntry | undefined): boolean {
-  return room?.source.kind === "ruskel_tool" && !room.publicationId;
-}
 
 /** Shows an error, or else what the last submission came to. */
 export function bindPlazaCommentFeedback(element: HTMLElement, state: LiveComments): void {

@@ -1,0 +1,250 @@
+import { onPageEvent, sendPageEvent } from "../../../lib/page-events.ts";
+import { literalText } from "../../../localization/display-bindings.ts";
+import { setUiText } from "../../../localization/ui-text.ts";
+import {
+  bindCommentSheet,
+  renderOwnerStory,
+  revealCommentRow,
+} from "../../social/comments/comment-panel.ts";
+import { MAX_COMMENT_CHARACTERS } from "../../social/comments/comment-rows.ts";
+import { bindLocalCommentError, type CommentStore } from "../../social/comments/comment-store.ts";
+import { createCommentTranslations } from "../../social/comments/comment-translation.ts";
+import {
+  bindPlazaCommentFeedback,
+  type CommentRow,
+  createPlazaComments,
+  noLiveComments,
+  sharedCommentsUnavailable,
+} from "../../social/comments/plaza-comments.ts";
+import { characterCount } from "../../social/outside-text.ts";
+import type { Home } from "../home.ts";
+import { createCommentList } from "./comment-list.ts";
+
+/** Heights between which the field follows its text, CSS pixels. */
+const MIN_FIELD = 24;
+const MAX_FIELD = 80;
+
+function findSheet(dialog: HTMLDialogElement) {
+  const find = <E extends HTMLElement>(id: string) => dialog.querySelector<E>(`#${id}`)!;
+  return {
+    previewLabel: dialog.querySelector<HTMLElement>(".comment-preview-label")!,
+    roomTitle: find("commentsRoomTitle"),
+    story: find("ownerStory"),
+    scroll: find("commentsScroll"),
+    list: find("commentsList"),
+    form: find<HTMLFormElement>("commentForm"),
+    text: find<HTMLTextAreaElement>("commentText"),
+    send: find<HTMLButtonElement>("sendComment"),
+    scope: find("commentScope"),
+    length: find("commentLength"),
+    feedback: find("commentFeedback"),
+    refresh: find<HTMLButtonElement>("refreshComments"),
+    close: find<HTMLButtonElement>("closeComments"),
+  };
+}
+
+export interface CommentSheetOptions {
+  store: CommentStore;
+  /** The samples and notes of a room without a publication. */
+  localRows(): CommentRow[];
+}
+
+/** The sheet in which visitors talk about a room, and the drafts they leave there. */
+export function createCommentSheet(home: Home, { store, localRows }: CommentSheetOptions) {
+  const { elements, make, ops, state } = home;
+  const { commentsDialog: dialog, commentsToggle, phone } = elements;
+  const sheet = findSheet(dialog);
+  const drafts = new Map<string, string>();
+  let live = noLiveComments;
+  /** Places the sheet anew, above a software keyboard for one. */
+  const placeSheet = bindCommentSheet(dialog, phone).update;
+
+  const room = () => state.list.current;
+  const isUnavailable = () => sharedCommentsUnavailable(room());
+
+  const comments = createPlazaComments({
+    getRoom: room,
+    onChange: takeLiveComments,
+    onConfirmed({ publicationId, content }) {
+      // The visitor may have swiped on; a draft that stayed behind would be sent a second time.
+      const sentTo = [room(), ...state.list.rooms].find((r) => r?.publicationId === publicationId);
+      if (!sentTo || drafts.get(sentTo.id)?.trim() !== content) return;
+      drafts.delete(sentTo.id);
+      if (sentTo === room()) writeText("");
+    },
+  });
+  const translations = createCommentTranslations({
+    getRoom: room,
+    getRows: () => live.items,
+    onChange: ops.renderCommunity,
+  });
+  const list = createCommentList({
+    translations,
+    isPublished: () => room()?.publicationId !== undefined,
+    remove: comments.remove,
+    loadMore: () => comments.load(true),
+    close,
+    onProfile: (userId) =>
+      sendPageEvent("marquil:opening-action", {
+        action: "public-profile",
+        theme: ops.theme(),
+        userId,
+      }),
+  });
+
+  function bindControls() {
+    sheet.close.addEventListener("click", close);
+    sheet.refresh.addEventListener("click", () => comments.load());
+    sheet.text.addEventListener("input", onInput);
+    sheet.form.addEventListener("submit", onSubmit);
+    dialog.addEventListener("click", closeOutside);
+    dialog.addEventListener("close", onClosed);
+    onPageEvent("marquil:plaza-login", close);
+    onPageEvent("marquil:plaza-account-changed", () => {
+      translations.reset();
+      comments.accountChanged();
+    });
+    onPageEvent("marquil:display-locale-changed", () => {
+      if (!dialog.open) return;
+      translations.reset();
+      ops.renderCommunity();
+      if (room()?.publicationId) comments.localeChanged();
+    });
+  }
+
+  // Opening and closing
+
+  function open() {
+    const current = room();
+    if (!current || dialog.open) return;
+    dialog.dataset.theme = ops.theme() ?? "day";
+    placeSheet();
+    dialog.showModal();
+    const publication_id = current.publicationId;
+    if (publication_id) ops.observe("comments_view", { view_id: make.socialId(), publication_id });
+    sheet.scroll.scrollTop = 0;
+    setUiText(sheet.feedback, "");
+    onInput();
+    ops.renderCommunity();
+    ops.syncInert();
+    sheet.close.focus({ preventScroll: true });
+    placeSheet();
+    if (current.publicationId) comments.load();
+  }
+
+  function close() {
+    if (dialog.open) dialog.close();
+  }
+
+  /** A press beside or above the sheet closes it; below it lies the keyboard. */
+  function closeOutside({ target, clientX, clientY }: MouseEvent) {
+    const { left, right, top } = dialog.getBoundingClientRect();
+    if (target === dialog && (clientX < left || clientX > right || clientY < top)) close();
+  }
+
+  function onClosed() {
+    translations.reset();
+    comments.close();
+    ops.syncInert();
+    commentsToggle.focus({ preventScroll: true });
+  }
+
+  // Writing
+
+  function onInput() {
+    const current = room();
+    const { text } = sheet;
+    if (current) drafts.set(current.id, text.value);
+    const count = characterCount(text.value);
+    sheet.length.textContent = `${count}/${MAX_COMMENT_CHARACTERS}`;
+    // The field's own limit is in UTF-16 units, of which an emoji takes two.
+    text.maxLength = MAX_COMMENT_CHARACTERS + text.value.length - count;
+    sheet.form.dataset.hasText = String(text.value.trim() !== "");
+    updateSend();
+    text.style.height = `${MIN_FIELD}px`;
+    const content = text.scrollHeight - (text.clientHeight - MIN_FIELD);
+    text.style.height = `${Math.min(MAX_FIELD, Math.max(MIN_FIELD, content))}px`;
+  }
+
+  function updateSend() {
+    const isHeldBack = room()?.publicationId !== undefined && !live.canSend;
+    sheet.send.disabled = isUnavailable() || !sheet.text.value.trim() || isHeldBack;
+  }
+
+  function writeText(text: string) {
+    sheet.text.value = text;
+    onInput();
+  }
+
+  async function onSubmit(event: SubmitEvent) {
+    event.preventDefault();
+    const current = room();
+    if (!current || isUnavailable()) return;
+    const { value } = sheet.text;
+    if (!current.publicationId) return keepNote(current.id, value);
+    const isSent = await comments.send(value);
+    if (!isSent || room() !== current) return;
+    if (sheet.text.value === value) writeText("");
+    setUiText(sheet.feedback, "评论已发表");
+  }
+
+  function keepNote(roomId: string, text: string) {
+    try {
+      store.add(roomId, text);
+    } catch (error) {
+      return bindLocalCommentError(sheet.feedback, error);
+    }
+    writeText("");
+    ops.renderCommunity();
+    setUiText(sheet.feedback, "已保存");
+    sheet.scroll.scrollTop = sheet.scroll.scrollHeight;
+  }
+
+  // Showing
+
+  function takeLiveComments(next: typeof live) {
+    const { confirmedId } = next;
+    const isNew = confirmedId !== undefined && confirmedId !== live.confirmedId;
+    live = { ...next };
+    if (!room()?.publicationId) return;
+    ops.renderCommunity();
+    const row = isNew && dialog.open && list.find(sheet.list, confirmedId);
+    if (row) revealCommentRow(sheet.scroll, row);
+  }
+
+  function render() {
+    const current = room();
+    const isPublished = current?.publicationId !== undefined;
+    literalText(sheet.roomTitle, current?.title ?? "");
+    renderOwnerStory(sheet.story, current);
+    list.render(sheet.list, isPublished ? live.items : localRows(), live);
+    sheet.list.ariaBusy = String(isPublished && live.phase === "loading");
+    sheet.previewLabel.hidden = isPublished || isUnavailable();
+    sheet.refresh.hidden = !isPublished || !(live.error || live.pendingOutcome);
+    sheet.refresh.disabled = live.phase === "loading";
+    setUiText(sheet.scope, isPublished ? "发表后公开可见" : "仅本机可见");
+    if (isUnavailable()) {
+      setUiText(sheet.scope, "评论入口暂不可用");
+      setUiText(sheet.feedback, "这个分享入口暂时无法读取评论，请从广场进入该空间");
+    } else if (isPublished) bindPlazaCommentFeedback(sheet.feedback, live);
+    updateSend();
+  }
+
+  bindControls();
+  return {
+    open,
+    close,
+    render,
+    reset() {
+      comments.reset();
+      translations.reset();
+    },
+    restoreDraft() {
+      writeText(drafts.get(room()?.id ?? "") ?? "");
+      setUiText(sheet.feedback, "");
+    },
+    hasDraft: () => [...drafts.values()].some((text) => text.trim() !== ""),
+  };
+}
+
+export type CommentSheet = ReturnType<typeof createCommentSheet>;
