@@ -38,6 +38,24 @@ async function openComments(page: Page) {
   await page.locator('#commentsList[aria-busy="false"]').waitFor({ state: "attached" });
 }
 
+/** Changes the time and the camera, and gives the view that results. */
+async function changeView(page: Page, time: string) {
+  const [, orbit, zoom] = await viewOf(page);
+  await page.locator(`.time-end[data-time="${time}"]`).dispatchEvent("click");
+  await poll(() => page.locator("#timeSlider").inputValue()).toBe(time);
+  await page.locator("#viewport").dispatchEvent("wheel", { deltaY: -60, ctrlKey: true });
+  await poll(() => data(page, "zoom")).not.toBe(zoom);
+  await page.locator("#viewport").dispatchEvent("keydown", { key: "ArrowLeft" });
+  await poll(() => data(page, "orbit")).not.toBe(orbit);
+  return viewOf(page);
+}
+
+const viewOf = (page: Page) =>
+  Promise.all([
+    ...["roomId", "orbit", "zoom", "pan"].map((name) => data(page, name)),
+    page.locator("#timeSlider").inputValue(),
+  ]);
+
 async function say(page: Page, words: string) {
   await page.locator("#commentText").fill(words);
   await page.locator("#sendComment").click();
@@ -149,8 +167,7 @@ test("an unpublished room keeps a note on the device, and is liked through its i
 test("an author's space holds their rooms alone, survives a reload, and gives the room back", async () => {
   const page = await enter(1);
   const phone = (name: string) => poll(() => page.locator(".phone").getAttribute(name));
-  await page.locator('.time-end[data-time="2"]').dispatchEvent("click");
-  await poll(() => page.locator("#timeSlider").inputValue()).toBe("2");
+  const view = await changeView(page, "2");
   await page.locator(".author-profile").click();
   await page.locator(".sample-rooms button").first().waitFor();
   await keepScreenshot(page, "author-profile");
@@ -164,11 +181,10 @@ test("an author's space holds their rooms alone, survives a reload, and gives th
   await poll(async () => page.url()).toContain("social-profile=creator_official");
   const bookmark = page.url();
 
-  await page.locator('.time-end[data-time="0"]').dispatchEvent("click");
+  await changeView(page, "0");
   await page.locator("#authorSpacesBack").click();
   await phone("data-feed-scope-phase").toBe("discovery");
-  expect(await data(page, "roomId")).toBe(row(1).public_share_id);
-  expect(await page.locator("#timeSlider").inputValue()).toBe("2");
+  await poll(() => viewOf(page)).toEqual(view);
   expect(page.url()).not.toContain("social-");
 
   await page.goto(bookmark);
@@ -179,6 +195,7 @@ test("an author's space holds their rooms alone, survives a reload, and gives th
 
 test("every button into the account product opens a panel and gives the room back", async () => {
   const page = await enter(0);
+  const view = await changeView(page, "2");
   for (const button of ["#createNav", "#plazaFeedback", "#mineNav", "#roomCapture"]) {
     await page.locator(button).click();
     await page.locator("dialog.mobile-login-sheet").waitFor();
@@ -188,7 +205,7 @@ test("every button into the account product opens a panel and gives the room bac
     await poll(() => data(page, "sceneOwnership")).toBe("active");
     await waitForRoom(page, "ready");
     await page.locator("#viewport canvas").first().waitFor();
-    expect(await data(page, "roomId")).toBe(row(0).public_share_id);
+    await poll(() => viewOf(page)).toEqual(view);
   }
 });
 

@@ -3,10 +3,10 @@ import { sendPageEvent } from "../../lib/page-events.ts";
 /** What the account shell needs to show the roaming view. */
 export type RoamAction = Record<string, unknown> & { action: "roam"; roomId: string };
 
-export function createOpeningRoamDispatch(toast: (text: string) => void) {
+export function createOpeningRoamDispatch(toast: (text: string) => void, target?: EventTarget) {
   return (action: RoamAction) => {
     toast("正在进入漫游…");
-    sendPageEvent("marquil:opening-action", action);
+    sendPageEvent("marquil:opening-action", action, { target });
   };
 }
 
