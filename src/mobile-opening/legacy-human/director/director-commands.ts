@@ -203,5 +203,7 @@ export function recoverFurnitureExit(director: Director): boolean {
     restore();
     return false;
   }
-  return !desired || desired === current || desired.id === "idle" || command(director, desired);
+  // A walk to a point of the floor is called "idle" too.
+  const isServed = !desired || desired === current || (desired.id === "idle" && !goalOf(desired));
+  return isServed || command(director, desired);
 }

@@ -2,8 +2,15 @@ import { Euler, Quaternion, Vector3 } from "three";
 import { describe, expect, it, vi } from "vitest";
 import type { ActionAnchor } from "../action-request.ts";
 import { createLegacyHumanMotion } from "../motion/legacy-human-motion.ts";
-import type { PlacementQuestion, PointRoom } from "../point-room-port.ts";
-import { benchRoom, createActor, FRAME, jointOf, onFloor } from "../testing/test-resident.ts";
+import type { PlacementQuestion } from "../point-room-port.ts";
+import {
+  benchRoom,
+  createActor,
+  FRAME,
+  jointOf,
+  onFloor,
+  scriptedPointRoom,
+} from "../testing/test-resident.ts";
 import { inspectFurniturePoseStructure } from "../transfers/pose-structure.ts";
 import { createLegacySimpleRoutineDirector } from "./legacy-simple-routine.ts";
 
@@ -30,17 +37,8 @@ function start({ by, refuses }: Setting) {
     const bedPlacement = { position: bed.position!, correctionY: 0, source: "given", samples: [] };
     return { status: "supported", position: bed.position!, bedPlacement };
   };
-  const pointRoom = {
-    walkingContact: by === "transfer",
-    diagnostics: {},
-    isCurrent: () => true,
-    isGeometryCurrent: () => true,
-    ownsPlacementAnchor: () => true,
-    exitFor: (anchor) => anchor.approach,
-    rememberPoseCoreFailure: vi.fn(),
-    validatePlacement: (question) =>
-      refuses?.(question) ? { status: "blocked", reason: "in-the-way" } : { status: "supported" },
-  } satisfies PointRoom;
+  const pointRoom = scriptedPointRoom(by === "transfer", refuses);
+  const remembered = vi.spyOn(pointRoom, "rememberPoseCoreFailure");
   const director = createLegacySimpleRoutineDirector(character, room, {
     motion,
     placementRoomFor: () => pointRoom,
@@ -54,7 +52,8 @@ function start({ by, refuses }: Setting) {
     for (; !isDone() && took.seconds < 20; took.seconds += FRAME) {
       const before = jointOf(character, "LeftFoot");
       director.tick(FRAME, state.clock);
-      if (by === "transfer") expect(jointOf(character, "LeftToeBase").y).toBeGreaterThan(0);
+      if (by === "transfer" && state.transition?.t)
+        expect(jointOf(character, "LeftToeBase").y).toBeGreaterThan(0);
       took.longestStep = Math.max(
         took.longestStep,
         before.distanceTo(jointOf(character, "LeftFoot")),
@@ -64,7 +63,7 @@ function start({ by, refuses }: Setting) {
     return took;
   }
   const at = character.root.position;
-  return { room, seat, bed, character, motion, pointRoom, director, state, at, until };
+  return { room, seat, bed, character, motion, pointRoom, remembered, director, state, at, until };
 }
 
 describe("a transfer", () => {
@@ -108,11 +107,11 @@ describe("a transfer", () => {
   });
 
   it("isn't set out on for a bed that would put the head outside the room", () => {
-    const { director, bed, pointRoom, at } = start({ by: "transfer" });
+    const { director, bed, remembered, at } = start({ by: "transfer" });
     bed.position!.z = -1;
     expect(director.command({ id: "sleep", anchor: bed })).toBe(false);
     expect(director.commandFailure?.reason).toBe("furniture-contact-outside-structure");
-    expect(pointRoom.rememberPoseCoreFailure).toHaveBeenCalledOnce();
+    expect(remembered).toHaveBeenCalledOnce();
     expect(at).toEqual(onFloor(0, 0.5));
   });
 });

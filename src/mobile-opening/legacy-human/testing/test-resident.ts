@@ -8,6 +8,7 @@ import { block, boxRoom } from "../../room-model/testing/box-room.ts";
 import { yawRotation } from "../action-request.ts";
 import type { LegacyHumanDriverOptions, RoutineFrameState } from "../driver/driver-types.ts";
 import { createLegacyHumanDriver } from "../driver/legacy-human-driver.ts";
+import type { PlacementQuestion, PointRoom } from "../point-room-port.ts";
 
 export const FRAME = 1 / 30;
 
@@ -57,6 +58,23 @@ export function benchRoom({ surface = 0.45 } = {}) {
   };
   return { room, seat, context };
 }
+
+/** A point room that owns every target, and objects to exactly what the test tells it to. */
+export const scriptedPointRoom = (
+  walkingContact: boolean,
+  refuses?: (question: PlacementQuestion) => unknown,
+) =>
+  ({
+    walkingContact,
+    diagnostics: {},
+    isCurrent: () => true,
+    isGeometryCurrent: () => true,
+    ownsPlacementAnchor: () => true,
+    exitFor: (anchor) => anchor.approach,
+    rememberPoseCoreFailure() {},
+    validatePlacement: (question) =>
+      refuses?.(question) ? { status: "blocked", reason: "in-the-way" } : { status: "supported" },
+  }) satisfies PointRoom;
 
 /** A driver on a clock of the test's, and all that it has announced. */
 export function startResident(room: ResidentRoom, options: Partial<LegacyHumanDriverOptions> = {}) {
