@@ -69,7 +69,7 @@ export const scriptedPointRoom = (
     diagnostics: {},
     isCurrent: () => true,
     isGeometryCurrent: () => true,
-    ownsPlacementAnchor: () => true,
+    ownsPlacementAnchor: (): boolean => true,
     exitFor: (anchor) => anchor.approach,
     rememberPoseCoreFailure() {},
     validatePlacement: (question) =>
