@@ -1,7 +1,6 @@
 import { abortError, isAbortError } from "../../lib/abort.ts";
-import { MIB } from "../../lib/bytes.ts";
 import { sha256Hex } from "../../lib/digest.ts";
-import { isRecord } from "../../lib/strict-records.ts";
+import { readActionPlanDescriptor } from "../room-files/action-plan-descriptor.ts";
 import {
   isImmutableOpeningActionPlanAsset,
   isImmutableOpeningAsset,
@@ -14,7 +13,6 @@ import { initialLightingState, prefetchSource } from "./prefetch-policy.ts";
 import { atlasUrl, type SceneRecord } from "./scene-records.ts";
 
 const MAX_ATLASES = 32;
-const MAX_PLAN_BYTES = 4 * MIB;
 
 /** The bytes of one prefetch window, shared by its jobs. */
 export type PrefetchBudget = {
@@ -301,23 +299,9 @@ export function createPrefetchRunner(
   };
 }
 
-const isDigest = (value: unknown): value is string =>
-  typeof value === "string" && /^[0-9a-f]{64}$/.test(value);
-
 /** The address of a scene's action plan, when it is a plan for this very model that fits the budget. */
 function actionPlanUrl(result: SceneResult, budget: number): string | null {
-  const plan = result.furniture_action_plan;
-  if (!isRecord(plan) || plan.status !== "ready" || plan.version !== 1) return null;
-  if (plan.schema !== "tolvane-furniture-action-plan") return null;
-  if (!isDigest(plan.sha256) || !isDigest(plan.model_sha256)) return null;
-  const { bytes, url } = plan;
-  const fits =
-    Number.isSafeInteger(bytes) &&
-    (bytes as number) >= 1 &&
-    (bytes as number) <= Math.min(MAX_PLAN_BYTES, budget);
-  if (!fits || typeof url !== "string" || !isImmutableOpeningActionPlanAsset(url)) return null;
-  const file = `.derived/actions/v1/${plan.sha256}/furniture_action_plan.json`;
-  const expected = new URL(file, result.model_url);
-  const { origin, pathname } = new URL(url);
-  return origin === expected.origin && pathname === expected.pathname ? url : null;
+  const plan = readActionPlanDescriptor(result.furniture_action_plan, result.model_url);
+  const fits = plan && plan.bytes <= budget && isImmutableOpeningActionPlanAsset(plan.url);
+  return fits ? plan.url : null;
 }

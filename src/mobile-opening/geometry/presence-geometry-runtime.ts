@@ -52,8 +52,10 @@ export type {
 export {
   AROUND,
   createSurfaceSupport,
+  findLevelSupport,
   type SurfaceSupport,
   type SurfaceSupportOptions,
+  scanFloor,
 } from "./surface-support.ts";
 export { createTransformWatch } from "./transform-watch.ts";
 export { MeshTriangleIndex } from "./triangle-index.ts";

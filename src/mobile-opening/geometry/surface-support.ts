@@ -88,6 +88,46 @@ function createMemo<Answer>() {
   };
 }
 
+/** A height below all that there is. */
+export const scanFloor = (geometry: GeometryQueries, bounds: Box3) =>
+  Math.min(bounds.min.y, geometry.verticalRange().min) - 0.1;
+
+const isStep = (step: number, radius: number) =>
+  step >= 0 && step <= 10 && radius >= 0 && radius <= 1;
+
+/** The highest ground under a footprint that is level around `y`, or null. */
+function levelHeight(geometry: GeometryQueries, x: number, z: number, y: number, radius: number) {
+  let [low, high] = [y, y];
+  for (const [dx, dz] of AROUND) {
+    const [hit] = geometry.down(x + dx * radius, z + dz * radius, y + FLATNESS, y - FLATNESS);
+    if (!hit) return null;
+    low = Math.min(low, hit.y);
+    high = Math.max(high, hit.y);
+  }
+  return high - low <= FLATNESS ? high : null;
+}
+
+/** A support's `findSupport`, for those who have only its queries. */
+export const findLevelSupport = (
+  geometry: GeometryQueries,
+  bounds: Box3,
+  x: number,
+  z: number,
+  referenceY: number,
+  maxStep = 0.3,
+  radius = BODY_RADIUS,
+): SurfaceHit | null =>
+  geometry.batch(() => {
+    if (![x, z, referenceY].every(Number.isFinite) || !isStep(maxStep, radius)) return null;
+    const upper = referenceY + maxStep + 0.002;
+    // A lower storey may be level where a higher one isn't.
+    for (const hit of geometry.down(x, z, upper, scanFloor(geometry, bounds))) {
+      const y = levelHeight(geometry, x, z, hit.y, radius);
+      if (y !== null && y <= upper + 0.0001) return { ...hit, y };
+    }
+    return null;
+  });
+
 /** Tells where bodies can stand and walk among some objects within `bounds`. */
 export function createSurfaceSupport(
   objects: readonly GeometryObject[],
@@ -103,39 +143,8 @@ export function createSurfaceSupport(
   const { triangles } = geometry;
   let depth = 0;
 
-  const scanFloor = () => Math.min(bounds.min.y, geometry.verticalRange().min) - 0.1;
-  const isStep = (step: number, radius: number) =>
-    step >= 0 && step <= 10 && radius >= 0 && radius <= 1;
-
-  /** The highest and the lowest ground under a footprint that is level around `y`, or null. */
-  function levelHeights(x: number, z: number, y: number, radius: number) {
-    let [low, high] = [y, y];
-    for (const [dx, dz] of AROUND) {
-      const [hit] = geometry.down(x + dx * radius, z + dz * radius, y + FLATNESS, y - FLATNESS);
-      if (!hit) return null;
-      low = Math.min(low, hit.y);
-      high = Math.max(high, hit.y);
-    }
-    return high - low <= FLATNESS ? high : null;
-  }
-
-  const findSupport: SurfaceSupport["findSupport"] = (
-    x,
-    z,
-    referenceY,
-    maxStep = 0.3,
-    radius = BODY_RADIUS,
-  ) =>
-    geometry.batch(() => {
-      if (![x, z, referenceY].every(Number.isFinite) || !isStep(maxStep, radius)) return null;
-      const upper = referenceY + maxStep + 0.002;
-      // A lower storey may be level where a higher one isn't.
-      for (const hit of geometry.down(x, z, upper, scanFloor())) {
-        const y = levelHeights(x, z, hit.y, radius);
-        if (y !== null && y <= upper + 0.0001) return { ...hit, y };
-      }
-      return null;
-    });
+  const findSupport: SurfaceSupport["findSupport"] = (...question) =>
+    findLevelSupport(geometry, bounds, ...question);
 
   const findRiddenSurface = (
     x: number,
@@ -147,7 +156,7 @@ export function createSurfaceSupport(
   ): SurfaceHit | null =>
     geometry.batch(() => {
       if (![x, z, referenceY].every(Number.isFinite) || !isStep(maxStep, radius)) return null;
-      const [upper, lower] = [referenceY + maxStep + 0.002, scanFloor()];
+      const [upper, lower] = [referenceY + maxStep + 0.002, scanFloor(geometry, bounds)];
       let highest: SurfaceHit | null = null;
       for (const [dx, dz] of radius ? FOOTPRINT : FOOTPRINT.slice(0, 1)) {
         const [px, pz] = [x + dx * radius, z + dz * radius];

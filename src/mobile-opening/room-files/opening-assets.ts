@@ -24,13 +24,13 @@ import {
   type ResourceReadOptions,
   readResource,
 } from "../reads/share-client.ts";
+import { MAX_PLAN_BYTES } from "./action-plan-descriptor.ts";
 import { bakedAssetRevision } from "./baked-revisions.ts";
 import { damagedFiles, isWholeFile } from "./damaged-files.ts";
 import type { BakedRoomManifest, TextureBindings } from "./room-manifest.ts";
 import type { SceneResult } from "./scene-result.ts";
 import { createSidecarReadCoalescer, type ReadResource } from "./sidecar-reads.ts";
 
-const MAX_PLAN_BYTES = 4 * MIB;
 const PLAN_PATH = /^\.derived\/actions\/v1\/([0-9a-f]{64})\/furniture_action_plan\.json$/;
 
 /** Models and atlas images of a trusted revision: their bytes never change. */

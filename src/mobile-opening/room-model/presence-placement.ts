@@ -25,7 +25,7 @@ interface Building {
 }
 
 /** Nothing for a room without labelled architecture, or beyond the triangle budgets. */
-function labelledBuilding(root: Object3D, bounds: Box3): Building | undefined {
+export function labelledBuilding(root: Object3D, bounds: Box3): Building | undefined {
   try {
     const architecture = architectureMeshes(root);
     if (!architecture.length) return undefined;
@@ -70,7 +70,7 @@ async function floorFromSpawn(
   }
 }
 
-async function establishFloor(search: PositionSearch, building: Building) {
+export async function establishFloor(search: PositionSearch, building: Building) {
   try {
     const { y, box } = findArchitectureFloor(search.root, building.architecture);
     return { support: building.support, y, box };

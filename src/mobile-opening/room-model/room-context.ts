@@ -18,6 +18,8 @@ export interface PlacementOccupant {
   radius: number;
   minY: number;
   maxY: number;
+  /** Lets a character skip its own row. */
+  root?: Object3D;
 }
 
 /** The loaded room as its builders see it. They compare its members by identity after every wait. */

@@ -9,13 +9,10 @@ import type { RoomBuildOptions } from "../../room-model/room-context.ts";
 import type { ActionAnchor } from "../action-request.ts";
 import type { FurnitureActionPlan } from "../furniture-action-plan-artifact.ts";
 import type { PlacementQuestion, PointRoom, PoseCoreResult } from "../point-room-port.ts";
+import type { ExitKind } from "./exit-kinds.ts";
 import type { GeometryPreparationStatus } from "./legacy-placement-geometry.ts";
 
 export type Signal = AbortSignal | null | undefined;
-
-/** A "point-fallback-exit" is for show only: nobody walks to it. */
-export type ExitKind =
-  "home-placement" | "local-placement" | "local-walking" | "point-fallback-exit";
 
 export interface BedFrame {
   centre: Vector3;

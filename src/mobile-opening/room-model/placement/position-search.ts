@@ -39,8 +39,13 @@ export interface PositionOptions
 
 export type PositionSearch = ReturnType<typeof beginPositionSearch>;
 
-/** What both methods of one search share: its owner, its pace and its judge. */
-export function beginPositionSearch(root: Object3D, bounds: Box3, options: PositionOptions) {
+/** What both methods of one search share: its owner, its pace and its judge. `name` opens its aborts. */
+export function beginPositionSearch(
+  root: Object3D,
+  bounds: Box3,
+  options: PositionOptions,
+  name = "Presence placement",
+) {
   const {
     signal,
     current = () => true,
@@ -55,7 +60,7 @@ export function beginPositionSearch(root: Object3D, bounds: Box3, options: Posit
 
   function checkOwner(): void {
     signal?.throwIfAborted();
-    if (!current()) throw abortError("Presence placement owner changed");
+    if (!current()) throw abortError(`${name} owner changed`);
   }
 
   if (asyncPreparation) checkOwner();
@@ -75,7 +80,7 @@ export function beginPositionSearch(root: Object3D, bounds: Box3, options: Posit
     const verdict = await validateCandidate(point.clone(), { signal, current, ...proof });
     checkOwner();
     if (proof.geometry?.getRevision() !== revision) {
-      throw abortError("Presence placement geometry changed during qualification");
+      throw abortError(`${name} geometry changed during qualification`);
     }
     preparation?.check();
     return verdict === true || (isRecord(verdict) && verdict.status === "ready");

@@ -1,0 +1,147 @@
+/** Where the resident stands before a piece of furniture and after it. */
+import { type Box3, Vector3 } from "three";
+import { finiteOr, type Triple } from "../../../../lib/numbers.ts";
+import { CATEGORY } from "../../../body/furniture-categories.ts";
+import {
+  inspectPlantWateringReach,
+  plantApproachCandidates,
+} from "../../../body/plant-care/presence-plant-care-pose.ts";
+import { DEFAULT_HEIGHT } from "../../../body/standing.ts";
+import { isHorizontalUnit } from "../../../body/surfaces/lying-strip.ts";
+import { planDistance } from "../../../room-model/floor/floor-samples.ts";
+import { isFinitePoint, STANDING_LIFT } from "../../../room-model/floor-graph-port.ts";
+import type { FurnitureItem } from "../../../room-model/resident-room.ts";
+import type { ExitKind } from "../exit-kinds.ts";
+import { facing, offsetFrom, sideOf } from "../furniture-measures.ts";
+import { occupancyClear, standingBox } from "../occupancy.ts";
+import type { BedFrame } from "../placement-types.ts";
+import { inspectPreparedFloor, walkingFloorPoint } from "../room-floor.ts";
+import type { PlacementSite, RoomTask } from "../room-state.ts";
+
+export interface ExitNomination {
+  point: Vector3;
+  kind: ExitKind;
+}
+
+export interface SeatNomination {
+  contact: Triple;
+  yaw: number;
+}
+
+export interface ExitSearch {
+  seat?: SeatNomination;
+  bedFrame?: Omit<BedFrame, "yaw">;
+  /** Asks for a bed exit that can be walked to, also in a room without a walking floor. */
+  walking?: boolean;
+  /** An earlier approach; the search goes on behind it. */
+  afterPoint?: Vector3;
+}
+
+/** Metres: along the furniture's own forward direction, and across it. */
+const BESIDE_BED = {
+  along: [0.7, 0.35, 0, -0.35, -0.7],
+  across: [0.45, -0.45, 0.65, -0.65, 0.85, -0.85],
+};
+const BEFORE_SEAT = { along: [0.65, 0.85, 1.05], across: [0, -0.35, 0.35] };
+const GAPS = [0.27, 0.42, 0.62];
+const PLANT_GAPS = [...GAPS, 0.72, 0.82];
+const PROBES_A_SLICE = 6;
+/** In body heights from the pot. */
+const WATERING_DISTANCE = 0.31;
+
+export const bodyHeight = ({ options }: PlacementSite) =>
+  finiteOr(options.getCharacter?.()?.height, DEFAULT_HEIGHT);
+
+export const wateringReach = (room: PlacementSite, item: FurnitureItem, approach?: Vector3) =>
+  inspectPlantWateringReach(
+    { ...item, approach },
+    { height: bodyHeight(room), floorY: room.floorY },
+  );
+
+const grid = (origin: Vector3, forward: Vector3, { along, across }: typeof BESIDE_BED) =>
+  along.flatMap((a) => across.map((b) => offsetFrom(origin, [forward, sideOf(forward)], a, b)));
+
+function band({ min, max }: Box3, gap: number): Vector3[] {
+  const [xs, zs] = (["x", "z"] as const).map((at) => [(min[at] + max[at]) / 2, min[at], max[at]]);
+  return [
+    ...zs.flatMap((z) => [min.x - gap, max.x + gap].map((x) => new Vector3(x, 0, z))),
+    ...xs.flatMap((x) => [min.z - gap, max.z + gap].map((z) => new Vector3(x, 0, z))),
+  ];
+}
+
+/** The likeliest first. */
+function listProbes(room: PlacementSite, item: FurnitureItem, search: ExitSearch, pot?: Vector3) {
+  const { seat, bedFrame, afterPoint } = search;
+  const { home: from, floorY } = room;
+  const gaps = item.category === CATEGORY.plant ? PLANT_GAPS : GAPS;
+  const hasFrame = isFinitePoint(bedFrame?.centre) && isHorizontalUnit(bedFrame.forward);
+  const probes = [
+    ...(hasFrame ? grid(bedFrame.centre, bedFrame.forward, BESIDE_BED) : []),
+    ...plantApproachCandidates({ surface: pot, from, height: bodyHeight(room), floorY }),
+    ...(seat ? grid(new Vector3(...seat.contact), facing(seat.yaw), BEFORE_SEAT) : []),
+    ...gaps.flatMap((gap) => band(item.bounds, gap)),
+  ].map((probe) => probe.setY(floorY + STANDING_LIFT));
+  if (!afterPoint) return probes;
+  const isUsed = (probe: Vector3) => planDistance(probe, afterPoint) <= 1e-6;
+  return probes.slice(probes.findIndex(isUsed) + 1).filter((probe) => !isUsed(probe));
+}
+
+async function qualifiedHome(room: PlacementSite, task: RoomTask): Promise<ExitNomination | null> {
+  const floor = await inspectPreparedFloor(room, room.home, task);
+  if (floor.status !== "supported") return null;
+  if (occupancyClear(room, standingBox(room.home, floor.y), room.options.getCharacter?.())) {
+    return null;
+  }
+  return { point: room.home.clone(), kind: "home-placement" };
+}
+
+async function standingPoint(room: PlacementSite, probe: Vector3, task: RoomTask) {
+  room.diagnostics.exitProbes += 1;
+  if (room.walkingContact) return walkingFloorPoint(room, probe);
+  return (await inspectPreparedFloor(room, probe, task)).status === "supported" ? probe : null;
+}
+
+export async function exitPoint(
+  room: PlacementSite,
+  item: FurnitureItem,
+  task: RoomTask,
+  search: ExitSearch = {},
+): Promise<ExitNomination | null> {
+  const { walkingContact, options } = room;
+  const isPlant = item.category === CATEGORY.plant;
+  const asksToWalk = item.category === CATEGORY.bed && (search.walking || walkingContact);
+  const reachesBed = asksToWalk ? options.walkingBedApproach : undefined;
+  const reaches = walkingContact ? options.walkingApproach : undefined;
+  const isWalked = walkingContact || reachesBed !== undefined;
+  const mayGoHome = !isPlant && !isWalked;
+  const home = mayGoHome && (await qualifiedHome(room, task));
+  if (home) return home;
+
+  const pot = isPlant && walkingContact ? wateringReach(room, item).surface?.point : undefined;
+  const bedFrame = reachesBed && search.bedFrame;
+  let unconnected: ExitNomination | null = null;
+  for (const [at, probe] of listProbes(room, item, { ...search, bedFrame }, pot).entries()) {
+    if (at % PROBES_A_SLICE === 0) await task.yieldFn();
+    const point = await standingPoint(room, probe, task);
+    if (!point || (reachesBed && (await reachesBed(point, task.signal)) !== true)) continue;
+    const isReached = !reaches || (await reaches(point, task.signal)) === true;
+    task.check();
+    if (isReached) return { point, kind: isWalked ? "local-walking" : "local-placement" };
+    if (pot && planDistance(point, pot) <= WATERING_DISTANCE * bodyHeight(room)) {
+      unconnected ??= { point, kind: "point-fallback-exit" };
+    }
+  }
+  return mayGoHome ? qualifiedHome(room, task) : unconnected;
+}
+
+export const homeForShow = ({ home }: PlacementSite): ExitNomination => ({
+  point: home.clone(),
+  kind: "point-fallback-exit",
+});
+
+/** What a target says of its exit. */
+export const approachBy = ({ walkingContact }: PlacementSite, { point, kind }: ExitNomination) => ({
+  approach: point.clone(),
+  exitKind: kind,
+  ...(walkingContact && { walkingApproachAvailable: kind !== "point-fallback-exit" }),
+});

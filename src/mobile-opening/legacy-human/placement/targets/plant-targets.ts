@@ -1,0 +1,33 @@
+import type { Vector3 } from "three";
+import { nominatePlantWateringStation } from "../../../body/plant-care/presence-plant-care-pose.ts";
+import type { FurnitureItem } from "../../../room-model/resident-room.ts";
+import type { ActionAnchor } from "../../action-request.ts";
+import { centreOf, yawTowards } from "../furniture-measures.ts";
+import type { PlacementTarget, VariantOptions } from "../placement-types.ts";
+import type { PlacementSite, PointRoomState } from "../room-state.ts";
+import { beginVariant } from "../target-ownership.ts";
+import { approachBy, bodyHeight, exitPoint, wateringReach } from "./exit-points.ts";
+
+/** Where and how somebody who comes from `approach` stands to water the plant. */
+export function wateringStance(room: PlacementSite, plant: FurnitureItem, approach: Vector3) {
+  const { surface } = wateringReach(room, plant, approach);
+  const station = nominatePlantWateringStation({ surface, approach, height: bodyHeight(room) });
+  return { position: station ?? approach.clone(), yaw: yawTowards(approach, centreOf(plant)) };
+}
+
+/** The same plant from the next place to stand. */
+export async function preparePlantVariant(
+  room: PointRoomState,
+  previous: ActionAnchor,
+  options: VariantOptions,
+): Promise<PlacementTarget | null> {
+  const work = beginVariant(room, "plant", previous, options);
+  if (!work) return null;
+  const { task, base } = work;
+  task.check();
+  // A plan's approach is none of the probes.
+  const afterPoint = room.verifiedPlanAnchors.has(previous) ? undefined : previous.approach;
+  const exit = await exitPoint(room, base, task, { afterPoint });
+  if (!exit) return null;
+  return work.register({ ...approachBy(room, exit), ...wateringStance(room, base, exit.point) });
+}

@@ -1,0 +1,19 @@
+import type { Mesh, Object3D } from "three";
+import type { GeometryObject } from "../geometry/presence-geometry-runtime.ts";
+import type { FurnitureItem } from "./resident-room.ts";
+
+/** All meshes of a room under the ids that hits report: "floor", a furniture key, or "unknown". */
+export function roomGeometryObjects(
+  root: Object3D,
+  architecture: readonly Mesh[],
+  furniture: readonly FurnitureItem[],
+): GeometryObject[] {
+  const known = new Set<Object3D>([...architecture, ...furniture.flatMap(({ nodes }) => nodes)]);
+  const rest = root.getObjectsByProperty("isMesh", true).filter((mesh) => !known.has(mesh));
+  return [
+    { id: "floor", kind: "architecture", nodes: architecture, standable: true },
+    ...[...furniture, { key: "unknown", nodes: rest }].map(
+      ({ key, nodes }): GeometryObject => ({ id: key, kind: "furniture", nodes, standable: false }),
+    ),
+  ];
+}
