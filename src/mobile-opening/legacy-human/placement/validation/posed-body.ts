@@ -56,7 +56,7 @@ export function readPosedBody(character: Character): PosedBody | "unavailable" |
   if (!isWhole) return "unavailable";
   root.updateWorldMatrix(true, true);
   const points = Object.fromEntries(
-    ROLES.map((role) => [role, new Vector3().setFromMatrixPosition(bones[role].matrixWorld)]),
+    ROLES.map((role) => [role, new Vector3().setFromMatrixPosition(bones[role]!.matrixWorld)]),
   ) as PosedBody["points"];
   if (!Object.values(points).every(isFinitePoint)) return "invalid";
   const height = finiteOr(character.height, DEFAULT_HEIGHT);
