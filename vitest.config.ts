@@ -26,7 +26,9 @@ export default defineConfig({
           include: [
             "three/addons/libs/meshopt_decoder.module.js",
             "three/addons/loaders/DRACOLoader.js",
+            "three/addons/exporters/GLTFExporter.js",
             "three/addons/loaders/GLTFLoader.js",
+            "three/addons/loaders/KTX2Loader.js",
             "three/addons/utils/SkeletonUtils.js",
           ],
         },

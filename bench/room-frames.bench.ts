@@ -19,7 +19,7 @@ await writeFile(
   join(siteDir, "plain-viewer.html"),
   `<!doctype html><body><script type="module">${viewer}</script></body>`,
 );
-const site = await openBuiltSite({ siteDir, worldDir });
+const site = await openBuiltSite({ siteDir, worldDir, residents: false });
 
 const [row] = world.rows;
 const root = site.origins.cnModelStore + world.rooms[0].root;

@@ -34,6 +34,8 @@ export interface ServerOptions {
   secure?: boolean;
   /** Length of the catalogue; as generated without it. */
   rows?: number;
+  /** False leaves every room without its cast, so that nothing in it moves. */
+  residents?: boolean;
 }
 
 export interface LocalServer {
@@ -84,7 +86,8 @@ export async function startServer(options: ServerOptions): Promise<LocalServer> 
   const origins = options.secure ? deploymentOrigins : localOrigins(port);
   const generated = await readWorld(options.worldDir, origins);
   const sized = options.rows ? withRowCount(generated, options.rows) : generated;
-  const world = withSocial(sized, origins.cnShare);
+  const cast = options.residents === false ? { ...sized, casts: {} } : sized;
+  const world = withSocial(cast, origins.cnShare);
   const backend = createBackend(world);
   answer = byHost(origins, options, world, backend);
   return {

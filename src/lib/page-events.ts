@@ -75,7 +75,8 @@ export interface PageEvents {
 
   // Room and resident
   "marquil:reload-room-presence": undefined;
-  "marquil:retry-room-presence": undefined;
+  "marquil:retry-room-presence": { role?: "owner" | "visitor" } | undefined;
+  "marquil:retry-room-pets": { roomId?: string } | undefined;
   "marquil:render-cadence": Record<string, unknown>;
   "marquil:room-sound": boolean;
   "marquil:audio-preferences": unknown;
@@ -85,6 +86,11 @@ export interface PageEvents {
 
   // Companions
   "marquil:companions-change": undefined;
+  "marquil:current-character-request": undefined;
+  /** From the account shell; a `choice` of null says that the account has no character. */
+  "marquil:current-character":
+    | { choice?: unknown; ownedChoices?: unknown; status?: string }
+    | undefined;
   "marquil:control-companion": { roomId: string; role: "owner" | "visitor" };
   "marquil:interact-companion": { kind: "human" | "pet"; id?: string };
   "marquil:open-companions": Partial<CompanionChooserHost> & { tab: "human" | "pets" };

@@ -5,9 +5,17 @@ import { openBuiltSite, type TestSite } from "./built-site.ts";
 
 export { type TestSite, type VisitOptions, waitForRoom } from "./built-site.ts";
 
-/** The site and the world that this test run has made, with a server and a browser of their own. */
+/**
+ * The site and the world that this test run has made, with a server and a browser of their own. A
+ * resident has its room drawn thirty times a second, so there are none unless a test asks for them.
+ */
 export const openSite = (options: Partial<ServerOptions> = {}): Promise<TestSite> =>
-  openBuiltSite({ siteDir: inject("siteDir"), worldDir: inject("worldDir"), ...options });
+  openBuiltSite({
+    siteDir: inject("siteDir"),
+    worldDir: inject("worldDir"),
+    residents: false,
+    ...options,
+  });
 
 /** Keeps a picture for people to look at, in `test-results/`. */
 export async function keepScreenshot(page: Page, name: string): Promise<void> {

@@ -1,7 +1,8 @@
 // Not built yet: the furniture of the shown room: its dots, its object views and its commands.
 import type { PerspectiveCamera } from "three";
 import type { MusicTrack } from "../feed/plaza-rooms.ts";
-import type { ResidentContext } from "../presence/room-presence-group.ts";
+import type { PresenceMenuAction } from "../presence/menu/menu-records.ts";
+import type { ResidentContext } from "../presence/presence-operations.ts";
 import type { FurnitureContext } from "./furniture-context.ts";
 import type { FurnitureSocialPort } from "./furniture-social-port.ts";
 import type { SceneTransitionCovers } from "./scene-transition-covers.ts";
@@ -60,7 +61,7 @@ export interface RoomInteractions {
   clear(): void;
   beforeDraw(): void;
   afterDraw(): void;
-  environmentActions(): unknown[];
+  environmentActions(): PresenceMenuAction[];
   transitionSnapshot(): FurnitureTransition;
   subscribeTransition(listener: (state: FurnitureTransition) => void): () => void;
   requestClose(): void;

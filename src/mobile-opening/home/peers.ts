@@ -9,7 +9,7 @@ import type { createRoomExposure } from "../feed/room-exposure.ts";
 import type { createRoomFeed } from "../feed/room-feed.ts";
 import type { createRoomPrefetch } from "../feed/room-prefetch.ts";
 import type { createRoomRecommendations } from "../feed/room-recommendations.ts";
-import type { RoomPresence } from "../presence/room-presence-group.ts";
+import type { RoomPresence } from "../presence/presence-operations.ts";
 import type { AtlasResidency } from "../room-files/atlas-residency.ts";
 import type { createDrawingBufferOwner } from "../scene/drawing-buffer-owner.ts";
 import type { createInteractionBudget } from "../scene/interaction-budget.ts";

@@ -1,6 +1,5 @@
 // Not built yet: the camera's way from a piece of furniture to the resident.
 import type { CompanionFocusContext } from "./presence-context.ts";
-import type { InteractionTarget } from "./room-presence-group.ts";
 
 /** What the hand-off asks of the room's furniture. */
 export interface FocusFurniture {
@@ -10,7 +9,7 @@ export interface FocusFurniture {
 
 export interface FocusRequest {
   focus: "resident";
-  interaction?: InteractionTarget;
+  interaction?: object;
   performance?: Record<string, unknown>;
 }
 

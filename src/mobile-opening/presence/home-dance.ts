@@ -1,5 +1,5 @@
 // Not built yet: the resident's dances.
-import type { RoomPresence } from "./room-presence-group.ts";
+import type { RoomPresence } from "./presence-operations.ts";
 
 export interface HomeDanceOptions {
   host: HTMLElement;
@@ -19,7 +19,7 @@ export function createHomeDance(_options: HomeDanceOptions) {
     stop(_options?: { exit?: boolean }) {},
     /** Brings the sound back after a gesture. */
     unlock() {},
-    inlineChoices: (): unknown[] => [],
+    inlineChoices: (): never[] => [],
     update(_frame: unknown) {},
     dispose() {},
   };

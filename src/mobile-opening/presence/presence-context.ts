@@ -2,7 +2,7 @@ import type { Box3, Object3D, PerspectiveCamera, Scene, WebGLRenderer } from "th
 import type { RoomEntry } from "../feed/plaza-rooms.ts";
 import type { ShownRoom } from "../feed/shown-room.ts";
 import type { LightingBlendState, LightingSample } from "../scene/lighting.ts";
-import type { ResidentContext } from "./room-presence-group.ts";
+import type { ResidentContext } from "./presence-operations.ts";
 
 /** For the resident, the pets and their light. */
 export interface PresenceContext extends ShownRoom {
@@ -17,9 +17,11 @@ export interface PresenceContext extends ShownRoom {
   /** Asks for a new covered preparation; false when the home refuses. */
   requestPresencePreparation(): boolean;
   /** The room is still hidden or covered for the running preparation. */
-  renderCovered(): boolean;
+  renderCovered?(): boolean;
   /** Draws one frame at once; throws while the canvas has no size. */
-  renderFrame(): void;
+  renderFrame?(): void;
+  /** No frame is drawn while a change of light is on its way to the GPU. Never fails. */
+  whenDrawable?(): Promise<unknown> | undefined;
   furnitureBusy: boolean;
   /** Nothing about the actors may start or change now. */
   blocked: boolean;

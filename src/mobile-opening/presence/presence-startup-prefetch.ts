@@ -1,4 +1,4 @@
-import type { RoomPresence } from "./room-presence-group.ts";
+import type { RoomPresence } from "./presence-operations.ts";
 
 /**
  * Lets the resident's model download beside the room's own, but only once the room's cast is known
@@ -20,7 +20,8 @@ export function createPresenceStartupPrefetch(options: {
     if (started || !cast || !room || !live()) return;
     started = true;
     const presence = options.getPresence() ?? (await options.waitPresence());
-    if (live()) presence?.prefetchSelected();
+    const { signal, current } = options;
+    if (live()) await presence?.prefetchSelected({ signal, current });
   }
 
   return {

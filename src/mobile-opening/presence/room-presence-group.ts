@@ -1,118 +1,272 @@
-// Not built yet: the resident and the pets. The signature is final, the object behind it shows nobody.
-import type { Object3D } from "three";
-import type { RoomEntry } from "../feed/plaza-rooms.ts";
-import type { MovedInstance } from "../room-model/room-context.ts";
-import type { TapPosition } from "../scene/scene-gestures.ts";
+import { onPageEvent } from "../../lib/page-events.ts";
+import type { CharacterChoice } from "../feed/room-cast.ts";
+import type { PlacementOccupant } from "../room-model/room-context.ts";
+import {
+  getRoomVisitorCharacter,
+  getRoomVisitorEnabled,
+  subscribeCompanionSelection,
+} from "./companion-selection.ts";
+import { createPresenceFrameGroup } from "./frame-group.ts";
+import { privateCharacter, readyPrivateState } from "./host/choice.ts";
+import { createRoomPresence } from "./host/create-host.ts";
+import { namesPet } from "./host/lifetime.ts";
+import type { PetDanceCue } from "./pets/room-pets.ts";
 import type { PresenceContext } from "./presence-context.ts";
+import type { HostRole, RoomPresence, RoomPresenceOptions } from "./presence-operations.ts";
+import { bindPresenceActorHotspots } from "./taps/actor-hotspots.ts";
 
-/** What a tap or a menu picked: a resident, a pet or a piece of furniture. Opaque to the home. */
-export type InteractionTarget = Record<string, unknown>;
-export type TapKind = "ground" | "scene";
-/** Where a body part or a piece of furniture is busy; further fields belong to the host. */
-export type BusyState = { busy: boolean };
+const CATALOG = "catalog:";
 
-export interface ResidentContext {
-  /** The room root, or a copy of it in which furniture was moved. */
-  geometryRoot?: Object3D;
-  movedInstances?: readonly MovedInstance[];
-  chairState?(): BusyState;
-  bedState?(): BusyState;
+const visitorEnabled = ({ room, roomId }: PresenceContext) =>
+  room !== undefined && getRoomVisitorEnabled(roomId);
+
+/** The character that the visitor brought to this room, or else the account's own. */
+function privateChoice(
+  context: PresenceContext,
+  accountChoice: CharacterChoice | undefined,
+  ownedChoices: readonly CharacterChoice[],
+): CharacterChoice | undefined {
+  const state = visitorEnabled(context) ? readyPrivateState() : undefined;
+  if (!state) return undefined;
+  const stored = getRoomVisitorCharacter(context.roomId);
+  if (stored?.startsWith(CATALOG)) return privateCharacter(stored.slice(CATALOG.length));
+  if (stored) return ownedChoices.find(({ id }) => id === stored);
+  const { character_source: source, character_asset_id: assetId } = state.selection ?? {};
+  if (source === "catalog") return privateCharacter(assetId);
+  return source === "legacy" ? accountChoice : undefined;
 }
 
-export interface PetRevealStatus {
-  loading: boolean;
-  ready: boolean;
-  requestedIds: string[];
-  selectedIds: string[];
-  error?: string;
+/** A visitor waits until the room is uncovered, and never has it covered again. */
+const asVisitor = (context: PresenceContext): PresenceContext => ({
+  ...context,
+  requestPresencePreparation: () => false,
+  blocked: context.blocked || context.presencePreparing,
+  presencePreparing: false,
+  renderCovered: undefined,
+  renderFrame: undefined,
+});
+
+function occupants(host: RoomPresence | undefined): PlacementOccupant[] {
+  const { actor, actorHeight = 1.7 } = host?.tourContext() ?? {};
+  if (!actor) return [];
+  const position = actor.position.clone();
+  const minY = position.y;
+  return [{ kind: "human", position, radius: 0.22, minY, maxY: minY + actorHeight }];
 }
 
-export interface RoomPresenceOptions {
-  movementPolicy?: "walk" | "artifact-first";
-  humanAlgorithm?: "legacy" | "adaptive";
-  viewport: HTMLElement;
-  getContext(): PresenceContext;
-  /** Asks for one paced frame of the room. */
-  draw(): void;
-  onPetsChange(): void;
-  /** The resident's sounds of one frame; null while it rests. */
-  onSoundFrame(frame: unknown): void;
-  getEnvironmentActions(): unknown[];
-  onCompanion(): void;
-  onInteraction(target: InteractionTarget): void;
-  onNote(): void;
-  onDances(): void;
-  getInlineDances(): unknown[];
-  onBeforeCompanionAction(action: { kind: string }): void;
-  onDanceFrame(frame: unknown): void;
-  onGeometryViewChange(): void;
-}
-
-export interface RoomPresence {
-  sync(): Promise<void>;
-  detach(): void;
-  pause(): void;
-  /** Drops what is held for the next room; called while the scene is released. */
-  trim(): void;
-  beforeDraw(): void;
-  beforeLightingChange(sample: { from: string; to: string; mix: number }): void;
-  prepareReveal(options: {
-    signal: AbortSignal;
-    current(): boolean;
-    deferPets: boolean;
-  }): Promise<{ human: boolean; pets: boolean; petsDeferred: boolean }>;
-  /** Whether a prepared resident was kept. */
-  retireReveal(reason: string): boolean;
-  canRetainReveal(): boolean;
-  resumeBackgroundPets(): Promise<void>;
-  petRevealStatus(): PetRevealStatus | undefined;
-  retryPets(options: { signal: AbortSignal; current(): boolean }): Promise<PetRevealStatus>;
-  /** Takes over what was fetched ahead for this room. */
-  promoteNext(room: RoomEntry): boolean;
-  prefetchNext(
-    room: RoomEntry,
-    options: { signal?: AbortSignal; rank?: number; remainingBytes?: number },
-  ): Promise<{ status: string; bytes: number }>;
-  prefetchSelected(): void;
-  /** True when a resident or a pet took the tap. */
-  interactActorAt(tap: TapPosition, onAccepted: (kind: TapKind) => void): boolean;
-  interactAt(tap: TapPosition, onAccepted: (kind: TapKind) => void): boolean;
-  commandFurniture(command: "relax" | "sleep" | "plant", anchorKey: string): boolean;
-  releaseFurniture(): void;
-  beginCompanion(options: Record<string, unknown>): unknown;
-  tourContext(): ResidentContext;
-  dispose(): void;
-}
-
-export function createRoomPresenceGroup(_options: RoomPresenceOptions): RoomPresence {
-  const noPets = (): PetRevealStatus => ({
-    loading: false,
-    ready: true,
-    requestedIds: [],
-    selectedIds: [],
-  });
+/** One resident dances at a time, and the pets follow that one. */
+function createDanceFloor({ getContext, onDanceFrame }: RoomPresenceOptions) {
+  let dancer: { role: HostRole; context: PresenceContext; cue: PetDanceCue } | undefined;
   return {
-    sync: async () => {},
-    detach() {},
-    pause() {},
-    trim() {},
-    beforeDraw() {},
-    beforeLightingChange() {},
-    prepareReveal: async () => ({ human: false, pets: false, petsDeferred: false }),
-    retireReveal: () => false,
-    canRetainReveal: () => true,
-    resumeBackgroundPets: async () => {},
-    petRevealStatus: noPets,
-    retryPets: async () => noPets(),
-    promoteNext: () => false,
-    prefetchNext: async () => ({ status: "skipped", bytes: 0 }),
-    prefetchSelected() {},
-    interactActorAt: () => false,
-    interactAt: () => false,
-    commandFurniture: () => false,
-    releaseFurniture() {},
-    beginCompanion: () => null,
-    tourContext: () => ({}),
-    dispose() {},
+    hear:
+      (role: HostRole): RoomPresenceOptions["onDanceFrame"] =>
+      (frame, cue) => {
+        if (!cue && dancer && dancer.role !== role) return;
+        dancer = cue && { role, context: getContext(), cue: { ...cue, id: `${role}:${cue.id}` } };
+        onDanceFrame?.(frame);
+      },
+    live() {
+      if (!dancer) return undefined;
+      const { root, roomId, loadGeneration } = dancer.context;
+      const live = getContext();
+      const same =
+        live.root === root && live.roomId === roomId && live.loadGeneration === loadGeneration;
+      return same && (dancer.role === "owner" || visitorEnabled(live)) ? dancer : undefined;
+    },
+    clear() {
+      dancer = undefined;
+    },
+  };
+}
+
+/** The room's own host, the visitor's once it is needed, and which of them takes commands. */
+function createHosts(options: RoomPresenceOptions, shared: (role: HostRole) => object) {
+  const { getContext, viewport } = options;
+  const enabled = () => visitorEnabled(getContext());
+  let role: HostRole = "owner";
+  let visitor: RoomPresence | undefined;
+  let { roomId } = getContext();
+  let wasEnabled = false;
+  let disposed = false;
+
+  const optionsFor = (own: HostRole): RoomPresenceOptions => ({
+    ...options,
+    ...shared(own),
+    hostRole: own,
+    bindActorInputs: false,
+    getHumanPlacementOccupants: () => occupants(own === "owner" ? visitor : owner),
+    acceptsCommands(detail) {
+      if (!namesPet(detail)) return own === role;
+      if (own === "owner") choose(own);
+      return own === "owner";
+    },
+    onInteraction(interaction) {
+      choose(own);
+      return options.onInteraction?.(interaction);
+    },
+  });
+  const owner: RoomPresence = createRoomPresence(optionsFor("owner"));
+
+  function ensureVisitor() {
+    if (visitor || disposed || !enabled()) return visitor;
+    visitor = createRoomPresence({
+      ...optionsFor("visitor"),
+      enablePets: false,
+      ownsRoomLighting: false,
+      getCharacterChoice: (account, owned) => privateChoice(getContext(), account, owned),
+      onPetsChange: undefined,
+      onSoundFrame: undefined,
+      getContext: () => asVisitor(getContext()),
+    });
+    return visitor;
+  }
+
+  function choose(wanted: HostRole) {
+    const next = wanted === "visitor" && enabled() ? wanted : "owner";
+    if (next !== role) {
+      (next === "owner" ? visitor : owner)?.closeActions();
+      owner.clearSelectedPet();
+      role = next;
+    }
+    viewport.dataset.controlledCompanionRole = role;
+  }
+
+  const syncVisitor = () =>
+    void ensureVisitor()
+      ?.sync()
+      .catch(() => {});
+
+  return {
+    owner,
+    visitor: () => visitor,
+    role: () => role,
+    both: () => (visitor ? [owner, visitor] : [owner]),
+    controlled: () => (role === "visitor" && enabled() && ensureVisitor()) || owner,
+    ensureVisitor,
+    syncVisitor,
+    choose,
+    /** In another room, or without an invitation, the visitor goes and the owner is in control. */
+    checkRoom() {
+      const context = getContext();
+      const invited = visitorEnabled(context);
+      const moved = context.roomId !== roomId;
+      const leaves = moved || (wasEnabled && !invited);
+      roomId = context.roomId;
+      wasEnabled = invited;
+      if (!leaves) return;
+      choose("owner");
+      visitor?.detach();
+      if (invited) syncVisitor();
+    },
+    dispose() {
+      disposed = true;
+      owner.dispose();
+      visitor?.dispose();
+    },
+  };
+}
+
+type Hosts = ReturnType<typeof createHosts>;
+
+/** Of two bodies under the finger the nearer takes the tap, and with it the control. */
+const actorTaps =
+  (hosts: Hosts): RoomPresence["interactActorAt"] =>
+  (tap, onAccepted) => {
+    const visitor = hosts.visitor();
+    const guest = visitor?.actorHitAt(tap);
+    const own = hosts.owner.actorHitAt(tap);
+    if (!guest && !own) return false;
+    const winner =
+      visitor && guest && (!own || guest.distance < own.distance) ? visitor : hosts.owner;
+    hosts.choose(winner === visitor ? "visitor" : "owner");
+    return winner.interactActorAt(tap, onAccepted);
+  };
+
+function listen(hosts: Hosts, { viewport, getContext }: RoomPresenceOptions, signal: AbortSignal) {
+  bindPresenceActorHotspots(viewport, actorTaps(hosts), { signal });
+  onPageEvent(
+    "marquil:control-companion",
+    (detail) => {
+      const { roomId, role } = detail ?? {};
+      if (roomId !== getContext().roomId || (role !== "owner" && role !== "visitor")) return;
+      hosts.ensureVisitor();
+      hosts.choose(role);
+      hosts.controlled().openHumanActions();
+    },
+    { signal },
+  );
+  const unsubscribe = subscribeCompanionSelection(() => {
+    hosts.checkRoom();
+    hosts.syncVisitor();
+  });
+  signal.addEventListener("abort", unsubscribe);
+}
+
+/**
+ * The room's resident and, where the visitor invited it, their own character beside it. Commands go to
+ * whoever was tapped last; all that concerns the room and its pets goes to the owner.
+ */
+export function createRoomPresenceGroup(options: RoomPresenceOptions): RoomPresence {
+  const life = new AbortController();
+  const frames = createPresenceFrameGroup();
+  const dance = createDanceFloor(options);
+  const hosts = createHosts(options, (role) => ({
+    frameLoopFactory: frames.create,
+    getPetDanceCue: () => dance.live()?.cue,
+    onDanceFrame: dance.hear(role),
+  }));
+  const { owner, controlled, both } = hosts;
+  const interactActorAt = actorTaps(hosts);
+  const dancePetFrames = () => (dance.live()?.role === hosts.role() ? owner.dancePetFrames() : []);
+  listen(hosts, options, life.signal);
+
+  return {
+    ...owner,
+    commandFurniture: (id, key) => controlled().commandFurniture(id, key),
+    releaseFurniture: () => controlled().releaseFurniture(),
+    beginCompanion: (purpose) => controlled().beginCompanion(purpose),
+    danceChoices: () => controlled().danceChoices(),
+    prepareDance: (id) => controlled().prepareDance(id),
+    startDance: (ticket) => controlled().startDance(ticket),
+    settleDance: (ticket) => controlled().settleDance(ticket),
+    cancelDance: () => controlled().cancelDance(),
+    danceFailure: () => controlled().danceFailure(),
+    tourContext: () => Object.assign(controlled().tourContext(), { dancePetFrames }),
+    interactActorAt,
+    interactAt: (tap, onAccepted) =>
+      interactActorAt(tap, onAccepted) || controlled().interactAt(tap, onAccepted),
+    async sync() {
+      hosts.checkRoom();
+      await Promise.all([owner.sync(), hosts.ensureVisitor()?.sync()]);
+    },
+    beforeDraw() {
+      hosts.checkRoom();
+      owner.beforeDraw();
+      hosts.visitor()?.beforeDraw();
+      hosts.ensureVisitor();
+    },
+    trim() {
+      for (const host of both()) host.trim();
+    },
+    resumeBackgroundPets() {
+      hosts.syncVisitor();
+      return owner.resumeBackgroundPets();
+    },
+    detach() {
+      dance.clear();
+      for (const host of both()) host.detach();
+      hosts.choose("owner");
+    },
+    pause() {
+      dance.clear();
+      for (const host of both()) host.pause();
+    },
+    dispose() {
+      if (life.signal.aborted) return;
+      life.abort();
+      dance.clear();
+      hosts.dispose();
+      frames.dispose();
+    },
   };
 }

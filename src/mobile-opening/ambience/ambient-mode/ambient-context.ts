@@ -8,7 +8,10 @@ export interface AmbientResident {
   actorBones?: { Head?: Object3D };
   actorHeight?: number;
   activity?(): string | undefined;
-  room?: { bed?: unknown; furniture: readonly { key: string; category?: string; bounds: Box3 }[] };
+  room?: {
+    bed?: unknown;
+    furniture: readonly { key: string; category?: string | null; bounds: Box3 }[];
+  };
   /** The stage of the dance that is being performed. */
   danceStage?(): { radius?: number; angle?: number } | null | undefined;
 }

@@ -25,10 +25,10 @@ beforeEach(() => {
 test("the resident may get ready beneath the plaza, until the room is uncovered", () => {
   const preparing = ops.presenceContext();
   expect(preparing).toMatchObject({ blocked: false, presencePreparing: true, ready: false });
-  expect(preparing.renderCovered()).toBe(true);
+  expect(preparing.renderCovered!()).toBe(true);
   expect(preparing.requestPresencePreparation()).toBe(false);
   canvas.hidden = false;
-  expect(preparing.renderCovered()).toBe(false);
+  expect(preparing.renderCovered!()).toBe(false);
   expect(ops.presenceContext().blocked).toBe(true);
 });
 
@@ -38,7 +38,7 @@ test("a shown room takes a request for a new preparation; one without a canvas s
   expect(ops.presenceContext().requestPresencePreparation()).toBe(true);
   expect(ops.loadRoom).toHaveBeenCalled();
   canvas.width = 0;
-  expect(() => ops.presenceContext().renderFrame()).toThrow("presence-render-size-unavailable");
+  expect(() => ops.presenceContext().renderFrame!()).toThrow("presence-render-size-unavailable");
 });
 
 test("companions wait for a busy chair, furniture for the page", () => {

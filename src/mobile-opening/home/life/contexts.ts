@@ -103,6 +103,7 @@ export function createContexts(home: Home): ContextOperations {
       requestPresencePreparation,
       renderCovered,
       renderFrame,
+      whenDrawable: () => state.lighting.presenter?.settled(),
       furnitureBusy: furnitureBusy(home),
       blocked: presenceBlocked(),
     }),

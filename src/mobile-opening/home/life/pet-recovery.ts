@@ -31,7 +31,7 @@ export function createPetRecovery(home: Home) {
     peers.revealDiagnostics?.refresh(owner.generation);
   }
 
-  function showMissing(owner: RevealOwner, error: string | undefined) {
+  function showMissing(owner: RevealOwner, error: string | null | undefined) {
     dataset.presencePetsReveal = "unavailable";
     publish(owner, "partial", "pets-unavailable");
     ops.showRetry(PETS_MISSING, error ?? dataset.petError);

@@ -1,4 +1,5 @@
 import { onPageEvent } from "../../../lib/page-events.ts";
+import { sceneTime } from "../../ambience/scene-clock.ts";
 import type { SoundFrame } from "../../ambience/sound/scene-soundscape.ts";
 import type { AvatarStudy } from "../../studies/avatar-study.ts";
 import {
@@ -65,6 +66,7 @@ export function createPresenceHost(home: Home): PresenceHostOperations {
         viewport: elements.viewport,
         getContext: ops.presenceContext,
         draw: ops.draw,
+        sceneTime,
         onPetsChange: () => state.load.revealOwner?.refreshPets?.(),
         onSoundFrame: (frame) => peers.soundscape?.activity(frame as SoundFrame),
         getEnvironmentActions: () => peers.furniture?.environmentActions() ?? [],

@@ -2,7 +2,7 @@ import { Object3D, type WebGLRenderer } from "three";
 import { beforeEach, expect, test, vi } from "vitest";
 import { abortError } from "../../../lib/abort.ts";
 import type { RoomEntry } from "../../feed/plaza-rooms.ts";
-import { createRoomPresenceGroup, type RoomPresence } from "../../presence/room-presence-group.ts";
+import type { RoomPresence } from "../../presence/presence-operations.ts";
 import type { RoomLoad } from "../operations.ts";
 import { createRevealOwner } from "../state.ts";
 import { createTestHome } from "../test-home.ts";
@@ -30,7 +30,12 @@ beforeEach(() => {
   const room = { id: "room", companions } as unknown as RoomEntry;
   const owner = createRevealOwner(room, 1);
   const root = new Object3D();
-  presence = createRoomPresenceGroup({} as never);
+  presence = {
+    prepareReveal: async () => ({ petsDeferred: true }),
+    retireReveal: () => false,
+    resumeBackgroundPets: async () => {},
+    petRevealStatus: () => ({ loading: false, ready: true, requestedIds: [], selectedIds: [] }),
+  } as Partial<RoomPresence> as RoomPresence;
   Object.assign(home.stage, { renderer: renderer as unknown as WebGLRenderer });
   Object.assign(home.state.list, { current: room });
   Object.assign(home.state.attached, { root, roomId: "room", generation: 1 });
@@ -136,7 +141,7 @@ test("a change of light on its way to the GPU delays the room instead of failing
       ops.drawProvenFrame.mockReturnValue(true),
     );
     Object.assign(home.state.lighting, { presenter: { settled: () => arrival.then(() => true) } });
-    return { human: true, pets: false, petsDeferred: false };
+    return { petsDeferred: false };
   };
   await ops.revealRoom(load, ready);
   expect(shown()).toMatchObject({ status: "prepared" });

@@ -7,7 +7,7 @@ export interface AmbientShot {
   kind: string;
   subject?: "resident" | "space";
   /** The furniture category of what is looked at. */
-  category?: string;
+  category?: string | null;
   eye: Vector3;
   look: Vector3;
   /** The sight point now; a shot that follows somebody may also move its `eye` here. */

@@ -1,0 +1,188 @@
+/** The four ways to a spawn and a room. Those that a visit doesn't take are loaded when first taken. */
+import { Vector3 } from "three";
+import { prepareLegacyHumanPlacementRoom } from "../../legacy-human/placement/legacy-human-placement-room.ts";
+import { isPointPlacementRoom } from "../../legacy-human/placement/placement-types.ts";
+import {
+  prepareTolvaneHumanPublishedRoom,
+  prepareTolvaneHumanPublishedStartup,
+  selectPublishedHumanSpawn,
+} from "../../published-floor/tolvane-runtime-published-room.ts";
+import type { PositionOptions } from "../../room-model/presence-placement.ts";
+import type { ResidentRoom } from "../../room-model/resident-room.ts";
+import type { PlacementOccupant } from "../../room-model/room-context.ts";
+import { SPAWN_YAW } from "../host/figure.ts";
+import type { RoomPresenceOptions } from "../presence-operations.ts";
+import type { Candidate } from "./candidate.ts";
+import { buildOptions, navigateFrom, placePets } from "./navigation.ts";
+import { type StartupRun, take } from "./startup-run.ts";
+
+export interface Road {
+  /** For `data-presence-movement-policy`, until a room has been built. */
+  readonly policy: "artifact-pending" | "placement" | "walk";
+  /** The resident is put where it is wanted, instead of walking there. */
+  readonly places: boolean;
+  /** Furniture is prepared on demand, so the room is cheap, and is ready before the resident shows. */
+  readonly preparesTargets: boolean;
+  findSpawn(run: StartupRun, signal: AbortSignal): Promise<Vector3 | null>;
+  buildRoom(run: StartupRun, spawn: Vector3): Promise<ResidentRoom>;
+  /** Hears of the room before the actor is built. */
+  onRoom?(run: StartupRun, room: ResidentRoom): void;
+  /** The last word on the spawn, which it may move. Answers the reason of a refusal. */
+  admitSpawn?(run: StartupRun, candidate: Candidate): Promise<string | undefined>;
+}
+
+const searchOptions = (run: StartupRun, signal: AbortSignal) => ({
+  signal,
+  asyncPreparation: true,
+  current: run.owns,
+});
+
+async function findClearFloor(run: StartupRun, signal: AbortSignal) {
+  const { root, bounds, camera } = run.context;
+  const { findPresencePosition } = await import("../../room-model/presence-placement.ts");
+  return findPresencePosition(root, bounds, camera, searchOptions(run, signal));
+}
+
+async function findSupportedSpawn(
+  run: StartupRun,
+  signal: AbortSignal,
+  wishes?: Pick<PositionOptions, "preferredPoint"> & { validateCandidate(point: Vector3): boolean },
+) {
+  const { root, bounds, camera } = run.context;
+  const { findPresencePosition: findLegacyPlacementSpawn } = await import(
+    "../../room-model/presence-placement.ts"
+  );
+  return findLegacyPlacementSpawn(root, bounds, camera, {
+    ...searchOptions(run, signal),
+    ...wishes,
+  });
+}
+
+function move(candidate: Candidate, point: Vector3) {
+  candidate.point = point;
+  candidate.figure.standAt(point);
+}
+
+const publishedOptions = (run: StartupRun) => ({
+  ...buildOptions(run),
+  getOccupants: run.occupants && run.host.routeInputs.wrap(run.occupants),
+  requireOccupants: true,
+  publishedStartup: run.published,
+});
+
+/** From body to body, and how far from its spawn a newcomer steps aside for that; metres. */
+const ELBOW_ROOM = 0.6;
+const STEPS_ASIDE = [0.7, 1.1].flatMap((reach) =>
+  [2, 6, 1, 7, 3, 5, 0, 4].map((eighths) =>
+    new Vector3().setFromCylindricalCoords(reach, SPAWN_YAW + (eighths * Math.PI) / 4, 0),
+  ),
+);
+
+/** A published floor has one spawn for everybody, so two would start inside each other. */
+function besideOthers(
+  spawn: Vector3,
+  { graph }: ResidentRoom,
+  others: readonly PlacementOccupant[],
+) {
+  const isFree = (point: Vector3) =>
+    others.every(({ position }) => position.distanceTo(point) >= ELBOW_ROOM);
+  if (isFree(spawn)) return spawn;
+  for (const step of STEPS_ASIDE) {
+    const point = graph?.destination?.(spawn.clone().add(step));
+    if (point && isFree(point)) return point;
+  }
+  return spawn;
+}
+
+const published: Road = {
+  policy: "artifact-pending",
+  places: false,
+  preparesTargets: true,
+  async findSpawn(run, signal) {
+    const { trace } = run.host;
+    trace("published-navigation-read-start");
+    const startup = await prepareTolvaneHumanPublishedStartup(run.context, publishedOptions(run));
+    run.check();
+    run.published = startup;
+    const reason = startup.status === "ready" ? undefined : startup.reason;
+    trace("published-navigation-read-end", { status: startup.status, reason });
+    return startup.status === "ready" ? startup.point.clone() : findSupportedSpawn(run, signal);
+  },
+  buildRoom: (run, spawn) =>
+    prepareTolvaneHumanPublishedRoom(run.context, spawn, publishedOptions(run)),
+  onRoom({ host }, { movementPolicy: policy = "walk", navigationArtifact }) {
+    host.status.set("presenceMovementPolicy", policy);
+    host.status.json("presenceNavigationArtifact", navigationArtifact);
+    host.trace("published-navigation-selected", { policy, ...navigationArtifact });
+  },
+  async admitSpawn(run, candidate) {
+    const { room } = candidate;
+    const spawn = room && (await selectPublishedHumanSpawn(room, { signal: run.signal }));
+    run.check();
+    if (!spawn) return "published-spawn-unavailable";
+    const point = besideOthers(spawn.point, room, run.occupants?.() ?? []);
+    if (!point.equals(candidate.point)) {
+      move(candidate, point);
+      room.home = point.clone();
+      placePets(run, point);
+    }
+    run.host.status.set("presenceSpawnOccupancy", spawn.occupancy);
+    return undefined;
+  },
+};
+
+/** There is nothing to prove while nobody else is in the room. */
+function proveStanding(run: StartupRun, { room, figure }: Candidate, destination: Vector3) {
+  if (!run.occupants?.().length || !isPointPlacementRoom(room)) return undefined;
+  return room.validatePlacement({ character: figure.character, destination, phase: "standing" });
+}
+
+const placement: Road = {
+  policy: "placement",
+  places: true,
+  preparesTargets: true,
+  findSpawn: findSupportedSpawn,
+  buildRoom: (run, spawn) =>
+    prepareLegacyHumanPlacementRoom(run.context, spawn, {
+      ...buildOptions(run),
+      getOccupants: run.occupants,
+    }),
+  async admitSpawn(run, candidate) {
+    let proof = proveStanding(run, candidate, candidate.point);
+    if (proof?.reason === "legacy-point-occupied") {
+      const free = await findSupportedSpawn(run, run.signal, {
+        preferredPoint: candidate.point,
+        validateCandidate: (point) => !proveStanding(run, candidate, point)?.reason,
+      });
+      run.check();
+      if (!free) return "human-spawn-occupied";
+      const navigation = await navigateFrom(run, free, "occupied-placement-changed");
+      candidate.room = await take(run, navigation.room);
+      move(candidate, free);
+      proof = proveStanding(run, candidate, free);
+    }
+    if (proof && proof.status !== "supported") return proof.reason;
+    const occupancy = proof ? "human-occupants-checked" : "no-additional-human-occupants";
+    run.host.status.set("presenceSpawnOccupancy", occupancy);
+    return undefined;
+  },
+};
+
+const walking: Road = {
+  policy: "walk",
+  places: false,
+  preparesTargets: false,
+  findSpawn: findClearFloor,
+  buildRoom: () => Promise.reject(new Error("whole-room-floor-unavailable")),
+};
+
+const adaptive: Road = {
+  ...walking,
+  buildRoom: () => Promise.reject(new Error("adaptive-engine-unavailable")),
+};
+
+export function roadFor({ humanAlgorithm, movementPolicy }: RoomPresenceOptions): Road {
+  if (humanAlgorithm === "adaptive") return adaptive;
+  if (movementPolicy === "artifact-first") return published;
+  return movementPolicy === "placement" ? placement : walking;
+}

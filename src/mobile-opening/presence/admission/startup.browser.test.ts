@@ -1,0 +1,149 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import { sendPageEvent } from "../../../lib/page-events.ts";
+import { createRoomPresence } from "../host/create-host.ts";
+import { createTestStage, type TestStage } from "../host/test-stage.ts";
+import type { RoomPresence } from "../presence-operations.ts";
+
+beforeEach(() => {
+  for (const level of ["warn", "error"] as const) vi.spyOn(console, level).mockReturnValue();
+});
+
+const becomes = ({ status }: TestStage, state: string) =>
+  expect.poll(() => status.presence).toBe(state);
+
+test.each([
+  ["artifact-first", "walk", /^[1-9]/],
+  ["walk", "walk", /^stationary$/],
+] as const)("on the road %s one resident comes to stand", async (movementPolicy, policy, floor) => {
+  const stage = createTestStage();
+  const presence = stage.open(createRoomPresence, { movementPolicy });
+  expect(presence.sync()).toBe(presence.sync());
+  await presence.sync();
+  expect(stage.status).toMatchObject({
+    presence: "ready",
+    presenceName: "mei",
+    presenceMovementPolicy: policy,
+    presenceNavigation: expect.stringMatching(floor),
+  });
+  await presence.sync();
+  expect([stage.people(), stage.store.requests.length]).toEqual([1, 1]);
+  expect(presence.canRetainReveal()).toBe(true);
+});
+
+test.each([true, false])(
+  "a covered reveal (pets later: %s) ends with the resident",
+  async (deferPets) => {
+    const stage = createTestStage();
+    stage.status.loadState = "loading";
+    const presence = stage.open(createRoomPresence);
+    await presence.prefetchSelected();
+    expect(stage.status).toMatchObject({ presencePrefetch: "ready" });
+    expect(stage.people()).toBe(0);
+    stage.context.presencePreparing = true;
+    expect(await presence.prepareReveal({ deferPets })).toMatchObject({ human: "ready" });
+    expect(JSON.parse(stage.status.presenceStartup!).gpu.rendered).toBe(true);
+    expect(stage.store.requests).toHaveLength(1);
+    expect(presence.retireReveal("pets-unavailable")).toBe(true);
+    expect(presence.retireReveal("timeout")).toBe(false);
+    expect(stage.people()).toBe(0);
+  },
+);
+
+test("a model that doesn't come fails the reveal, and the visitor's retry brings the resident", async () => {
+  const stage = createTestStage();
+  const { answer } = stage.store;
+  stage.store.answer = async () => new Response("", { status: 404 });
+  const presence = stage.open(createRoomPresence);
+  await expect(presence.prepareReveal({ deferPets: true })).rejects.toThrow(
+    "character-unavailable",
+  );
+  expect(JSON.parse(stage.status.presenceRevealFailure!)).toMatchObject({
+    status: "unavailable",
+    error: "resources",
+  });
+  stage.store.answer = answer;
+  sendPageEvent("marquil:retry-room-presence", { role: "visitor" });
+  expect(stage.status.presence).toBe("unavailable");
+  sendPageEvent("marquil:retry-room-presence");
+  await becomes(stage, "ready");
+});
+
+test("a start-up that keeps being cancelled is tried three times, and then says so", async () => {
+  const stage = createTestStage();
+  const { context } = stage;
+  // The cover lifts just as the trial frame is drawn.
+  const renderFrame = vi.fn(() => {
+    context.presencePreparing = false;
+    queueMicrotask(() => Object.assign(context, { presencePreparing: true }));
+  });
+  Object.assign(context, { presencePreparing: true, renderFrame });
+  const presence = stage.open(createRoomPresence);
+  await expect(presence.prepareReveal({ deferPets: true })).rejects.toThrow(
+    "character-unavailable",
+  );
+  await presence.sync();
+  expect(stage.status).toMatchObject({ presence: "unavailable", presenceError: "actor-setup" });
+  expect([renderFrame.mock.calls.length, stage.people()]).toEqual([3, 0]);
+
+  context.presencePreparing = false;
+  sendPageEvent("marquil:retry-room-presence");
+  await becomes(stage, "ready");
+});
+
+const upsets: Record<string, (stage: TestStage, presence: RoomPresence) => void> = {
+  "a swipe": (stage, presence) => {
+    presence.detach();
+    stage.show("lin");
+  },
+  "a hidden page": () => {
+    const state = vi.spyOn(document, "visibilityState", "get").mockReturnValue("hidden");
+    document.dispatchEvent(new Event("visibilitychange"));
+    state.mockRestore();
+  },
+  "a lost GPU context": ({ context }) => {
+    context.renderer!.domElement.dispatchEvent(new Event("webglcontextlost"));
+    context.renderer!.domElement.dispatchEvent(new Event("webglcontextrestored"));
+  },
+};
+
+test.each(Object.keys(upsets))(
+  "%s at any step leaves one resident",
+  { timeout: 90_000 },
+  async (upset) => {
+    const stage = createTestStage();
+    const presence = stage.open(createRoomPresence);
+    let finished = false;
+    for (let frames = 0; !finished; frames++) {
+      presence.detach();
+      const attempt = presence.sync();
+      for (let frame = 0; frame < frames; frame++) await new Promise(requestAnimationFrame);
+      finished = stage.status.presence === "ready";
+      upsets[upset](stage, presence);
+      await attempt;
+      await presence.sync();
+      expect([stage.status.presence, stage.people()], `after ${frames} frames`).toEqual([
+        "ready",
+        1,
+      ]);
+    }
+    presence.detach();
+    expect(stage.context.scene!.children).toEqual([stage.context.root]);
+  },
+);
+
+test("a room without a cast stays empty, whoever the account's character is", async () => {
+  const stage = createTestStage();
+  stage.show(null);
+  const presence = stage.open(createRoomPresence);
+  const choice = { id: "owned:1", name: "me", gender: "girl", available: true };
+  const answer = (modelUrl: string) =>
+    sendPageEvent("marquil:current-character", { choice: { ...choice, modelUrl } });
+  answer("http://store.example/me.glb");
+  expect(stage.status.presenceCatalog).toBe("guest");
+  answer("https://store.example/me.glb");
+  await presence.sync();
+  expect(stage.status).toMatchObject({ presenceCatalog: "local", presence: "room-empty" });
+  stage.context.room = undefined;
+  await presence.sync();
+  expect(stage.status).toMatchObject({ presenceSource: "account", presenceName: "me" });
+});

@@ -1,0 +1,67 @@
+/** A resident that is placed starts on the furniture that suits the hour. */
+import type { ActionAnchor } from "../../../legacy-human/action-request.ts";
+import { isPointPlacementRoom } from "../../../legacy-human/placement/placement-types.ts";
+import { prepareFailedLegacyBedVariant } from "../../../legacy-human/requests/legacy-variant-retries.ts";
+import { changed, type Host, sceneMinutes, visible } from "../../host/host.ts";
+import { type Resident, rebuildPicker } from "../../host/resident.ts";
+
+const SLEEP = { id: "sleep", label: "睡着了" };
+
+/** From the first of these minutes of the day until the second. */
+const HOURS = [
+  [0, 420, SLEEP],
+  [630, 960, { id: "read", label: "读一会儿书" }],
+  [960, 1080, { id: "plant", label: "浇水" }],
+  [1080, 1260, { id: "relax", label: "歇一会儿" }],
+  [1320, Infinity, SLEEP],
+] as const;
+
+export const clockAction = (minutes: number) =>
+  HOURS.find(([from, until]) => minutes >= from && minutes < until)?.[2];
+
+async function takeUpTarget(host: Host, resident: Resident, signal: AbortSignal) {
+  const { room, director, character } = resident;
+  const action = clockAction(sceneMinutes(host.options));
+  if (!isPointPlacementRoom(room) || !director || !action) return;
+  const { id } = action;
+  const key = room.furniture.find((item) => room.availableAction(id, item.key))?.key;
+  if (key === undefined) return;
+  const { actionRequest } = director;
+  const current = () => !signal.aborted && host.resident?.director === director && room.isCurrent();
+  const wanted = () => current() && visible(host) && director.actionRequest === actionRequest;
+  const dispatch = (anchor: ActionAnchor) =>
+    director.dispatch({ ...action, anchor, automatic: true, manual: false });
+
+  const begun = performance.now();
+  host.trace("point-auto-target-start", { id, key });
+  const anchor = await room.prepareTarget(id, key, { signal });
+  if (!wanted()) return;
+  host.furnitureRevision++;
+  rebuildPicker(resident);
+  host.menu.update();
+  const wallMs = performance.now() - begun;
+  host.trace("point-auto-target-prepared", { id, key, wallMs, prepared: anchor !== null });
+  const admission = anchor && dispatch(anchor);
+  if (admission && !admission.accepted) {
+    const retry = { point: room, anchor, id, admission, character, signal, current };
+    const variant = await prepareFailedLegacyBedVariant(retry);
+    if (variant && wanted()) dispatch(variant);
+  }
+  changed(host);
+}
+
+export function createClockTarget(getHost: () => Host) {
+  let running: AbortController | undefined;
+  const cancel = () => running?.abort();
+  return {
+    cancel,
+    prepare(resident: Resident) {
+      cancel();
+      running = new AbortController();
+      // Without its target the resident stays where it is, and follows its day.
+      takeUpTarget(getHost(), resident, running.signal).catch(() => {});
+    },
+  };
+}
+
+export type ClockTarget = ReturnType<typeof createClockTarget>;

@@ -1,0 +1,97 @@
+/** One animated frame, and what is brought up to date before each draw. */
+import type { Director } from "../engines/engine.ts";
+import { animates, type Host, lightingPosition, sceneMinutes, visible } from "./host.ts";
+import { pause, releaseLightRig } from "./interrupts.ts";
+import type { Resident, ResidentFrame } from "./resident.ts";
+import { followTap } from "./tap-reports.ts";
+
+/** `dt` in seconds, `now` in milliseconds of the frame clock. */
+export function animate(host: Host, dt: number, now: number) {
+  if (!animates(host)) return pause(host);
+  const { options, resident } = host;
+  const begun = performance.now();
+  host.time += dt;
+  host.freeActivity.update();
+  const cue = options.getPetDanceCue ? options.getPetDanceCue() : host.dancing?.petCue;
+  host.pets.update(dt, lightingPosition(options), cue);
+  if (resident?.director) live(host, resident, resident.director, dt);
+  const asked = performance.now();
+  options.draw();
+  const ended = performance.now();
+  if (host.statistics.count(now, ended - begun, ended - asked)) report(host);
+}
+
+function live(host: Host, resident: Resident, director: Director, dt: number) {
+  const { options, status, engine, dance, time } = host;
+  const { bed } = engine;
+  director.setAmbient(options.getContext().ambient);
+  director.setMinutes(sceneMinutes(options));
+  engine.beforeTick?.();
+  const tick = () => (bed.busy && bed.tick(dt, time)) || director.tick(dt, time);
+  const frame = dance.tick(dt, time, tick);
+  resident.frame = frame;
+  if (frame.id !== "plant" || bed.busy) resident.motion.cancelPlantWatering("actor-action-changed");
+  if (!("dancing" in frame)) bed.observe(dt, frame);
+  engine.afterTick(dt, frame);
+  sound(host, resident);
+  status.json("presenceDance", dance.state);
+  status.json("presenceDanceFailure", dance.failure);
+  status.set("presenceRoutine", director.activity);
+  const waiting = host.freeActivity.pending ? "pending" : "off";
+  status.set("presenceFreeActivity", director.freeActivity ? "active" : waiting);
+  status.set("presenceAnimating", true);
+  followTap(status, resident, director, frame);
+  resident.figure.follow(resident.frame);
+}
+
+function sound({ options, reducedMotion }: Host, resident: Resident) {
+  const { position } = resident.character.root;
+  const before = (resident.soundPosition ??= position.clone());
+  const moved = Math.hypot(position.x - before.x, position.z - before.z);
+  before.copy(position);
+  if (reducedMotion.matches) return options.onSoundFrame?.({ human: null });
+  const surface = () =>
+    resident.room?.footstepSurfaceAt?.(position.x, position.z, position.y) ?? "wood";
+  options.onSoundFrame?.({ ...resident.motion.soundFrame, moved, surface });
+}
+
+function plantCare(frame: ResidentFrame | undefined, care: object | null) {
+  if (frame?.id === "plant") return care ?? { status: "unavailable" };
+  return { status: "inactive", activity: frame?.id ?? null };
+}
+
+function report({ status, resident, loop, loading, engine }: Host) {
+  const position = resident?.character.root.position.toArray() ?? [];
+  status.set("presenceActorPosition", position.map((metres) => metres.toFixed(3)).join(","));
+  status.set("presenceTargetFps", loop.targetFps);
+  if (!loading || !resident || engine.algorithm !== "legacy") return;
+  const { diagnostics } = resident.motion;
+  status.json("presencePlantCare", plantCare(resident.frame, diagnostics.plantCare));
+  status.json("presencePlantWatering", diagnostics.plantWatering ?? { phase: "inactive" });
+  status.json("presenceRouteDiagnostics", resident.room?.diagnostics);
+}
+
+/** What the frame loop paces itself by. A dance keeps time with its music, at any setting. */
+export const frameTier = ({ reducedMotion, dance, engine, pets, resident }: Host) => ({
+  reduced: reducedMotion.matches && !dance.state && !engine.reaching?.(),
+  sleeping: !pets.active && resident?.frame?.sleeping === true,
+});
+
+export function beforeDraw(host: Host) {
+  const { options, resident } = host;
+  const context = options.getContext();
+  if (context.root !== host.lightRigRoot) {
+    releaseLightRig(host);
+    host.lightRigRoot = context.root;
+  }
+  host.menu.update();
+  host.loop.start();
+  if (resident && context.camera) {
+    const shown = visible(host);
+    host.speech.place(context.camera, shown);
+    const reduced = host.reducedMotion.matches;
+    resident.feedback.update(host.time, context.camera, { visible: shown, reduced });
+    resident.light.update(context, host.dancing?.stage);
+  }
+  host.pets.beforeDraw(lightingPosition(options));
+}

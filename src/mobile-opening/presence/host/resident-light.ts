@@ -1,0 +1,75 @@
+import { Color, type Object3D } from "three";
+import {
+  type CharacterLightingSample,
+  type CharacterLightUniforms,
+  createCharacterLightingSample,
+  sampleCharacterLighting,
+  writeCharacterLight,
+} from "../../../lib/game/character-lighting.ts";
+import type { StageFrame } from "../../../lib/game/motion/motion-definition.ts";
+import { syncRoomCharacterLighting } from "../../room-files/room-light-rig.ts";
+import {
+  createPresenceLighting,
+  type PresenceLightingDiagnostics,
+} from "../../scene/presence-lighting.ts";
+import type { PresenceContext } from "../presence-context.ts";
+import type { Figure } from "./figure.ts";
+import { type Host, lightingPosition } from "./host.ts";
+import type { PresenceStatus } from "./status.ts";
+
+const REPORT_INTERVAL_MS = 500;
+
+const tint = new Color();
+
+function lightStage({ characterKey, characterFill }: CharacterLightUniforms, stage: StageFrame) {
+  characterKey.value.lerp(tint.set(stage.colours[0]), 0.42);
+  characterKey.value.multiplyScalar(0.75 + 0.55 * stage.light);
+  characterFill.value.lerp(tint.set(stage.colours[1]), 0.32);
+}
+
+function report(status: PresenceStatus, probe: PresenceLightingDiagnostics) {
+  status.set("presenceLightSource", probe.source);
+  status.set("presenceLightLuminance", probe.probeLuminance?.toFixed(3) ?? "");
+  status.set("presenceLightGain", probe.gain.toFixed(3));
+  status.set("presenceLightProbes", probe.probes);
+  status.set("presenceLightRays", probe.rays);
+  status.set("presenceLightSamples", probe.samples);
+  status.set("presenceLightTextureReads", probe.textureReads);
+  status.set("presenceLightTextureFailures", probe.textureFailures);
+  status.set("presenceLightProbeCpuMs", probe.probeCpuMs.toFixed(2));
+  status.set("presenceLightMaxRayMs", probe.maxRayMs.toFixed(2));
+}
+
+/** Lights a figure by the hour, by the baked room around it and by that room's lamps. */
+export function createResidentLight(
+  { options, status }: Pick<Host, "options" | "status">,
+  room: Object3D,
+  { character: { root }, light }: Figure,
+) {
+  const probe = createPresenceLighting(room, { onUpdate: options.draw });
+  const base = createCharacterLightingSample();
+  const rig = { publish: options.hostRole !== "visitor", requestRender: options.draw };
+  let last: CharacterLightingSample | undefined;
+  let reportedAt = -Infinity;
+
+  return {
+    /** The light of the last draw, without a dance's colours. */
+    get last() {
+      return last;
+    },
+    update(context: PresenceContext, stage: StageFrame | undefined) {
+      sampleCharacterLighting(lightingPosition(options), base);
+      last = probe.update(root.position, base, context.lighting);
+      syncRoomCharacterLighting(last, context, root, rig);
+      writeCharacterLight(light, last);
+      if (stage) lightStage(light, stage);
+      const now = performance.now();
+      if (now - reportedAt < REPORT_INTERVAL_MS) return;
+      reportedAt = now;
+      report(status, probe.diagnostics);
+    },
+    dispose: () => probe.dispose(),
+  };
+}
+
+export type ResidentLight = ReturnType<typeof createResidentLight>;

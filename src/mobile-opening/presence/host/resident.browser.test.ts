@@ -1,0 +1,87 @@
+import { Vector3 } from "three";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { sendPageEvent } from "../../../lib/page-events.ts";
+import { setRoomVisitorCharacter } from "../companion-selection.ts";
+import type { RoomPresence, RoomPresenceOptions } from "../presence-operations.ts";
+import { createRoomPresenceGroup } from "../room-presence-group.ts";
+import { createRoomPresence } from "./create-host.ts";
+import { createTestStage, personRecord } from "./test-stage.ts";
+
+async function moveIn(options?: Partial<RoomPresenceOptions>, make = createRoomPresence) {
+  const stage = createTestStage();
+  const presence = stage.open(make, options);
+  await presence.sync();
+  const tapResult = () => JSON.parse(stage.status.presenceTapResult ?? "{}");
+  const cue = () => stage.viewport.querySelector(".presence-cue")?.textContent;
+  return { ...stage, presence, tapResult, cue };
+}
+
+const placeOf = (presence: RoomPresence) => presence.tourContext().actor!.position;
+
+test("the resident walks where the floor is tapped, sounds its steps, and stays", async () => {
+  const onSoundFrame = vi.fn();
+  const { presence, tapOn, playUntil, tapResult } = await moveIn({ onSoundFrame });
+  const onAccepted = vi.fn();
+  expect(presence.interactAt(tapOn(-1.3, 0, 1.3), onAccepted)).toBe(true);
+  expect(onAccepted.mock.calls).toEqual([["ground"]]);
+  playUntil(() => tapResult().state !== "pending");
+  expect(tapResult()).toMatchObject({ sequence: 1, state: "arrived" });
+  playUntil(() => false);
+  expect(placeOf(presence).distanceTo(new Vector3(-1.3, 0, 1.3))).toBeLessThan(0.05);
+  expect(onSoundFrame.mock.calls.some(([frame]) => frame?.moved > 0.01)).toBe(true);
+  presence.pause();
+  expect(onSoundFrame).toHaveBeenLastCalledWith(null);
+});
+
+test("a table is refused aloud, the air in silence, and nothing is heard behind a panel", async () => {
+  const { presence, context, status, tapOn, tapResult, cue } = await moveIn();
+  expect(presence.interactAt(tapOn(1.4, 0.7, 1.4))).toBe(false);
+  expect(tapResult()).toEqual({ sequence: 1, state: "blocked" });
+  expect(JSON.parse(status.presenceLastTap!).reason).toBe("这件家具还不能互动");
+  expect(cue()).not.toBe("");
+  expect(presence.interactAt({ clientX: 1, clientY: 1 })).toBe(false);
+  context.blocked = true;
+  expect(presence.interactAt(tapOn(-1, 0, 1))).toBe(false);
+  expect(status.presenceTapSequence).toBe("1");
+});
+
+test("a tap on the resident opens its card, and as a companion it ends its walk", async () => {
+  const { presence, tapOn, playUntil, tapResult } = await moveIn({ onInteraction: () => true });
+  const { x, z } = placeOf(presence);
+  expect(presence.interactAt(tapOn(x, 1.5, z))).toBe(true);
+  expect(document.body.textContent).toContain("mei");
+
+  presence.interactAt(tapOn(-1.3, 0, 1.3));
+  const companion = presence.beginCompanion()!;
+  playUntil(() => tapResult().state !== "pending");
+  expect(tapResult().state).toBe("superseded");
+  expect(companion.current()).toBe(true);
+  presence.detach();
+  expect(companion.current()).toBe(false);
+});
+
+test("an invited visitor stands beside the resident, takes the taps, and stays behind on a swipe", async () => {
+  const slot = Symbol.for("marquil.companion-account/v1");
+  const privateState = { status: "ready", selection: {}, characters: [personRecord("guest")] };
+  Object.assign(globalThis, { [slot]: { scope: "me", status: "ready", privateState } });
+  onTestFinished(() => {
+    Reflect.deleteProperty(globalThis, slot);
+    localStorage.clear();
+  });
+  const { presence, status, people, show } = await moveIn({}, createRoomPresenceGroup);
+  const owner = presence.tourContext().actor;
+  setRoomVisitorCharacter("room-mei", "catalog:guest");
+  await expect.poll(() => status.visitorPresence).toBe("ready");
+  expect([status.presenceName, status.visitorPresenceName, people()]).toEqual(["mei", "guest", 2]);
+
+  sendPageEvent("marquil:control-companion", { roomId: "elsewhere", role: "visitor" });
+  expect(presence.tourContext().actor).toBe(owner);
+  sendPageEvent("marquil:control-companion", { roomId: "room-mei", role: "visitor" });
+  expect(status.controlledCompanionRole).toBe("visitor");
+  expect(placeOf(presence).distanceTo(owner!.position)).toBeGreaterThan(0.44);
+
+  presence.detach();
+  show("lin");
+  await presence.sync();
+  expect([status.controlledCompanionRole, people()]).toEqual(["owner", 1]);
+});

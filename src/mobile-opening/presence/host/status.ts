@@ -1,0 +1,108 @@
+/** What a host tells about itself in `data-*` attributes of the viewport, by their dataset names. */
+
+const LIGHT = [
+  "presenceLightSource",
+  "presenceLightLuminance",
+  "presenceLightGain",
+  "presenceLightProbes",
+  "presenceLightRays",
+  "presenceLightSamples",
+  "presenceLightTextureReads",
+  "presenceLightTextureFailures",
+  "presenceLightProbeCpuMs",
+  "presenceLightMaxRayMs",
+] as const;
+
+/** These go with the resident; all others outlast it. */
+export const RESIDENT_STATUS = [
+  ...LIGHT,
+  "presence",
+  "presenceActions",
+  "presenceActivity",
+  "presenceActorPosition",
+  "presenceBed",
+  "presenceCast",
+  "presenceCommand",
+  "presenceError",
+  "presenceErrorDetail",
+  "presenceFreeActivity",
+  "presenceFurniturePreflight",
+  "presenceGroundPreparation",
+  "presenceHit",
+  "presenceLastTap",
+  "presenceName",
+  "presenceNavigation",
+  "presencePhrase",
+  "presencePhraseKind",
+  "presencePhraseTags",
+  "presencePlantCare",
+  "presencePlantWatering",
+  "presencePosition",
+  "presenceRouteDiagnostics",
+  "presenceRoutine",
+  "presenceSeat",
+  "presenceTapResult",
+  "presenceTapSequence",
+] as const;
+
+type EngineStatus = "MovementPolicy" | "HumanAlgorithm" | "HumanEvidence";
+type ChoiceStatus = "Source" | "Selection" | "Catalog" | "Identity" | "Prefetch" | "PrefetchError";
+type MemoryStatus = "Resources" | `${"Raw" | "Decoded" | "ReleasedRaw"}Bytes` | "RetiringLoads";
+type StartupStatus =
+  | `Startup${"" | "Tasks" | "Implementation"}`
+  | `${"" | "Detail"}TextureSize`
+  | "ColourMaps"
+  | "LoadingStages"
+  | "NavigationArtifact"
+  | "PetsReveal"
+  | "PrepareMs"
+  | "RevealFailure"
+  | "SemanticsPreparation"
+  | "SpawnOccupancy";
+type FrameStatus =
+  | `${"IntervalP95" | "CpuP95" | "Draw" | "Frame"}Ms`
+  | `Dance${"" | "Failure"}`
+  | "Animating"
+  | "Fps"
+  | "Frames"
+  | "TargetFps";
+type CommandStatus =
+  | `Placement${"" | "LastFailure" | "LastBodyContact"}`
+  | `Furniture${"Exit" | "Occupancy"}`
+  | "RouteInputs";
+
+export type StatusName =
+  | (typeof RESIDENT_STATUS)[number]
+  | `presence${EngineStatus | ChoiceStatus | MemoryStatus | StartupStatus | FrameStatus | CommandStatus}`
+  | "petMove"
+  | "petError";
+
+/** A second host on one viewport writes under a prefix, as in `data-visitor-presence`. */
+export function createPresenceStatus({ dataset }: HTMLElement, prefix = "") {
+  const written = new Map<StatusName, string>();
+  const keyOf = (name: StatusName) =>
+    prefix ? prefix + name[0].toUpperCase() + name.slice(1) : name;
+
+  function set(name: StatusName, value: string | number | boolean) {
+    const text = String(value);
+    const key = keyOf(name);
+    written.set(name, text);
+    if (dataset[key] !== text) dataset[key] = text;
+  }
+
+  return {
+    keyOf,
+    set,
+    /** What this host wrote last, whatever others wrote since. */
+    get: (name: StatusName) => written.get(name),
+    json: (name: StatusName, value: unknown) => set(name, JSON.stringify(value ?? null)),
+    clear(...names: StatusName[]) {
+      for (const name of names) {
+        written.delete(name);
+        delete dataset[keyOf(name)];
+      }
+    },
+  };
+}
+
+export type PresenceStatus = ReturnType<typeof createPresenceStatus>;

@@ -1,0 +1,236 @@
+import { type Camera, type Object3D, Scene, type WebGLRenderer } from "three";
+import { linkAbort } from "../../../lib/abort.ts";
+import { yieldPresenceFrame } from "../../../lib/game/presence-frame.ts";
+import { clamp } from "../../../lib/numbers.ts";
+import type { Yield } from "../../../lib/yielding.ts";
+import { displayError } from "../../../localization/shell-display-locale.ts";
+import { materialTextures, modelMaterials } from "../../../scene-assets/model-materials.ts";
+import { captureCompiledPrograms } from "../../room-files/compiled-programs.ts";
+import { beginGpuObservation, type GpuObservationKey } from "./gpu-observation.ts";
+import {
+  awaitFence,
+  noFenceWait,
+  type ProgramWatch,
+  type WarmupPace,
+  warmupCancelled,
+  watchPrograms,
+} from "./warmup-waits.ts";
+
+const LONGEST_WAIT_MS = 1500;
+
+export type WarmupReport = { phase: string } & Record<string, unknown>;
+
+export interface ActorWarmupOptions {
+  /** Neither it nor the extras may be in a scene. */
+  root: Object3D;
+  extras?: readonly Object3D[];
+  renderer: WebGLRenderer;
+  camera: Camera;
+  scene: Scene;
+  signal?: AbortSignal;
+  current?(): boolean;
+  yieldControl?: Yield;
+  now?(): number;
+  onStage?(report: WarmupReport): void;
+  compileWaitMs?: number;
+  /** With these two, one real frame is drawn under the room's cover, which must stay. */
+  renderCovered?(): boolean;
+  renderFrame?(): unknown;
+  gpuWaitMs?: number;
+  gpuObservation?: GpuObservationKey;
+}
+
+const emptyResult = () => ({
+  phase: "prepared" as const,
+  uploaded: 0,
+  textures: 0,
+  uploadMs: 0,
+  maxUploadMs: 0,
+  compileMs: 0,
+  compiled: false,
+  /** Every program is known to be linked. */
+  ready: false,
+  timedOut: false,
+  programStage: null as ProgramWatch["stage"] | null,
+  rendered: false,
+  renderMs: 0,
+  ...noFenceWait(),
+  gpuObservationBudgetMs: null as number | null,
+  gpuObservationSpentMs: null as number | null,
+  gpuObservationShared: false,
+  wallMs: 0,
+  scope: "candidate-startup-wall-time-not-frame-fps",
+});
+
+export type ActorWarmupResult = ReturnType<typeof emptyResult>;
+
+interface Warmup extends WarmupPace {
+  options: ActorWarmupOptions;
+  nodes: Object3D[];
+  result: ActorWarmupResult;
+  report(report: WarmupReport): void;
+}
+
+const waitLimit = (ms = LONGEST_WAIT_MS) => clamp(Number(ms) || 0, 0, LONGEST_WAIT_MS);
+
+/**
+ * Uploads an actor's textures and compiles its shaders before it is shown, so that its first frame
+ * doesn't stall. However it ends, the actor is in no scene afterwards.
+ */
+export async function warmPresenceActor(options: ActorWarmupOptions): Promise<ActorWarmupResult> {
+  const { renderer, renderCovered, renderFrame } = options;
+  const owner = linkAbort(options.signal);
+  const lose = () => owner.abort(warmupCancelled());
+  renderer.domElement.addEventListener("webglcontextlost", lose);
+  const run = beginWarmup(options, owner.signal);
+  const covered = renderCovered || renderFrame ? underCover(run) : undefined;
+  const staging = new Scene();
+  try {
+    (covered ?? run).check();
+    if (run.nodes.some(({ parent }) => parent)) throw displayError("人物预热需要未显示的候选");
+    const begun = run.now();
+    await uploadTextures(run);
+    await run.pause();
+    staging.add(...run.nodes);
+    const programs = compile(run, staging);
+    if (covered) {
+      programs?.poll();
+      await covered.pause();
+      drawCoveredFrame(covered);
+      await awaitGpu(covered, programs);
+    } else await awaitPrograms(run, programs);
+    run.check();
+    run.result.wallMs = run.now() - begun;
+    run.report(run.result);
+    return run.result;
+  } finally {
+    staging.clear();
+    owner.release();
+    renderer.domElement.removeEventListener("webglcontextlost", lose);
+  }
+}
+
+function beginWarmup(options: ActorWarmupOptions, signal: AbortSignal): Warmup {
+  const { renderer, current = () => true, yieldControl = yieldPresenceFrame } = options;
+  const gl = renderer.getContext() as WebGL2RenderingContext;
+  const check = () => {
+    signal.throwIfAborted();
+    if (!current() || gl.isContextLost() || renderer.getContext() !== gl) throw warmupCancelled();
+  };
+  return {
+    options,
+    gl,
+    nodes: [options.root, ...(options.extras ?? [])],
+    result: emptyResult(),
+    now: options.now ?? (() => performance.now()),
+    check,
+    pause: () => yieldControl(signal).then(check),
+    report(report) {
+      try {
+        options.onStage?.(report);
+      } catch {
+        // Reports are for diagnostics only.
+      }
+    },
+  };
+}
+
+/** The same warm-up, whose checks also demand the cover. */
+function underCover(run: Warmup): Warmup {
+  const check = () => {
+    run.check();
+    if (!run.options.renderFrame || !run.options.renderCovered?.()) throw warmupCancelled();
+  };
+  return { ...run, check, pause: () => run.pause().then(check) };
+}
+
+async function uploadTextures({ options, result, now, pause, report }: Warmup) {
+  const all = materialTextures(modelMaterials(options.root));
+  result.textures = all.size;
+  for (const texture of all) {
+    await pause();
+    const begun = now();
+    options.renderer.initTexture(texture);
+    const ms = now() - begun;
+    result.uploaded++;
+    result.uploadMs += ms;
+    result.maxUploadMs = Math.max(result.maxUploadMs, ms);
+    const { uploaded, textures, uploadMs, maxUploadMs } = result;
+    report({ phase: "textures", uploaded, textures, uploadMs, maxUploadMs });
+  }
+}
+
+/** Against the room's own lights. There is nothing to watch where shaders compile in turn. */
+function compile(run: Warmup, staging: Scene): ProgramWatch | undefined {
+  const { renderer, camera, scene } = run.options;
+  const begun = run.now();
+  const materials = renderer.compile(staging, camera, scene);
+  run.result.compiled = true;
+  run.check();
+  const status = run.gl.getExtension("KHR_parallel_shader_compile")?.COMPLETION_STATUS_KHR;
+  const programs =
+    status && watchPrograms(run, status, captureCompiledPrograms(renderer, materials));
+  run.result.compileMs = run.now() - begun;
+  return programs;
+}
+
+async function awaitPrograms(
+  { options, result, now }: Warmup,
+  programs: ProgramWatch | undefined,
+  observation?: Parameters<ProgramWatch["wait"]>[1],
+) {
+  if (!programs) return;
+  const begun = now();
+  result.ready = await programs.wait(waitLimit(options.compileWaitMs), observation);
+  result.timedOut = programs.stage.timedOut;
+  result.programStage = programs.stage;
+  result.compileMs += now() - begun;
+}
+
+function drawCoveredFrame({ options, nodes, result, now, check, report }: Warmup) {
+  const { renderer, scene } = options;
+  const frames = () => renderer.info.render.frame;
+  if (renderer.getRenderTarget()) throw new Error("人物预热需要主画布绘制目标");
+  const before = frames();
+  if (!Number.isFinite(before)) throw new Error("人物预热缺少绘制计数");
+  scene.add(...nodes);
+  try {
+    const begun = now();
+    if (options.renderFrame?.() instanceof Promise) throw new Error("人物预热绘制必须同步");
+    check();
+    if (renderer.getRenderTarget() || frames() <= before) throw new Error("人物预热绘制尚未执行");
+    result.rendered = true;
+    result.renderMs = now() - begun;
+  } finally {
+    scene.remove(...nodes);
+  }
+  const { rendered, renderMs } = result;
+  report({ phase: "first-render-submitted", rendered, renderMs, frame: frames() });
+}
+
+/** After a frame was proven, the GPU's own word is only advice. */
+async function awaitGpu(run: Warmup, programs: ProgramWatch | undefined) {
+  const { gl, options, result, now } = run;
+  const limitMs = waitLimit(options.gpuWaitMs);
+  const key = options.gpuObservation ?? {};
+  const observation = beginGpuObservation(options.renderer, gl, key, limitMs, now);
+  const fence = gl.fenceSync(gl.SYNC_GPU_COMMANDS_COMPLETE, 0);
+  try {
+    if (fence) gl.flush();
+    await awaitPrograms(run, programs, observation);
+    const wait = {
+      ...(await awaitFence(run, fence, limitMs, observation)),
+      gpuObservationBudgetMs: observation.budgetMs,
+      gpuObservationSpentMs: observation.spent(),
+      gpuObservationShared: observation.shared,
+    };
+    Object.assign(result, wait);
+    run.report({ phase: "gpu-wait", ...wait });
+  } finally {
+    observation.release();
+    if (fence && !gl.isContextLost()) gl.deleteSync(fence);
+  }
+  run.check();
+  const { rendered, renderMs, gpuReady, gpuTimedOut, gpuWaitFailed } = result;
+  run.report({ phase: "first-render", rendered, renderMs, gpuReady, gpuTimedOut, gpuWaitFailed });
+}

@@ -1,0 +1,31 @@
+import type { WebGLRenderer } from "three";
+import { KTX2Loader } from "three/addons/loaders/KTX2Loader.js";
+import { MIB } from "../../../lib/bytes.ts";
+import { CharacterResources } from "../../../lib/game/character-files/character-resources.ts";
+import { yieldPresenceFrame } from "../../../lib/game/presence-frame.ts";
+import { createResourcePreparationYield } from "../../../lib/yielding.ts";
+import type { StageObserver } from "../diagnostics/presence-loading-diagnostics.ts";
+import { createResidentCache } from "./presence-cast.ts";
+import type { ResidentResourceSet } from "./presence-resource-owner.ts";
+
+/** A loader with the budgets of a phone that shows a room as well. */
+export function createResourceSet(
+  assetsBaseUrl: string,
+  renderer: WebGLRenderer | undefined,
+  onLoadingStage?: StageObserver,
+): ResidentResourceSet {
+  const decoder = new KTX2Loader().setTranscoderPath(`${assetsBaseUrl}basis/`);
+  if (renderer) decoder.detectSupport(renderer);
+  const resources = new CharacterResources(decoder, {
+    rawLimit: 24 * MIB,
+    decodedLimit: 72 * MIB,
+    timeoutMs: 12_000,
+    colourTextureSize: 2048,
+    assetsBaseUrl,
+    yieldControl: createResourcePreparationYield({ yieldFrame: yieldPresenceFrame }),
+    onLoadingStage,
+  });
+  const onReuse = () =>
+    onLoadingStage?.({ stage: "resource-cache", edge: "reuse", source: "resident-cache" });
+  return { resources, cache: createResidentCache(resources, { onReuse }), decoder };
+}
