@@ -48,9 +48,12 @@ export function* restVertices(
     const skinning = bones.map((bone, at) =>
       toRoot.clone().multiply(matrixOf(bone)).multiply(boneInverses[at]).multiply(mesh.bindMatrix),
     );
+    // The skinned mesh itself would answer with its present pose.
+    const morphed = new Mesh(mesh.geometry, mesh.material);
+    morphed.morphTargetInfluences = mesh.morphTargetInfluences;
     const stride = Math.max(1, Math.ceil(position.count / perMesh));
     for (let index = 0; index < position.count; index += stride) {
-      const unskinned = Mesh.prototype.getVertexPosition.call(mesh, index, new Vector3());
+      const unskinned = morphed.getVertexPosition(index, new Vector3());
       const vertex: RestVertex = { mesh, index, point: new Vector3(), influences: [] };
       for (let slot = 0; slot < 4; slot += 1) {
         const joint = skinIndex.getComponent(index, slot);

@@ -68,9 +68,20 @@ it("goes on after a restored trial as if there had been none", () => {
   expect(difference(tried.actor, plain.actor)).toBeLessThan(1e-6);
 });
 
+it("lets the skin follow the finished pose, not the sample under it", () => {
+  const { actor, play } = start();
+  let synced = actor.capturePose();
+  actor.syncAppearance = () => {
+    synced = actor.capturePose();
+  };
+  play(1.5, { id: "stretch" });
+  expect(synced).toEqual(actor.capturePose());
+});
+
 describe("sitting", () => {
   function sit({ room, seat }: ReturnType<typeof benchRoom>) {
-    const { actor, motion } = start();
+    const { actor, motion, play } = start();
+    play(0.7, { speed: 1.2 });
     motion.bindSeatGeometry(room.actionGeometry);
     const placement = motion.preparePlacement(seat, "relax");
     if (placement.status !== "supported") throw new Error(placement.reason);

@@ -161,4 +161,5 @@ export function animateFrame(state: MotionState, given: MotionFrame): void {
   pose(state, frame);
   layers.finish(frame.dt);
   updateWorld(character.root);
+  character.syncAppearance();
 }

@@ -76,6 +76,7 @@ function whileSettling<Result>(state: MotionState, run: () => Result): Result {
 export function showBase(state: MotionState, action: "idle" | "lie", dt: number): void {
   state.layers.peel();
   whileSettling(state, () => sampleAuthored(state, { dt, time: 0 }, action));
+  state.character.syncAppearance();
 }
 
 export function settle(state: MotionState, request: SettleRequest): SettleResult {

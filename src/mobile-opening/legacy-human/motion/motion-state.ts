@@ -38,9 +38,10 @@ export interface MotionState {
   settling: { tool?: WateringToolTarget } | null;
 }
 
-const SETTLED: MovementHints = { settledPose: true };
+const PLAYED: MovementHints = { deferAppearanceSync: true };
+const SETTLED: MovementHints = { ...PLAYED, settledPose: true };
 
-/** Poses the actor by its own animation. */
+/** Poses the actor by its own animation. The caller owes it a `syncAppearance`. */
 export function sampleAuthored(
   { character, settling, restoreScales }: MotionState,
   { dt, time }: { dt: number; time: number },
@@ -48,7 +49,8 @@ export function sampleAuthored(
   speed = 0,
   hints?: MovementHints,
 ): void {
-  character.animate(dt, time, action, speed, false, settling ? { ...hints, ...SETTLED } : hints);
+  const usual = settling ? SETTLED : PLAYED;
+  character.animate(dt, time, action, speed, false, hints ? { ...hints, ...usual } : usual);
   restoreScales();
   updateWorld(character.root);
 }

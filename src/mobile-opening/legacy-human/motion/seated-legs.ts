@@ -72,6 +72,7 @@ export function keepFeetAboveFloor(character: Character, seat: Seat): void {
   if (!(depth > 0)) return;
   root.position.y += depth;
   updateWorld(root);
+  character.syncAppearance();
 }
 
 /** Where `poseSeatedLegs` would put the joints for a seat of this height, in the root's frame. */

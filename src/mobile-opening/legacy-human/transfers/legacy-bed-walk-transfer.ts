@@ -51,10 +51,12 @@ function objection(
   return { ...refusedTransfer(reason, phase), body: verdict?.bodySegment };
 }
 
-function show({ character: { root } }: BedTransferOptions, way: Way, progress: number): void {
+function show({ character }: BedTransferOptions, way: Way, progress: number): void {
+  const { root } = character;
   showBetween(way.start, way.end, progress);
   if (progress < 1) root.position.y += way.arc * Math.sin(Math.PI * progress);
   updateWorld(root);
+  character.syncAppearance();
 }
 
 /** Leaves the actor lying on the bed. */
