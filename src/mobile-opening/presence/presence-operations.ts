@@ -11,7 +11,7 @@ import type {
   LegacyCommandLease,
   PreparedRequestStatus,
 } from "../legacy-human/driver/driver-types.ts";
-import type { PlantWateringFact } from "../legacy-human/motion/legacy-plant-watering.ts";
+import type { PlantWateringFact } from "../legacy-human/watering/legacy-plant-watering.ts";
 import type { ResidentRoom } from "../room-model/resident-room.ts";
 import type { MovedInstance, PlacementOccupant } from "../room-model/room-context.ts";
 import type { TapPosition } from "../scene/scene-gestures.ts";

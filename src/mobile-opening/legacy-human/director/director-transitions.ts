@@ -143,9 +143,9 @@ function turnToBed(director: Director, turn: BedStand, dt: number, time: number)
 }
 
 function playTransfer(director: Director, way: TransferPlayback, dt: number, time: number) {
-  const { motion, state } = director;
+  const { motion, state, reducedMotion } = director;
   const { transfer, fromProgress, toProgress } = way;
-  motion.advanceFurnitureTransition({ request: state.current, dt, time });
+  motion.advanceFurnitureTransition({ request: state.current, dt, time, reducedMotion });
   way.t += dt;
   const seconds = transfer.duration * Math.max(0.05, Math.abs(toProgress - fromProgress));
   const amount = Math.min(1, way.t / seconds);

@@ -3,8 +3,8 @@ import type { Vector3 } from "three";
 import type { Character } from "../../../lib/game/character/character.ts";
 import type { FloorVerdict, ResidentRoom } from "../../room-model/resident-room.ts";
 import type { ActionAnchor, ActionRequest, RequestToken } from "../action-request.ts";
-import type { PlantWateringFact } from "../motion/legacy-plant-watering.ts";
 import type { LegacyHumanMotion } from "../motion/motion-types.ts";
+import type { PlantWateringFact } from "../watering/legacy-plant-watering.ts";
 
 export const EVIDENCE = "legacy-driver-state";
 export const ENGINE = "legacy-simple";

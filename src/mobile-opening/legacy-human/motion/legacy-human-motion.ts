@@ -1,8 +1,11 @@
 import type { Character } from "../../../lib/game/character/character.ts";
 import { createLegacyPlantCarePose } from "../../body/plant-care/legacy-plant-care-pose.ts";
 import { calibrateWalkSpeed } from "../../body/walk-calibration.ts";
+import {
+  createLegacyPlantWatering,
+  type PlantWateringOptions,
+} from "../watering/legacy-plant-watering.ts";
 import { measureBody } from "./body-measures.ts";
-import { createLegacyPlantWatering, type PlantWateringOptions } from "./legacy-plant-watering.ts";
 import { animateFrame, approachPlant } from "./motion-frame.ts";
 import {
   checkpoint,

@@ -43,10 +43,10 @@ const overlayClock = ({ layers }: MotionState, { reducedMotion }: Frame) =>
 /** Keeps the watering's clock going on the way to its plant. */
 export function approachPlant(
   { watering }: MotionState,
-  { request, dt, time }: Pick<MotionFrame, "request" | "dt" | "time">,
+  { request, dt, time, reducedMotion }: MotionFrame,
 ): void {
   if (request?.id !== "plant") return;
-  watering?.before({ request, anchor: request.anchor, phase: "approach", dt, time });
+  watering?.before({ request, anchor: request.anchor, phase: "approach", dt, time, reducedMotion });
 }
 
 function poseWalk(state: MotionState, frame: Frame): void {
@@ -96,8 +96,8 @@ function plantStage(transition: MotionTransition | null) {
 
 function posePlant(state: MotionState, frame: Frame, anchor: ActionAnchor): void {
   const { layers, plantCare, watering, settling } = state;
-  const { request, dt, time } = frame;
-  const stage = plantStage(frame.transition);
+  const { request, dt, time, reducedMotion } = frame;
+  const stage = { ...plantStage(frame.transition), reducedMotion };
   layers.dropFade();
   const tool = settling
     ? settling.tool

@@ -7,8 +7,8 @@ import type {
 } from "../../body/plant-care/legacy-plant-care-pose.ts";
 import type { ActionAnchor } from "../action-request.ts";
 import type { LegacyBedSupport } from "../beds/legacy-bed-support.ts";
+import type { LegacyPlantWatering } from "../watering/legacy-plant-watering.ts";
 import type { BodyMeasures } from "./body-measures.ts";
-import type { LegacyPlantWatering } from "./legacy-plant-watering.ts";
 import type { BedPlacement, SeatPlacement } from "./motion-types.ts";
 import type { PoseLayers } from "./pose-layers.ts";
 import type { createSeatFitting } from "./seat-fitting.ts";

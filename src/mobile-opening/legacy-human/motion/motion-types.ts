@@ -3,7 +3,7 @@ import type { Side } from "../../../lib/game/character/character-rig.ts";
 import type { PlantCareDiagnostic } from "../../body/plant-care/legacy-plant-care-pose.ts";
 import type { GeometryQueries } from "../../geometry/presence-geometry-runtime.ts";
 import type { ActionAnchor, ActionRequest, RequestToken } from "../action-request.ts";
-import type { PlantWateringFact } from "./legacy-plant-watering.ts";
+import type { PlantWateringFact } from "../watering/legacy-plant-watering.ts";
 
 export interface MotionTransition {
   /** From 0 to 1, on the way out too. */
@@ -151,7 +151,7 @@ export interface LegacyHumanMotion {
   /** While `run` runs, this bed may carry only part of the body and this plant be out of reach. */
   withFurniturePresentation<Result>(anchor: ActionAnchor, run: () => Result): Result;
   /** Keeps the watering's clock going while a transfer poses the body. */
-  advanceFurnitureTransition(frame: Pick<MotionFrame, "request" | "dt" | "time">): void;
+  advanceFurnitureTransition(frame: MotionFrame): void;
   prepareTransferStanding(): void;
   prepareTransferRest(): void;
   cancelPlantWatering(reason: string): void;

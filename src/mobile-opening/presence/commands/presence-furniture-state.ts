@@ -1,5 +1,5 @@
 /** What a furniture panel knows of its command. Nothing here commands the resident. */
-import type { PlantWateringFact } from "../../legacy-human/motion/legacy-plant-watering.ts";
+import type { PlantWateringFact } from "../../legacy-human/watering/legacy-plant-watering.ts";
 
 export {
   createFurnitureActionProgress,

@@ -4,6 +4,7 @@ import {
   Mesh,
   MeshBasicMaterial,
   type MeshStandardMaterial,
+  type Object3D,
   PlaneGeometry,
   ShaderMaterial,
   Vector3,
@@ -83,11 +84,20 @@ export function createFigure({ gltf, animations }: LoadedCharacter, simpleHumanM
   const light = createCharacterLightUniforms(sampleCharacterLighting(0));
   let style: StyleHandle | undefined;
 
+  /** Lets the figure's light fall on a model, and answers the materials that take it. */
+  function shareLight(model: Object3D) {
+    const materials = [...modelMaterials(model)].filter(takesLight);
+    for (const material of materials)
+      bindPresenceMaterialLighting(material, { ...light }, injectCharacterLighting);
+    return materials;
+  }
+
   return {
     character,
     shadow,
     book,
     light,
+    shareLight,
     standAt(point: Vector3) {
       root.position.copy(point);
       shadow.position.copy(point).y += SHADOW_LIFT_M;
@@ -97,10 +107,8 @@ export function createFigure({ gltf, animations }: LoadedCharacter, simpleHumanM
       root.traverse((node) => {
         node.castShadow = node.receiveShadow = false;
       });
-      const materials = [...modelMaterials(root)].filter(takesLight);
       // The style wraps the hooks that it finds, so the light comes first.
-      for (const material of materials)
-        bindPresenceMaterialLighting(material, { ...light }, injectCharacterLighting);
+      const materials = shareLight(root);
       style = attachMigratedCharacterStyle(root);
       return [...new Set(materials.flatMap(colourMapSize))];
     },

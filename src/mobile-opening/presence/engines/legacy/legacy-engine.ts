@@ -155,6 +155,7 @@ export function createLegacyEngine(
           scene,
           isCurrent: () => !isDisposed(host) && options.getContext().root === root,
           onChange: () => changed(host),
+          dressProp: (can) => host.resident?.figure.shareLight(can),
         },
       });
       if (road.preparesTargets) observeLegacyBedPreparation(host, motion);

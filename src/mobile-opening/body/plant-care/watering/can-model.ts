@@ -1,0 +1,17 @@
+import type { Object3D } from "three";
+import { GLTFLoader } from "three/addons/loaders/GLTFLoader.js";
+import { publicAssetUrl } from "../../../../every-page/mobile-deployment-paths.ts";
+import { sha256Hex } from "../../../../lib/digest.ts";
+
+/** Below `public/`. `sample-world/props/watering-can.ts` makes the file and tells its digest. */
+export const CAN_FILE = "mobile-opening/assets/props/watering-can-metal.glb";
+export const CAN_SHA256 = "e82576a9b1af24fb7a7f7027d47d8b473e76132c528070c7f7aca5f69eda6691";
+
+/** The caller owns the model, and ends it with `disposeWateringProp`. */
+export async function loadCanModel(signal: AbortSignal, request = fetch): Promise<Object3D> {
+  const response = await request(publicAssetUrl(CAN_FILE), { signal });
+  if (!response.ok) throw new Error(`prop-http-${response.status}`);
+  const bytes = await response.arrayBuffer();
+  if ((await sha256Hex(bytes)) !== CAN_SHA256) throw new Error("prop-source-hash-mismatch");
+  return (await new GLTFLoader().parseAsync(bytes, "")).scene;
+}

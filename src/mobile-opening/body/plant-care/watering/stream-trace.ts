@@ -1,0 +1,103 @@
+/** Where poured water flies and what it meets. Metres and seconds. */
+import { Box3, type Mesh, type Object3D, Vector3 } from "three";
+import {
+  createGeometryQueries,
+  type GeometryQueries,
+} from "../../../geometry/presence-geometry-runtime.ts";
+import { pieceGeometry } from "../../surfaces/piece-geometry.ts";
+import type { Plant, PlantCareSurface } from "../care-surface.ts";
+import { SOIL_UNEVENNESS } from "../pot-soil.ts";
+
+export interface Jet {
+  origin: Vector3;
+  velocity: Vector3;
+}
+
+export interface StreamTrace {
+  /** From the spout to where the water ends. */
+  points: Vector3[];
+  time: number;
+  hit: "plant" | "room" | null;
+}
+
+/** A plant and what stands around it. */
+export interface TraceScope {
+  trace(jet: Jet): StreamTrace;
+  /** Changes when any of it does. */
+  revision(): number;
+}
+
+const GRAVITY = 9.81;
+const STEP_SECONDS = 0.02;
+const MAX_STEPS = 32;
+/** No spout is farther from the soil. */
+const SURROUNDINGS = 0.6;
+
+/** How long water that starts upwards at `rise` takes to come `drop` lower. */
+export const fallTime = (rise: number, drop: number) =>
+  (rise + Math.sqrt(rise * rise + 2 * GRAVITY * drop)) / GRAVITY;
+
+export function isShownUnder(node: Object3D | null, root: Object3D): boolean {
+  if (!node?.visible) return false;
+  return node === root || isShownUnder(node.parent, root);
+}
+
+function fly(
+  { origin, velocity }: Jet,
+  plant: GeometryQueries,
+  room: GeometryQueries,
+): StreamTrace {
+  const points = [origin.clone()];
+  for (let step = 1; step <= MAX_STEPS; step += 1) {
+    const [from, time] = [points[step - 1], step * STEP_SECONDS];
+    const to = origin.clone().addScaledVector(velocity, time);
+    to.y -= (GRAVITY * time * time) / 2;
+    const toPlant = plant.rayDistance(from, to);
+    const distance = Math.min(toPlant ?? Infinity, room.rayDistance(from, to) ?? Infinity);
+    points.push(to);
+    if (distance === Infinity) continue;
+    const left = 1 - distance / from.distanceTo(to);
+    to.lerp(from, left);
+    return {
+      points,
+      time: time - left * STEP_SECONDS,
+      hit: distance === toPlant ? "plant" : "room",
+    };
+  }
+  return { points, time: MAX_STEPS * STEP_SECONDS, hit: null };
+}
+
+/** Nothing at or below the nodes of `without` is in the water's way. */
+export function openTraceScope(
+  roomRoot: Object3D,
+  { nodes }: Plant,
+  soil: Vector3,
+  without: readonly Object3D[],
+): TraceScope {
+  const near = new Box3(soil.clone(), soil.clone()).expandByScalar(SURROUNDINGS);
+  const around: Mesh[] = [];
+  roomRoot.traverseVisible((node) => {
+    const mesh = node as Mesh;
+    if (!mesh.isMesh || nodes.includes(mesh)) return;
+    if (without.some((left) => isShownUnder(mesh, left))) return;
+    if (near.intersectsBox(new Box3().setFromObject(mesh))) around.push(mesh);
+  });
+  const plant = pieceGeometry(nodes);
+  const room = createGeometryQueries([{ kind: "furniture", nodes: around, standable: false }]);
+  return {
+    trace: (jet) => plant.batch(() => room.batch(() => fly(jet, plant, room))),
+    revision: () => plant.getRevision() + room.getRevision(),
+  };
+}
+
+/** Water counts on the soil, and on leaves from which it drips into the pot. */
+export function impactOf(
+  { points, hit }: StreamTrace,
+  { soil }: PlantCareSurface,
+): "soil" | "leaves" | null {
+  const offset = new Vector3().subVectors(points[points.length - 1], soil.spots[0].point);
+  if (hit !== "plant" || Math.hypot(offset.x, offset.z) > soil.radius + 0.02) return null;
+  if (offset.y < -SOIL_UNEVENNESS) return null;
+  const isInPot = Math.hypot(offset.x, offset.z) <= soil.radius;
+  return isInPot && offset.y <= SOIL_UNEVENNESS ? "soil" : "leaves";
+}

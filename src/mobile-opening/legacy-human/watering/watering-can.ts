@@ -1,0 +1,85 @@
+import { Group, type Object3D } from "three";
+import { loadCanModel } from "../../body/plant-care/watering/can-model.ts";
+import { canOrigin, type GripFrame } from "../../body/plant-care/watering/grip-frame.ts";
+import {
+  disposeWateringProp,
+  normalizeWateringProp,
+} from "../../body/plant-care/watering/presence-watering-prop.ts";
+import { createStream, type WaterStream } from "../../body/plant-care/watering/water-stream.ts";
+
+export interface WateringCanOptions {
+  isCurrent?(): boolean;
+  /** The can has arrived, or never will. */
+  onChange?(): void;
+  /** Gives the can the resident's light, before it is first drawn. */
+  dressProp?(prop: Object3D): void;
+  fetchResource?: typeof fetch;
+}
+
+export type WateringCan = ReturnType<typeof createWateringCan>;
+
+/** The can and its water in the scene. It is loaded once; a failure is final. */
+export function createWateringCan(options: WateringCanOptions) {
+  const life = new AbortController();
+  const mount = new Group();
+  mount.name = "legacy-watering-can";
+  mount.visible = mount.matrixAutoUpdate = false;
+  let stream: WaterStream | null = null;
+  let pending: Promise<void> | null = null;
+  let error: string | null = null;
+
+  const isCurrent = () => !life.signal.aborted && options.isCurrent?.() !== false;
+
+  async function load(host: Object3D): Promise<void> {
+    let model: Object3D | undefined;
+    try {
+      model = await loadCanModel(life.signal, options.fetchResource);
+      if (isCurrent()) {
+        const { root } = normalizeWateringProp(model);
+        options.dressProp?.(root);
+        host.add(mount.add(root));
+        stream = createStream(host);
+      }
+    } catch (failure) {
+      if (isCurrent()) error = failure instanceof Error ? failure.message : "prop-load-failed";
+    }
+    pending = null;
+    if (!stream) disposeWateringProp(model);
+    if (isCurrent()) options.onChange?.();
+  }
+
+  return {
+    mount,
+    isCurrent,
+    get error() {
+      return error;
+    },
+    /** There once the can is. */
+    get stream() {
+      return stream;
+    },
+    prepare(host: Object3D): Promise<void> | null {
+      if (!stream && !error && isCurrent()) pending ??= load(host);
+      return pending;
+    },
+    /** Below `size` 1 it is shrunk towards its handle: it comes from nowhere and goes there. */
+    show(frame: GripFrame, size: number): void {
+      const origin = canOrigin(frame).lerp(frame.grip, 1 - size);
+      mount.matrix.compose(origin, frame.rotation, mount.scale.setScalar(size));
+      if (mount.parent) mount.matrix.premultiply(mount.parent.matrixWorld.clone().invert());
+      mount.updateMatrixWorld(true);
+      mount.visible = size > 0;
+    },
+    hide(): void {
+      mount.visible = false;
+      stream?.clear();
+    },
+    dispose(): void {
+      life.abort();
+      disposeWateringProp(mount);
+      mount.clear();
+      stream?.dispose();
+      stream = null;
+    },
+  };
+}
