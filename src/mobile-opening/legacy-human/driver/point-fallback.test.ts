@@ -44,7 +44,9 @@ it("goes on sitting down when another command is refused meanwhile", () => {
   const { driver, anchor, until } = start();
   driver.commandFurniture("relax", 7);
   until(({ phase }) => phase === "enter");
-  // Passes the driver, and is refused by the director: nobody can lie on this bench.
+  // Passes the driver, and is refused by the director.
+  const refusal = { status: "blocked", reason: "too-short" } as const;
+  vi.spyOn(driver.motion, "preparePlacement").mockReturnValueOnce(refusal);
   expect(driver.dispatch({ id: "sleep", anchor })).toMatchObject({ phase: "prepare" });
   expect(until(() => driver.atFurniture(7))).toBeGreaterThan(0.6);
   expect(driver.state).toMatchObject({ movementPolicy: "walk", entryFallback: null });
