@@ -2,6 +2,7 @@ import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { availableParallelism } from "node:os";
 import { dirname, join, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
+import { PLANNED_ROW, withActionPlan } from "./action-plan/publish-action-plan.ts";
 import { hireCrew } from "./bake/crew.ts";
 import { buildRows } from "./catalogue/rows.ts";
 import { makeVariety } from "./colourings/make-variety.ts";
@@ -58,6 +59,7 @@ export async function generateWorld(options: WorldOptions): Promise<WorldIndex> 
   }
   await Promise.all([publishPeople(outDir), publishMotions(outDir)]);
   const rows = buildRows(made, options.rows ?? defaultRows(scale), await Promise.all(varieties));
+  if (rows[PLANNED_ROW]) rows[PLANNED_ROW] = await withActionPlan(outDir, rows[PLANNED_ROW]);
   const index: WorldIndex = {
     schema: 1,
     seed,
