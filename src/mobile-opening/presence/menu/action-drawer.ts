@@ -1,6 +1,6 @@
 import { ChevronLeft } from "lucide";
 import { build, icon } from "../../../localization/markup.ts";
-import { actionButton, button, kindTabs, nameLabel, offeredActions } from "./menu-parts.ts";
+import { actionButton, button, kindTabs, named, nameLabel, offeredActions } from "./menu-parts.ts";
 import type { PresenceMenuAction, PresenceMenuTarget } from "./menu-records.ts";
 
 interface DrawerHandlers {
@@ -16,9 +16,9 @@ export function createActionDrawer(target: PresenceMenuTarget, on: DrawerHandler
     `<div class="npc-drawer"><header></header><div class="presence-action-buttons"></div></div>`,
   );
   const list = element.lastElementChild as HTMLElement;
-  const collapse = button(
-    `<button class="npc-collapse" data-ui-aria-label="收起动作">${icon(ChevronLeft)}</button>`,
-    on.onCollapse,
+  const collapse = named(
+    button(`<button class="npc-collapse">${icon(ChevronLeft)}</button>`, on.onCollapse),
+    "收起动作",
   );
   const buttons = new Map(
     offeredActions(target).map((action) => [action, actionButton(action, () => on.onPlay(action))]),

@@ -1,7 +1,7 @@
 import { Coffee, type IconNode, MessageCircle, Music2, ScanFace, Sparkles, X } from "lucide";
 import { build, icon } from "../../../localization/markup.ts";
 import { setUiAttribute, setUiText } from "../../../localization/ui-text.ts";
-import { button, nameLabel, portraitOf, QUESTION } from "./menu-parts.ts";
+import { button, named, nameLabel, QUESTION, speakerOf } from "./menu-parts.ts";
 import type { PresenceMenuTarget } from "./menu-records.ts";
 
 /** A control is shown when it has a handler. */
@@ -27,12 +27,7 @@ function dialogueCopy(target: PresenceMenuTarget, onManage?: () => void) {
   const copy = build(`<div class="npc-copy"></div>`);
   const line = build(`<p class="npc-line"></p>`);
   setUiText(line, target.notice || QUESTION);
-  const speaker = onManage
-    ? button(`<button data-ui-aria-label="更换" data-ui-title="更换"></button>`, onManage)
-    : document.createElement("div");
-  speaker.className = "npc-speaker";
-  speaker.append(portraitOf(target, onManage !== undefined));
-  copy.append(speaker, nameLabel(target), line);
+  copy.append(speakerOf(target, onManage), nameLabel(target), line);
   return copy;
 }
 
@@ -44,9 +39,9 @@ export function createCardView(target: PresenceMenuTarget, drawer: HTMLElement, 
   const status = build(`<p class="npc-status" role="status"></p>`);
   const toggle = control("actions", Sparkles, "动作", on.onExpand);
   const chat = control("chat", Coffee, "陪伴", on.onChat);
-  const close = button(
-    `<button class="npc-close" data-ui-aria-label="关闭互动">${icon(X)}</button>`,
-    on.onClose,
+  const close = named(
+    button(`<button class="npc-close">${icon(X)}</button>`, on.onClose),
+    "关闭互动",
   );
   setUiAttribute(chat, "title", "陪你待一会儿");
   controls.append(

@@ -17,6 +17,13 @@ export function showFailure(line: Element, error: unknown, otherwise: string): v
   bindStaticDisplayError(line, error, (error as Error | undefined)?.message || otherwise);
 }
 
+/** Gives the element its accessible name, and with `tooltip` a title too, from a source text. */
+export function named<E extends Element>(element: E, name: string, { tooltip = false } = {}): E {
+  setUiAttribute(element, "aria-label", name);
+  if (tooltip) setUiAttribute(element, "title", name);
+  return element;
+}
+
 export function button(markup: string, onClick: () => void): HTMLButtonElement {
   const element = build<HTMLButtonElement>(markup);
   element.type = "button";
@@ -32,7 +39,7 @@ export function nameLabel({ name = "", nameSource }: PresenceMenuTarget): HTMLEl
 }
 
 /** The actor's picture over a stand-in symbol, with the mark that it can be changed. */
-export function portraitOf({ pet, portrait }: PresenceMenuTarget, changeable: boolean) {
+function portraitOf({ pet, portrait }: PresenceMenuTarget, changeable: boolean) {
   const symbol = presenceActionIcon(pet ? "pet-auto" : "idle");
   const frame = build(`<span class="presence-speaker-portrait">${symbol}</span>`);
   if (portrait) {
@@ -44,6 +51,16 @@ export function portraitOf({ pet, portrait }: PresenceMenuTarget, changeable: bo
   if (changeable)
     frame.append(build(`<span class="presence-speaker-edit">${icon(ArrowLeftRight)}</span>`));
   return frame;
+}
+
+/** The portrait, which is a button where the actor can be changed. */
+export function speakerOf(target: PresenceMenuTarget, onManage?: () => void): HTMLElement {
+  const speaker = onManage
+    ? named(button(`<button></button>`, onManage), "更换", { tooltip: true })
+    : document.createElement("aside");
+  speaker.className = "presence-speaker";
+  speaker.append(portraitOf(target, onManage !== undefined));
+  return speaker;
 }
 
 export function actionButton(action: PresenceMenuAction, onClick: () => void): HTMLButtonElement {
@@ -70,8 +87,9 @@ export function kindTabs(target: PresenceMenuTarget, onChoose: (kind: string) =>
     kind === "signature" || target.onDances || offeredActions(target, kind).length > 0;
   const kinds = target.person ? manualActionKinds.filter(({ id }) => offered(id)) : [];
   if (kinds.length < 2) return undefined;
-  const element = build(
-    `<nav class="presence-action-kinds" role="tablist" data-ui-aria-label="动作分类"></nav>`,
+  const element = named(
+    build(`<nav class="presence-action-kinds" role="tablist"></nav>`),
+    "动作分类",
   );
   const tabs = kinds.map(({ id, label }) => {
     const tab = button(`<button role="tab" data-action-kind="${id}"></button>`, () => onChoose(id));

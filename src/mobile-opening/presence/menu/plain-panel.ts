@@ -8,13 +8,14 @@ import {
   button,
   createChooser,
   kindTabs,
+  named,
   nameLabel,
   offeredActions,
   PREPARING,
-  portraitOf,
   QUESTION,
   REFUSED,
   showFailure,
+  speakerOf,
 } from "./menu-parts.ts";
 import type { PresenceMenuAction } from "./menu-records.ts";
 import { placePlainPanel } from "./plain-placement.ts";
@@ -32,14 +33,14 @@ function dress({ viewport, panel, target }: MenuOpening) {
 }
 
 function speech({ target, close }: MenuOpening, line: HTMLElement) {
+  function chat() {
+    close();
+    target.onChat?.();
+  }
   const element = target.onChat
-    ? button(
-        `<button data-ui-aria-label="陪你待一会儿" data-ui-title="陪你待一会儿">${icon(ChevronRight)}</button>`,
-        () => {
-          close();
-          target.onChat?.();
-        },
-      )
+    ? named(button(`<button>${icon(ChevronRight)}</button>`, chat), "陪你待一会儿", {
+        tooltip: true,
+      })
     : document.createElement("div");
   element.className = "presence-speech";
   element.prepend(line);
@@ -50,22 +51,19 @@ function speech({ target, close }: MenuOpening, line: HTMLElement) {
 function addHeading(menu: MenuOpening, onManage: () => void) {
   const { panel, target } = menu;
   const heading = document.createElement("header");
-  const dismiss = button(
-    `<button class="zul-dismiss-button" data-ui-aria-label="关闭互动">×</button>`,
-    menu.close,
+  const dismiss = named(
+    button(`<button class="zul-dismiss-button">×</button>`, menu.close),
+    "关闭互动",
   );
   if (!target.person && !target.pet) {
     heading.append(nameLabel(target), dismiss);
     panel.append(heading);
     return { body: panel };
   }
-  const speaker = target.onManage
-    ? button(`<button data-ui-aria-label="更换" data-ui-title="更换"></button>`, onManage)
-    : document.createElement("aside");
+  const speaker = speakerOf(target, target.onManage && onManage);
   const body = build(`<div class="presence-dialogue-body"></div>`);
   const line = build(`<span class="presence-dialogue-line" aria-live="polite"></span>`);
-  speaker.className = "presence-speaker";
-  speaker.append(portraitOf(target, Boolean(target.onManage)), nameLabel(target));
+  speaker.append(nameLabel(target));
   heading.className = "presence-dialogue-heading";
   heading.append(speech(menu, line), dismiss);
   setUiText(line, target.notice || QUESTION);
@@ -75,10 +73,16 @@ function addHeading(menu: MenuOpening, onManage: () => void) {
 }
 
 function createPager(turn: (step: number) => void) {
-  const element = build(`<nav class="presence-action-pages" data-ui-aria-label="动作翻页"></nav>`);
-  const previous = button(`<button data-ui-aria-label="上一页动作">‹</button>`, () => turn(-1));
+  const element = named(build(`<nav class="presence-action-pages"></nav>`), "动作翻页");
+  const previous = named(
+    button(`<button>‹</button>`, () => turn(-1)),
+    "上一页动作",
+  );
   const count = build(`<span aria-live="polite"></span>`);
-  const next = button(`<button data-ui-aria-label="下一页动作">›</button>`, () => turn(1));
+  const next = named(
+    button(`<button>›</button>`, () => turn(1)),
+    "下一页动作",
+  );
   element.append(previous, count, next);
   return {
     element,
