@@ -4,6 +4,7 @@
  */
 import { answerAccountRequests } from "./account-requests.ts";
 import { answerActions } from "./actions.ts";
+import { answerCompanions } from "./companions.ts";
 import { answerEntrance } from "./entrance.ts";
 import { answerInspirationBoxes } from "./inspiration-boxes.ts";
 import { answerPlaces } from "./places.ts";
@@ -13,6 +14,7 @@ import { answerSession } from "./session.ts";
 answerAccountRequests();
 answerActions();
 answerAuthorSpaces();
+answerCompanions();
 answerInspirationBoxes();
 answerEntrance();
 answerPlaces();

@@ -3,7 +3,7 @@ import { onPageEvent, sendPageEvent } from "../../src/lib/page-events.ts";
 import { deviceStorage } from "../../src/lib/storage.ts";
 
 const STORAGE_KEY = "sample-account";
-const SAMPLE_SCOPE = `account:${"5a".repeat(32)}`;
+export const SAMPLE_SCOPE = `account:${"5a".repeat(32)}`;
 
 export const isSignedIn = () => deviceStorage.get(STORAGE_KEY) === "signed-in";
 

@@ -1,6 +1,7 @@
 // Not built yet: the furniture of the shown room: its dots, its object views and its commands.
 import type { PerspectiveCamera } from "three";
 import type { MusicTrack } from "../feed/plaza-rooms.ts";
+import type { FocusFurniture, FurnitureTransition } from "../presence/companion-focus-handoff.ts";
 import type { PresenceMenuAction } from "../presence/menu/menu-records.ts";
 import type { ResidentContext } from "../presence/presence-operations.ts";
 import type { FurnitureContext } from "./furniture-context.ts";
@@ -48,23 +49,16 @@ export interface RoomInteractionsHooks {
   onOwnership(active: boolean, options?: { immersive?: boolean }): void;
 }
 
-export interface FurnitureTransition {
-  active: boolean;
-  busy: boolean;
-  cameraOwned: boolean;
-  returnRecovery: boolean;
-}
+export type { FurnitureTransition };
 
-export interface RoomInteractions {
+export interface RoomInteractions extends FocusFurniture {
   /** Loads the furniture of the room; the model's bytes come with a fresh model only. */
   load(context: FurnitureContext, modelBytes?: ArrayBuffer): Promise<void>;
   clear(): void;
   beforeDraw(): void;
   afterDraw(): void;
   environmentActions(): PresenceMenuAction[];
-  transitionSnapshot(): FurnitureTransition;
   subscribeTransition(listener: (state: FurnitureTransition) => void): () => void;
-  requestClose(): void;
   dispose(): void;
   /** An object view owns the view. */
   readonly active: boolean;
@@ -86,9 +80,14 @@ export function createRoomInteractions(_hooks: RoomInteractionsHooks): RoomInter
       busy: false,
       cameraOwned: false,
       returnRecovery: false,
+      phase: "idle",
+      generation: 0,
+      selectionEpoch: 0,
+      disposed: false,
     }),
     subscribeTransition: () => () => {},
-    requestClose() {},
+    requestClose: async () => true,
+    panelState: () => null,
     dispose() {},
     active: false,
     busy: false,

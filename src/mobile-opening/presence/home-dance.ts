@@ -1,27 +1,50 @@
-// Not built yet: the resident's dances.
-import type { RoomPresence } from "./presence-operations.ts";
+/** The home screen's door to the dances. What lies behind it is loaded when a resident's menu opens. */
+import type { DancePicker, HomeDanceOptions } from "./dance/dance-picker.ts";
+import type { DanceReport } from "./dance/dance-records.ts";
+import type { PresenceMenuAction } from "./menu/menu-records.ts";
 
-export interface HomeDanceOptions {
-  host: HTMLElement;
-  getPresence(): RoomPresence | undefined;
-  /** Names the shown room and its load; a change ends the dance. */
-  getScope(): string;
-  focus(performance: Record<string, unknown>): Promise<boolean | undefined>;
-  leaveFocus(): void;
-  /** True while the dance's own music plays. */
-  onMusicOwnership(active: boolean): void;
-  musicEnabled(): boolean;
-}
+export function createHomeDance(options: HomeDanceOptions) {
+  let picker: DancePicker | undefined;
+  let disposed = false;
+  let stops = 0;
 
-export function createHomeDance(_options: HomeDanceOptions) {
+  async function load() {
+    const { DancePicker } = await import("./dance/dance-picker.ts");
+    if (!disposed) picker ??= new DancePicker(options);
+  }
+
+  /** Without a wait when the picker is there, for sound may start only inside a tap. */
+  async function withPicker(use: (picker: DancePicker) => boolean | Promise<boolean>) {
+    const askedAt = stops;
+    if (!picker) await load();
+    return picker !== undefined && askedAt === stops && use(picker);
+  }
+
+  const warn = (error: unknown) => console.warn("Dance picker:", error);
+
   return {
-    open() {},
-    stop(_options?: { exit?: boolean }) {},
+    open: () => void withPicker((ready) => ready.open()).catch(warn),
+    /** The dances of the resident's menu. */
+    inlineChoices(): PresenceMenuAction[] {
+      if (!picker) load().catch(warn);
+      return (options.getPresence()?.danceChoices() ?? []).map(({ id, label, musicLabel }) => ({
+        id,
+        label,
+        description: musicLabel,
+        run: () => withPicker((ready) => ready.danceInline(id)),
+      }));
+    },
+    update: (frame: DanceReport) => picker?.update(frame),
+    stop(how?: { exit?: boolean }) {
+      stops++;
+      picker?.stop(how);
+    },
     /** Brings the sound back after a gesture. */
-    unlock() {},
-    inlineChoices: (): never[] => [],
-    update(_frame: unknown) {},
-    dispose() {},
+    unlock: () => picker?.unlock(),
+    dispose() {
+      disposed = true;
+      picker?.dispose();
+    },
   };
 }
 

@@ -1,9 +1,9 @@
 import { onPageEvent, sendPageEvent } from "../../lib/page-events.ts";
+import { createPageIsolation } from "../../lib/page-isolation.ts";
 import { deviceStorage } from "../../lib/storage.ts";
 import { SHELL_LOCALE_KEY } from "../../localization/shell-display-locale.ts";
 import { attachLandingArt } from "./landing-art.ts";
 import { type MiniInvitation, showMiniInvitation } from "./mini-invitation.ts";
-import { createPageIsolation } from "./page-isolation.ts";
 import { createStartupLanding, type StartupLanding } from "./startup-landing.ts";
 import { createStartupLayer, showLoadProgress } from "./startup-layer.ts";
 import { mountStartupMotion } from "./startup-motion.ts";

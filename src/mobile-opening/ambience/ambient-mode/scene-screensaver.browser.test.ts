@@ -29,7 +29,7 @@ function setUp(options: Partial<SceneScreensaverOptions> = {}) {
   const action = (id: string, more = {}): CompanionAction => ({
     id,
     label: id,
-    run: note(id),
+    run: () => log.push(id) > 0,
     ...more,
   });
   const actor = new Object3D();
@@ -47,6 +47,7 @@ function setUp(options: Partial<SceneScreensaverOptions> = {}) {
   } as unknown as AmbientContext;
   const tools: PresenceTools = {
     companionFrame: () => ({
+      bounds,
       head: new Vector3(0, 1.6, 0),
       position: new Vector3(),
       forward: new Vector3(0, 0, 1),

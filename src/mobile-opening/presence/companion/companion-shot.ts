@@ -1,7 +1,12 @@
 import { Vector3 } from "three";
 import { isFinitePoint } from "../../room-model/floor-graph-port.ts";
 import { companionFrame, type HumanPose, humanPose, livePosition } from "./companion-frame.ts";
-import type { CompanionContext, CompanionFrame, CompanionTarget } from "./companion-target.ts";
+import {
+  type CompanionContext,
+  type CompanionFrame,
+  type CompanionTarget,
+  VIEW_OCCLUDED,
+} from "./companion-target.ts";
 import { type CompanionView, fitCompanionView, type PortraitOptions } from "./portrait-fit.ts";
 import { centreOf, obstruction, type ShotSearch, searchShot } from "./shot-search.ts";
 import { createSightLines, type SightLines } from "./sight-lines.ts";
@@ -21,9 +26,6 @@ export interface CompanionShot extends CompanionView {
   refreshFrame?(elapsed: number, force?: boolean): boolean;
   replan(): CompanionShot;
 }
-
-/** The code of the error when the actor can't be seen from anywhere. */
-export const VIEW_OCCLUDED = "companion-view-occluded";
 
 /** Metres that a following eye moves before it is tested again. */
 const RETEST_EYE = 0.08;

@@ -58,3 +58,6 @@ export function currentCompanionTarget(
   if (target.current) return target.current();
   return !target.cameraActor || target.cameraActor === resident?.actor;
 }
+
+/** The code of the planner's error when furniture hides the target from everywhere. */
+export const VIEW_OCCLUDED = "companion-view-occluded";

@@ -13,6 +13,11 @@ export const QUESTION = "这次想玩什么？";
 export const PREPARING = "准备中…";
 export const REFUSED = "暂不可用";
 
+export function keepInputFromRoom(element: HTMLElement): void {
+  for (const type of ["pointerdown", "pointerup", "click", "dblclick", "wheel"])
+    element.addEventListener(type, (event) => event.stopPropagation(), { passive: true });
+}
+
 export function showFailure(line: Element, error: unknown, otherwise: string): void {
   bindStaticDisplayError(line, error, (error as Error | undefined)?.message || otherwise);
 }

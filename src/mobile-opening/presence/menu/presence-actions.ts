@@ -1,6 +1,7 @@
 import { build } from "../../../localization/markup.ts";
 import { openDialogue } from "./dialogue-form.ts";
 import type { MenuContext, MenuForm, MenuOpening } from "./menu-opening.ts";
+import { keepInputFromRoom } from "./menu-parts.ts";
 import type { CloseOptions, InteractionHandler, PresenceMenuTarget } from "./menu-records.ts";
 import { openPlainPanel } from "./plain-panel.ts";
 
@@ -11,15 +12,6 @@ export interface PresenceActions {
   update(): void;
   close(options?: CloseOptions): void;
   dispose(): void;
-}
-
-const OWN_INPUT = ["pointerdown", "pointerup", "click", "dblclick", "wheel"];
-
-function createPanel(signal: AbortSignal): HTMLElement {
-  const panel = build(`<section class="presence-actions" role="group" hidden></section>`);
-  for (const type of OWN_INPUT)
-    panel.addEventListener(type, (event) => event.stopPropagation(), { signal, passive: true });
-  return panel;
 }
 
 function hearDismissal(panel: HTMLElement, close: () => void, signal: AbortSignal) {
@@ -36,10 +28,11 @@ export function createPresenceActions(
   { onInteraction }: { onInteraction?: InteractionHandler } = {},
 ): PresenceActions {
   const life = new AbortController();
-  const panel = createPanel(life.signal);
+  const panel = build(`<section class="presence-actions" role="group" hidden></section>`);
   let opening: MenuOpening | undefined;
   let form: MenuForm | undefined;
   viewport.append(panel);
+  keepInputFromRoom(panel);
   hearDismissal(panel, close, life.signal);
 
   function close() {

@@ -57,8 +57,7 @@ export function createCompanionFraming(stay: Stay, tools: PresenceTools) {
     const starts = !dance;
     const own = (dance ??= { fov: shots[0].fov ?? DEFAULT_FOV });
     attempt("Dance reframe:", () => {
-      if (starts)
-        own.follow = tools.createDanceFraming(context, interaction, tools.planCompanionShot);
+      if (starts) own.follow = tools.createDanceFraming(context, interaction);
       const shot = own.follow?.(elapsed);
       if (!shot) return;
       own.fov = shot.fov ?? DEFAULT_FOV;

@@ -1,18 +1,12 @@
 /** What the ambient mode needs of those who live in the room, in order to look at one of them. */
 import type { Object3D, Vector3 } from "three";
+import type { CompanionFrame } from "../../../presence/companion/companion-target.ts";
+import type { PresenceMenuAction } from "../../../presence/menu/menu-records.ts";
 import type { AmbientContext, ReadyContext } from "../ambient-context.ts";
 import type { AmbientShot } from "../shots/ambient-shot.ts";
 import type { CreatePresenceLanguage } from "../shots/ambient-story.ts";
 
-export interface CompanionAction {
-  id: string;
-  kind?: string;
-  /** A source text. */
-  label?: string;
-  /** "resume-world" hands the resident back to its own day. */
-  interactionIntent?: string;
-  run(): unknown;
-}
+export type CompanionAction = PresenceMenuAction;
 
 /** Keeps somebody with the visitor until it is stopped. */
 export interface CompanionHandle {
@@ -30,12 +24,12 @@ export type BeginCompanion = (options: {
 
 /** The person or pet that the visitor tapped. */
 export interface FocusTarget {
-  person?: unknown;
-  pet?: unknown;
+  person?: boolean;
+  pet?: boolean;
   id?: string;
   cameraActor?: Object3D;
   /** Null once it has left. */
-  position(): Vector3 | null;
+  position(): Vector3 | null | undefined;
   current?(): boolean;
   height?: number;
   actions?: readonly CompanionAction[];
@@ -72,11 +66,7 @@ export interface ExitOptions {
   reason?: string;
 }
 
-export interface CompanionFrame {
-  head: Vector3;
-  position: Vector3;
-  forward: Vector3;
-}
+export type { CompanionFrame };
 
 export interface Conversation {
   expand(): void;
@@ -96,7 +86,6 @@ export interface PresenceTools {
   createDanceFraming(
     context: ReadyContext,
     target: FocusTarget | undefined,
-    plan: PresenceTools["planCompanionShot"],
   ): ((elapsed: number) => AmbientShot | null | undefined) | null | undefined;
   createNpcConversation(
     panel: HTMLElement,
@@ -113,5 +102,4 @@ export interface PresenceTools {
   createPresenceLanguage: CreatePresenceLanguage;
 }
 
-/** The code of a planner's error when furniture hides the subject from everywhere. */
-export const VIEW_OCCLUDED = "companion-view-occluded";
+export { VIEW_OCCLUDED } from "../../../presence/companion/companion-target.ts";

@@ -1,0 +1,82 @@
+import type { MotionDefinition } from "../../../lib/game/motion/motion-definition.ts";
+import { displayError } from "../../../localization/shell-display-locale.ts";
+import { roamUrl } from "../roam-assets.ts";
+import type { DanceFrame } from "./dance-records.ts";
+
+export type DanceRuntime = typeof import("./dance-runtime.ts");
+
+export const NOT_READY = "舞蹈尚未就绪";
+const VOLUME = 0.65;
+
+/** A dance's sound: an audio context of its own, a player for recordings and one for scores. */
+export function createDanceMusic(
+  Context: typeof AudioContext | null | undefined,
+  { audible, onInterrupted }: { audible(): boolean; onInterrupted(): void },
+) {
+  let context: AudioContext | undefined;
+  let output: GainNode | undefined;
+  let recording: InstanceType<DanceRuntime["DanceRecording"]> | undefined;
+  let score: InstanceType<DanceRuntime["DanceScore"]> | undefined;
+  let resuming: Promise<void> | undefined;
+
+  function adjustVolume() {
+    if (output) output.gain.value = audible() ? VOLUME : 0;
+  }
+
+  /** A refusal leaves the dance silent until the next gesture. */
+  function resume() {
+    resuming = context
+      ?.resume()
+      .catch(() => {})
+      .finally(() => {
+        resuming = undefined;
+      });
+    return resuming;
+  }
+
+  return {
+    /** Call it inside the visitor's tap, before any wait. */
+    wake(): Promise<void> | undefined {
+      if (Context && !context) {
+        context = new Context();
+        output = context.createGain();
+        output.connect(context.destination);
+        context.onstatechange = () => context?.state === "running" || onInterrupted();
+      }
+      adjustVolume();
+      return resume();
+    },
+    equip({ DanceRecording, DanceScore }: DanceRuntime) {
+      if (!context) return;
+      const wiring = [() => context, () => output] as const;
+      recording ??= new DanceRecording(...wiring);
+      score ??= new DanceScore(...wiring);
+    },
+    /** Without audio a recorded dance plays silently, and a scored one not at all. */
+    async prepare({ bgm }: MotionDefinition) {
+      if (bgm.asset) await recording?.prepare(roamUrl(bgm.asset));
+      else if (bgm.kind !== "original-score" || !score) throw displayError(NOT_READY);
+    },
+    play(frame: DanceFrame) {
+      adjustVolume();
+      if ("score" in frame) score?.update(frame.score, audible());
+      else recording?.update(frame, audible());
+    },
+    stop() {
+      recording?.stop();
+      score?.stop();
+    },
+    unlock() {
+      adjustVolume();
+      const asleep = context && context.state !== "running" && context.state !== "closed";
+      if (asleep && audible() && !resuming) void resume();
+    },
+    dispose() {
+      recording?.dispose();
+      score?.dispose();
+      if (!context) return;
+      context.onstatechange = null;
+      context.close().catch(() => {});
+    },
+  };
+}
