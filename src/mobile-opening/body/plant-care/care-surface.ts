@@ -18,6 +18,8 @@ export interface PlantCareSurface extends SoilSpot {
   soil: PotSoil;
   /** Of the floor from which the plant is tended. */
   floorY: number;
+  /** Of the highest leaf. */
+  topY: number;
 }
 
 export interface PlantCareProfile {
@@ -30,6 +32,8 @@ export interface PlantCareProfile {
   tilt: number;
   /** Metres from the body's middle to the hand with the can. */
   handAside: number;
+  /** Metres from the pouring rose down to the soil. */
+  pourHeight: number;
 }
 
 export interface CareBody {
@@ -43,6 +47,8 @@ export type PlantWateringReach =
 
 /** Heights of the soil above the floor, in body heights. */
 const SOIL = { lowest: -0.05, upright: 0.36, highest: 0.66 };
+/** A bow would put the face into the leaves of a plant that is taller than this. */
+const TALL = 0.7;
 
 /** The middle of the pot's soil, or null. Without a known floor the plant is taken to stand on it. */
 export function measurePlantCareSurface(
@@ -54,7 +60,8 @@ export function measurePlantCareSurface(
   const underfoot = plant.approach ? plant.approach.y - STANDING_LIFT : plant.bounds.min.y;
   const floorY = finiteOr(body.floorY, finiteOr(plant.floorY, underfoot));
   const [middle] = soil.spots;
-  return { ...middle, point: middle.point.clone(), status: "measured", soil, floorY };
+  const topY = plant.bounds.max.y;
+  return { ...middle, point: middle.point.clone(), status: "measured", soil, floorY, topY };
 }
 
 /** The lower the soil, the deeper the bow. Null when it is out of reach. */
@@ -62,16 +69,23 @@ export function plantCareProfile(
   surface: PlantCareSurface | null | undefined,
   height: number = DEFAULT_HEIGHT,
 ): PlantCareProfile | null {
-  const level = surface ? (surface.point.y - surface.floorY) / height : Number.NaN;
+  if (!surface) return null;
+  const level = (surface.point.y - surface.floorY) / height;
   if (!(level >= SOIL.lowest && level <= SOIL.highest)) return null;
-  const depth = Math.max(0, 1 - level / SOIL.upright);
+  if (level >= SOIL.upright) {
+    const can = { tilt: 0.82, handAside: 0.2 * height, pourHeight: 0.1 };
+    return { pose: "standing-care", crouch: 0, setBack: 0, lean: 0.04, ...can };
+  }
+  const depth = 1 - level / SOIL.upright;
+  const isTall = surface.topY - surface.floorY > TALL * height;
   return {
-    pose: depth > 0 ? "crouched-care" : "standing-care",
+    pose: "crouched-care",
     crouch: 0.13 * depth * depth * height,
     setBack: 0.11 * depth * height,
-    lean: 0.04 + 0.85 * depth,
-    tilt: depth > 0 ? 1 : 0.82,
-    handAside: (depth > 0 ? 0.17 : 0.2) * height,
+    lean: 0.04 + (isTall ? 0.3 : 0.85) * depth,
+    tilt: 1,
+    handAside: 0.17 * height,
+    pourHeight: isTall ? 0.19 : 0.15,
   };
 }
 

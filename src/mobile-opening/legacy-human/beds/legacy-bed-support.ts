@@ -16,9 +16,9 @@ export interface LegacyBedSupport {
   ): BedPlacement | null;
 }
 
-export type BedHeadSupport = {
+export interface BedHeadSupport {
   fit(anchor: ActionAnchor, position: Vector3): BedPlacement | null;
-};
+}
 
 interface BodyPart {
   role: string;
@@ -35,11 +35,18 @@ const TORSO: readonly BodyPart[] = [
   { role: "shoulders", bone: "Spine2", above: 0.02, sinks: 0.025 },
 ];
 /** A pillow gives way. */
-const HEAD: BodyPart = { role: "head", bone: "Head", above: 0.05, sinks: 0.2 };
+const HEAD: BodyPart = { role: "head", bone: "Head", above: 0.05, sinks: 0.12 };
 const LEGS: readonly BodyPart[] = [
   { role: "thighs", bone: "LeftUpLeg", above: -0.12, sinks: 0.05 },
   { role: "calves", bone: "LeftLeg", above: -0.08, sinks: 0.05 },
 ];
+
+/** Metres, as the next three. */
+const SLIDES = [0.06, 0.12, 0.18, 0.24];
+const WORTH_A_SLIDE = 0.01;
+const HEEL_ROOM = 0.02;
+/** What rises this far above the mattress is in the way of the feet. */
+const FOOTBOARD = 0.12;
 
 const VERTICES_PER_MESH = 1800;
 const BODY_BONES = /^(Hips|Spine[12]?|Neck|Head|(Left|Right)(Shoulder|UpLeg|Leg))$/;
@@ -82,64 +89,80 @@ function measureBack(character: Character, parts: readonly BodyPart[]): BackPoin
   return [...back.values()];
 }
 
-/** A row for each point that has bedding under it; `correction` would lay it exactly on that. */
-function bedUnder(back: BackPoint[], anchor: ActionAnchor, position: Vector3) {
-  const geometry = pieceGeometry(anchor.nodes);
-  const rotation = anchorRotation(anchor);
-  const mattress = anchor.surface ?? position.y;
+/** The top of the bedding under a point, up to `rise` above the mattress. */
+function beddingUnder({ nodes, surface = 0 }: ActionAnchor, { x, z }: Vector3, rise: number) {
   const filter = { minNormalY: ANY_UPWARD, maxHits: 1 };
-  return geometry.batch(() =>
-    back.flatMap(({ part, point: rest }) => {
-      const point = rest.clone().applyQuaternion(rotation).add(position);
-      const ceiling = mattress + (part === HEAD ? HEAD_RISE : BODY_SPREAD);
-      const [hit] = geometry.surfaceDown(point.x, point.z, ceiling, mattress - BODY_SPREAD, filter);
-      if (!hit) return [];
-      const sample: BedSample = {
-        role: part.role,
-        point: point.toArray(),
-        surface: hit.y,
-        correction: hit.y - point.y,
-      };
-      return [{ part, sample }];
-    }),
-  );
+  return pieceGeometry(nodes).surfaceDown(x, z, surface + rise, surface - BODY_SPREAD, filter)[0]
+    ?.y;
 }
 
-function createFit(
-  character: Character,
-  parts: readonly BodyPart[],
-  source: string,
-): LegacyBedSupport {
+/** Lets the body down at one place. A sample's `correction` would lay it exactly on the bedding. */
+function lowerAt(
+  back: BackPoint[],
+  anchor: ActionAnchor,
+  position: Vector3,
+  allowPartial: boolean,
+) {
+  const rotation = anchorRotation(anchor);
+  const samples: BedSample[] = [];
+  const corrections = new Map(back.map(({ part }) => [part, [] as number[]]));
+  for (const { part, point: rest } of back) {
+    const point = rest.clone().applyQuaternion(rotation).add(position);
+    const surface = beddingUnder(anchor, point, part === HEAD ? HEAD_RISE : BODY_SPREAD);
+    if (surface === undefined) continue;
+    const correction = surface - point.y;
+    samples.push({ role: part.role, point: point.toArray(), surface, correction });
+    corrections.get(part)?.push(correction);
+  }
+  const carried = [...corrections].filter(([, own]) => own.length);
+  if (!carried.some(([part]) => TORSO.includes(part))) return null;
+  if (!allowPartial && carried.length < corrections.size) return null;
+  // A fold under one side gives way, so a part takes its median. The highest part decides.
+  const correctionY = Math.max(
+    ...carried.map(([part, own]) => own.sort((a, b) => a - b)[(own.length - 1) >> 1] - part.sinks),
+  );
+  return { position: position.clone().setY(position.y + correctionY), correctionY, samples };
+}
+
+/** Places nearer to the foot end, as far as the heels stay on the bedding. */
+function placesDownTheBed(anchor: ActionAnchor, position: Vector3): Vector3[] {
+  const head = new Vector3(0, 1, 0).applyQuaternion(anchorRotation(anchor));
+  const down = (metres: number) => position.clone().addScaledVector(head, -metres);
+  const isOnBedding = (metres: number) =>
+    (beddingUnder(anchor, down(metres + HEEL_ROOM), HEAD_RISE) ?? Infinity) <
+    (anchor.surface ?? 0) + FOOTBOARD;
+  return SLIDES.filter(isOnBedding).map(down);
+}
+
+/**
+ * Wants bedding under the whole body, unless a partial fit is allowed. The body is stiff, so pillows
+ * that stand high would hold all of it in the air: it slides down the bed until its back lies.
+ */
+export function createLegacyBedSupport(character: Character): LegacyBedSupport {
   const isSameSkin = pinRestSkin(character);
-  const back = measureBack(character, parts);
+  const back = measureBack(character, [...TORSO, HEAD, ...LEGS]);
   return {
     fit(anchor, position, { allowPartial = false } = {}) {
       if (!isSameSkin()) return null;
-      const rows = bedUnder(back, anchor, position);
-      const isCarried = (part: BodyPart) => rows.some((row) => row.part === part);
-      if (!TORSO.some(isCarried)) return null;
-      if (!allowPartial && !back.every(({ part }) => isCarried(part))) return null;
-      // A fold under one side gives way, so a part takes its median. The highest part decides.
-      const lifts = parts.filter(isCarried).map((part) => {
-        const own = rows.filter((row) => row.part === part).map(({ sample }) => sample.correction);
-        return own.sort((a, b) => a - b)[Math.floor((own.length - 1) / 2)] - part.sinks;
-      });
-      const correctionY = Math.max(...lifts);
-      const samples = rows.map(({ sample }) => sample);
-      return {
-        position: position.clone().setY(position.y + correctionY),
-        correctionY,
-        source,
-        samples,
-      };
+      let best = lowerAt(back, anchor, position, allowPartial);
+      if (!best) return null;
+      for (const place of placesDownTheBed(anchor, position)) {
+        const fit = lowerAt(back, anchor, place, false);
+        if (fit && fit.correctionY < best.correctionY - WORTH_A_SLIDE) best = fit;
+      }
+      return { ...best, source: "rest-skin-body" };
     },
   };
 }
 
-/** Wants bedding under the whole body, unless a partial fit is allowed. */
-export const createLegacyBedSupport = (character: Character): LegacyBedSupport =>
-  createFit(character, [...TORSO, HEAD, ...LEGS], "rest-skin-body");
-
-/** For a shifted strip, on which the legs may lie where they will. */
-export const createLegacyBedHeadSupport = (character: Character): BedHeadSupport =>
-  createFit(character, [...TORSO, HEAD], "rest-skin-head-and-torso");
+/** For a shifted strip, which stays where it is, and on which the legs may lie where they will. */
+export function createLegacyBedHeadSupport(character: Character): BedHeadSupport {
+  const isSameSkin = pinRestSkin(character);
+  const back = measureBack(character, [...TORSO, HEAD]);
+  return {
+    fit(anchor, position) {
+      const fit = isSameSkin() ? lowerAt(back, anchor, position, false) : null;
+      return fit && { ...fit, source: "rest-skin-head-and-torso" };
+    },
+  };
+}

@@ -115,8 +115,8 @@ interface Watering {
 
 const RETIRED = "watering-owner-retired";
 /** The share of the bow that is kept while the can is level. */
-const LEVEL_STOOP = 0.25;
-/** The weight of the pose by which the can has its full size. */
+const LEVEL_STOOP = 0.08;
+/** The can has its full size after these seconds, and from this weight of the pose. */
 const CAN_APPEARS = 0.3;
 const DRY = { qualified: false, streamVisible: false, impact: null };
 
@@ -296,7 +296,8 @@ function after(watering: Watering, diagnostic: PlantCareDiagnostic | null): void
   watering.held = null;
   if (!held || !owner || !fact || !palm || !hand || !can.stream) return;
   const inHand = { ...held, grip: palmPoint(hand, palm) };
-  can.show(inHand, smooth(held.weight / CAN_APPEARS));
+  owner.inHand += held.dt;
+  can.show(inHand, smooth(Math.min(held.weight, owner.inHand) / CAN_APPEARS));
   const water = pourWater(watering, owner, inHand, diagnostic?.status === "posed");
   const isOver = held.isContact && hasRetracted(owner);
   if (isOver) owner.completed = owner.reason === null;

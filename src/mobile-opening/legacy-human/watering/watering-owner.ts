@@ -23,6 +23,8 @@ export interface WateringOwner {
   poured: number;
   retract: number;
   streamAge: number;
+  /** Since the can was first shown. */
+  inHand: number;
   completed: boolean;
   reason: string | null;
   lastTime: number | null;
@@ -73,6 +75,7 @@ export function beginWatering(request: ActionRequest, anchor: ActionAnchor): Wat
     poured: 0,
     retract: 0,
     streamAge: 0,
+    inHand: 0,
     completed: false,
     reason: null,
     lastTime: null,

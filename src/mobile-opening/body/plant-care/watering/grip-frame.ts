@@ -26,8 +26,6 @@ const SPOUT = CAN.nozzle.clone().sub(CAN.grip);
 const TIPPING = new Vector3(0, 0, 1);
 /** Metres a second. */
 const STREAM_SPEED = 0.5;
-/** Metres from the pouring rose down to the soil. */
-const POUR_HEIGHT = { "crouched-care": 0.15, "standing-care": 0.1 };
 /** A level can hangs no lower than this share of the body's height, and this far above the soil. */
 const CARRIED = { share: 0.5, aboveSoil: 0.16 };
 
@@ -37,7 +35,7 @@ const CARRIED = { share: 0.5, aboveSoil: 0.16 };
  */
 export function gripFrame({ station, pot, spot, profile, height }: Aim, pour: number): GripFrame {
   const spoutAt = (amount: number) => SPOUT.clone().applyAxisAngle(TIPPING, profile.tilt * amount);
-  const drop = POUR_HEIGHT[profile.pose];
+  const drop = profile.pourHeight;
   const jet = CAN.direction.clone().applyAxisAngle(TIPPING, profile.tilt).setLength(STREAM_SPEED);
   const distance = -spoutAt(pour).x - jet.x * fallTime(jet.y, drop);
 
