@@ -18,7 +18,7 @@ const LEAST_RAISED_AREA = 0.002;
 /** How far off the middle they must stand, as a share of the bed's width. */
 const LEAST_OFFSET = 0.12;
 /** A cushion on one side pulls the measure askew by less than this; radians. */
-const SQUARING = 0.26;
+const SQUARING = 0.5;
 
 /** NaN where the bed has no top. */
 export const surfaceAt = (item: Piece, x: number, z: number): number =>
