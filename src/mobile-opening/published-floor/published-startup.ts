@@ -4,7 +4,6 @@ import type { FurnitureActionPlan } from "../legacy-human/furniture-action-plan-
 import { isOwnedRoomSemanticsError } from "../room-files/owned-room-semantics.ts";
 import type { RoomSemantics, StartupTiming, WalkingRoom } from "../room-model/resident-room.ts";
 import type { RoomBuildOptions, RoomContext } from "../room-model/room-context.ts";
-import { readRoomSemantics } from "../room-model/room-semantics.ts";
 
 export interface PublishedStartupOptions extends RoomBuildOptions {
   /** A root point at which to start, if it proves good. */
@@ -47,13 +46,6 @@ export interface PublishedRoomOptions extends PublishedStartupOptions {
 export const isLostOwner = (error: unknown) =>
   isAbortError(error) || isOwnedRoomSemanticsError(error);
 
-/** The host's own read of the semantics, or else a new one. */
-export const takeSemantics = (
-  context: RoomContext,
-  { semanticsPreparation, signal, reader }: RoomBuildOptions,
-): Promise<RoomSemantics> =>
-  semanticsPreparation?.take(context) ?? readRoomSemantics(context, signal, { reader });
-
 /** A room whose semantics can't be read is still walked in. */
 export async function semanticsOrNone(read: Promise<RoomSemantics>, check: () => void) {
   const semantics = await read.catch((error: unknown): RoomSemantics => {
@@ -65,13 +57,17 @@ export async function semanticsOrNone(read: Promise<RoomSemantics>, check: () =>
   return semantics;
 }
 
+export function roomAtSpawn(startup: ReadyStartup, spawn: Vector3): WalkingRoom {
+  startup.check();
+  if (!startup.point.equals(spawn)) throw new Error("navigation-artifact-startup-point-changed");
+  return startup.room;
+}
+
 /** Makes of a start-up the operation that answers its room, for exactly the spawn that it chose. */
 export const roomOperation =
   (start: (context: RoomContext, options: PublishedStartupOptions) => Promise<PublishedStartup>) =>
   async (context: RoomContext, spawn: Vector3, options: PublishedRoomOptions = {}) => {
     const startup = options.publishedStartup ?? (await start(context, { ...options, spawn }));
     if (startup.status !== "ready") throw new Error(startup.reason);
-    startup.check();
-    if (!startup.point.equals(spawn)) throw new Error("navigation-artifact-startup-point-changed");
-    return startup.room;
+    return roomAtSpawn(startup, spawn);
   };

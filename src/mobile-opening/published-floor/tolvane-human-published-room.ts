@@ -1,11 +1,11 @@
 import { abortError } from "../../lib/abort.ts";
-import { isRecord } from "../../lib/strict-records.ts";
 import {
   type FurnitureActionPlan,
   getFurnitureStructuralNavigation,
 } from "../legacy-human/furniture-action-plan-artifact.ts";
 import { readFurnitureActionPlan } from "../legacy-human/furniture-action-plan-loader.ts";
 import { installPublishedPointFallback } from "../legacy-human/placement/legacy-published-point-fallback.ts";
+import { sidecarVersionOf } from "../navigation/sidecar/sidecar-reader.ts";
 import { readLoadedRoomIdentity } from "../room-files/loaded-room-identity.ts";
 import type {
   NavigationArtifactStatus,
@@ -13,6 +13,7 @@ import type {
   RoomSemantics,
 } from "../room-model/resident-room.ts";
 import type { RoomContext } from "../room-model/room-context.ts";
+import { takeSemantics } from "../room-model/room-semantics.ts";
 import { prepareLegacyHumanPublishedStartup } from "./legacy-human-published-room.ts";
 import {
   isLostOwner,
@@ -21,7 +22,6 @@ import {
   type PublishedStartupOptions,
   roomOperation,
   semanticsOrNone,
-  takeSemantics,
 } from "./published-startup.ts";
 import {
   createTolvanePlayableRoom,
@@ -68,18 +68,12 @@ async function startSidecar(
 const reasonOf = (sidecar: PublishedStartup) =>
   sidecar.status === "ready" ? null : sidecar.reason;
 
-function sidecarVersion({ navigationArtifact, result, metadata }: RoomContext): unknown {
-  const descriptor =
-    navigationArtifact ?? result?.navigation_artifact ?? metadata?.navigation_artifact;
-  return (isRecord(descriptor) ? descriptor.version : undefined) ?? 2;
-}
-
 function playableStatus(context: RoomContext, sidecar: PublishedStartup): NavigationArtifactStatus {
   const isReady = sidecar.status === "ready";
   return {
     ...(isReady && sidecar.room.navigationArtifact),
     status: "ready",
-    source: isReady ? `historical-v${sidecarVersion(context)}-live` : "local-live",
+    source: isReady ? `historical-v${sidecarVersionOf(context)}-live` : "local-live",
     sidecarStatus: sidecar.status,
     sidecarReason: reasonOf(sidecar),
     fullGraphBuilds: 0,

@@ -13,6 +13,7 @@ import { isFinitePoint } from "../room-model/floor-graph-port.ts";
 import type { FurnitureItem } from "../room-model/resident-room.ts";
 import { geometryRootOf, type RoomContext } from "../room-model/room-context.ts";
 import { collectFurniture } from "../room-model/room-furniture.ts";
+import { takeSemantics } from "../room-model/room-semantics.ts";
 import { createEstimatedRoom } from "./estimated-floor.ts";
 import {
   type FallbackStartup,
@@ -20,7 +21,6 @@ import {
   type PublishedStartupOptions,
   roomOperation,
   semanticsOrNone,
-  takeSemantics,
 } from "./published-startup.ts";
 import { prepareMeasuredStartup } from "./tolvane-human-published-room.ts";
 

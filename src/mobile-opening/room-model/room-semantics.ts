@@ -22,7 +22,7 @@ import type {
   RoomSemantics,
   RoomSemanticsRow,
 } from "./resident-room.ts";
-import type { RoomContext } from "./room-context.ts";
+import type { RoomBuildOptions, RoomContext } from "./room-context.ts";
 import { applySampleBasicInteractions, pinnedSampleRoom } from "./sample-basic-interactions.ts";
 
 const digestOrNull = (value: unknown) => (isSha256(value) ? value : null);
@@ -131,3 +131,10 @@ export async function readRoomSemantics(
     architectureReferences: { value: references },
   });
 }
+
+/** The host's own read of the semantics, or else a new one. */
+export const takeSemantics = (
+  context: RoomContext,
+  { semanticsPreparation, signal, reader }: RoomBuildOptions,
+): Promise<RoomSemantics> =>
+  semanticsPreparation?.take(context) ?? readRoomSemantics(context, signal, { reader });

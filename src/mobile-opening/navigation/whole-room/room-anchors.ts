@@ -1,0 +1,153 @@
+/** Measures how each bed, seat and plant of a room is reached and used, on any graph. */
+import type { Vector3 } from "three";
+import { type AnchorGroup, useOfCategory } from "../../body/furniture-categories.ts";
+import { inspectPlantWateringReach } from "../../body/plant-care/care-surface.ts";
+import { plantApproachCandidates } from "../../body/plant-care/plant-approach.ts";
+import {
+  type GeometryQueries,
+  prepareFurnitureSeats,
+} from "../../geometry/presence-geometry-runtime.ts";
+import { yawRotation } from "../../legacy-human/action-request.ts";
+import { nominateLegacyBedSupport } from "../../legacy-human/beds/legacy-bed-nomination.ts";
+import { offsetFrom, yawTowards } from "../../legacy-human/placement/furniture-measures.ts";
+import {
+  acrossOf,
+  lyingPose,
+  orientationFrame,
+} from "../../legacy-human/placement/targets/lying-pose.ts";
+import { type FloorGraph, STANDING_LIFT } from "../../room-model/floor-graph-port.ts";
+import {
+  type FurnitureItem,
+  noAnchors,
+  type UnavailableAction,
+} from "../../room-model/resident-room.ts";
+import { flatDistance, toPoint } from "../graph/polylines.ts";
+import type { StoredAnchor } from "../sidecar/anchor-rows.ts";
+import {
+  findLegacyPlantCareEntry,
+  findLegacySeatEntry,
+  isReachable,
+  type QualifyStation,
+} from "./legacy-seat-entry.ts";
+
+export interface AnchorSearch {
+  graph: FloorGraph;
+  geometry: GeometryQueries;
+  home: Vector3;
+  floorY: number;
+  qualifyStation: QualifyStation;
+  check(): void;
+  yieldFn(): unknown;
+}
+
+/** The less `awkwardness`, the sooner the resident chooses it. A text is the reason why there is none. */
+type Finding = { anchor: Omit<StoredAnchor, keyof FurnitureItem>; awkwardness: number } | string;
+
+/** From the middle of a bed, across it and towards its head; metres. */
+const BEDSIDE = {
+  across: Array.from({ length: 12 }, (_, at) => 0.6 + at * 0.1),
+  along: [0, -0.25, 0.25, -0.5, -0.75],
+};
+
+function firstStation(search: AnchorSearch, probes: readonly Vector3[]): Vector3 | null {
+  const { graph, home, floorY, qualifyStation } = search;
+  for (const probe of probes) {
+    const point = graph.destination?.(probe.setY(floorY + STANDING_LIFT));
+    if (point && qualifyStation(point) && isReachable(graph, home, point)) return point;
+  }
+  return null;
+}
+
+async function measureBed(search: AnchorSearch, item: FurnitureItem): Promise<Finding> {
+  const bed = await nominateLegacyBedSupport(item, search);
+  if (!bed) return "legacy-bed-support-unavailable";
+  const { centre, head, surface, orientationSource } = bed;
+  const probes = BEDSIDE.along.flatMap((along) =>
+    BEDSIDE.across.flatMap((across) =>
+      [across, -across].map((side) => offsetFrom(centre, [head, acrossOf(head)], along, side)),
+    ),
+  );
+  const approach = firstStation(search, probes);
+  if (!approach) return "legacy-bed-approach-unavailable";
+  const yaw = yawTowards(approach, centre);
+  const anchor = {
+    ...lyingPose(centre, head, surface),
+    approach,
+    yaw,
+    floorY: search.floorY,
+    orientationSource,
+    orientationFrame: orientationFrame({ centre, forward: head.clone().negate(), yaw }),
+  };
+  return { anchor, awkwardness: flatDistance(approach, centre) };
+}
+
+async function measureSeat(search: AnchorSearch, { key, bounds }: FurnitureItem): Promise<Finding> {
+  const { graph, geometry, home, qualifyStation } = search;
+  const yieldControl = async () => {
+    await search.yieldFn();
+    search.check();
+  };
+  const body = { seatedClearance: true };
+  const seats = await prepareFurnitureSeats(key, bounds, geometry, home, {}, body, {
+    yieldControl,
+  });
+  for (const seat of seats) {
+    await yieldControl();
+    const sweep = { geometry, seatKey: key };
+    const station = findLegacySeatEntry(graph, home, seat, bounds, qualifyStation, sweep);
+    if (!station) continue;
+    const { contact, yaw, floorY } = seat;
+    const pose = { position: toPoint(contact), quaternion: yawRotation(yaw), surface: contact[1] };
+    const anchor = { ...pose, approach: station.point.clone(), yaw, floorY };
+    return { anchor, awkwardness: station.distance + 2 * station.lateral };
+  }
+  return seats.length ? "legacy-seat-entry-unavailable" : "legacy-seat-surface-unavailable";
+}
+
+function measurePlant(search: AnchorSearch, item: FurnitureItem): Finding {
+  const { graph, home, floorY, qualifyStation } = search;
+  const reach = inspectPlantWateringReach(item, { floorY });
+  if (reach.status !== "ready") return reach.reason;
+  const pot = reach.surface.point;
+  const ring = (point: Vector3) => Math.round(100 * flatDistance(point, pot));
+  const outsideIn = plantApproachCandidates({ surface: pot, from: home, floorY }).sort(
+    (a, b) => ring(b) - ring(a),
+  );
+  const outer = firstStation(search, outsideIn);
+  if (!outer) return "legacy-plant-approach-unavailable";
+  const plant = { ...item, floorY, approach: outer };
+  const approach = findLegacyPlantCareEntry(graph, home, plant, qualifyStation);
+  const anchor = { approach, yaw: yawTowards(approach, pot), floorY };
+  return { anchor, awkwardness: flatDistance(approach, home) };
+}
+
+const MEASURES = { beds: measureBed, seats: measureSeat, plants: measurePlant };
+
+/** In each group, the anchor that is easiest to get into comes first. */
+export async function findRoomAnchors(furniture: readonly FurnitureItem[], search: AnchorSearch) {
+  const found: { group: AnchorGroup; anchor: StoredAnchor; awkwardness: number }[] = [];
+  const unavailableActions: UnavailableAction[] = [];
+  for (const item of furniture) {
+    const use = useOfCategory(item.category);
+    if (!use) continue;
+    await search.yieldFn();
+    search.check();
+    const finding = await MEASURES[use.group](search, item);
+    if (typeof finding === "string") {
+      const { key, category } = item;
+      unavailableActions.push({ key, category, action: use.actions[0], reason: finding });
+    } else {
+      found.push({
+        ...finding,
+        group: use.group,
+        anchor: { ...item, ...finding.anchor, legacy: true },
+      });
+    }
+  }
+  search.check();
+  const anchors = noAnchors();
+  for (const { group, anchor } of found.sort((a, b) => a.awkwardness - b.awkwardness)) {
+    (anchors[group] as StoredAnchor[]).push(anchor);
+  }
+  return { anchors, unavailableActions };
+}
