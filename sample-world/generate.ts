@@ -13,6 +13,7 @@ import { castRooms, characterPackage } from "./people/casts.ts";
 import { publishPeople } from "./people/publish-people.ts";
 import { PERSON_KEYS } from "./people/roster.ts";
 import { ROOM_KEYS, type RoomKey } from "./rooms/index.ts";
+import { makeSidecar } from "./sidecars/make-sidecar.ts";
 import type { WorldIndex } from "./world-format.ts";
 
 export interface WorldOptions {
@@ -47,10 +48,12 @@ export async function generateWorld(options: WorldOptions): Promise<WorldIndex> 
   );
   const made: MadeRoom[] = [];
   const varieties: Promise<Variety>[] = [];
+  const sidecars: Promise<object>[] = [];
   try {
     for (const key of options.only ?? ROOM_KEYS) {
       const room = await makeRoom(key, { outDir, seed, scale, quality, crew, onProgress });
       made.push(room);
+      sidecars.push(makeSidecar(room, outDir));
       // Beside the next room's bake. Small worlds are for tests, and keep to the rooms as built.
       if (scale === 1) varieties.push(makeVariety({ made: room, outDir, seed }));
     }
@@ -58,7 +61,12 @@ export async function generateWorld(options: WorldOptions): Promise<WorldIndex> 
     await crew.dismiss();
   }
   await Promise.all([publishPeople(outDir), publishMotions(outDir)]);
-  const rows = buildRows(made, options.rows ?? defaultRows(scale), await Promise.all(varieties));
+  const rows = buildRows(
+    made,
+    options.rows ?? defaultRows(scale),
+    await Promise.all(varieties),
+    await Promise.all(sidecars),
+  );
   if (rows[PLANNED_ROW]) rows[PLANNED_ROW] = await withActionPlan(outDir, rows[PLANNED_ROW]);
   const index: WorldIndex = {
     schema: 1,

@@ -13,6 +13,8 @@ import { nicknames, places } from "./people.ts";
 
 const NEWEST = Date.UTC(2026, 8, 1, 8);
 const HOUR = 3_600_000;
+/** Its owners have published it without a navigation sidecar. */
+const WITHOUT_SIDECAR = "studio";
 
 /** A row of the catalogue and the files of the room that it leads to. */
 export interface CatalogueRow {
@@ -25,6 +27,7 @@ export function buildRows(
   rooms: readonly MadeRoom[],
   count: number,
   varieties: readonly Variety[] = [],
+  sidecars: readonly object[] = [],
 ): CatalogueRow[] {
   return Array.from({ length: count }, (_, index) => {
     const room = index % rooms.length;
@@ -34,7 +37,10 @@ export function buildRows(
     const entry = official ? undefined : entryOf(made, turn, rooms.length);
     const row = entry ? ownersRow(made.room.key, entry) : officialRow(official!, index, room);
     const published_at = new Date(NEWEST - index * 7 * HOUR).toISOString();
-    const { cover, result } = lookOf(made, varieties[room], turn, entry);
+    const { cover, result: files } = lookOf(made, varieties[room], turn, entry);
+    // A visit opens with any of the official rooms, whose residents must find their seats and plants.
+    const sidecar = official || made.room.key !== WITHOUT_SIDECAR ? sidecars[room] : undefined;
+    const result = sidecar ? { ...files, navigation_artifact: sidecar } : files;
     const cover_url = `{{models}}${cover}`;
     return { result, row: { ...common(index), ...row, cover_url, published_at } };
   });
