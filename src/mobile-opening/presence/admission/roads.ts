@@ -49,8 +49,8 @@ async function findSupportedSpawn(
   wishes?: Pick<PositionOptions, "preferredPoint"> & { validateCandidate(point: Vector3): boolean },
 ) {
   const { root, bounds, camera } = run.context;
-  const { findPresencePosition: findLegacyPlacementSpawn } = await import(
-    "../../room-model/presence-placement.ts"
+  const { findLegacyPlacementSpawn } = await import(
+    "../../legacy-human/placement/legacy-placement-spawn.ts"
   );
   return findLegacyPlacementSpawn(root, bounds, camera, {
     ...searchOptions(run, signal),
