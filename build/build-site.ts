@@ -11,7 +11,7 @@ import {
   repository,
 } from "./bundle.ts";
 import { readDecoderFiles } from "./decoders.ts";
-import { classicScripts, moduleScripts, openingStyles, pages } from "./site.ts";
+import { classicScripts, moduleScripts, openingStyles, pages, presenceDelivery } from "./site.ts";
 
 export interface SiteOptions extends BundleSettings {
   /**
@@ -62,7 +62,8 @@ function openingSheets(): string[] {
 }
 
 const isOpeningScript = (output: string) =>
-  output.startsWith("mobile-opening/") || output === "mobile-i18n.js";
+  (output.startsWith("mobile-opening/") && output !== presenceDelivery) ||
+  output === "mobile-i18n.js";
 
 /** The given scripts and, after them, all that they import statically. */
 function withImports(built: readonly BuiltFile[], outputs: readonly string[]): string[] {

@@ -4,6 +4,9 @@
  */
 import { supportedLocales } from "../src/localization/locales.ts";
 
+/** The resident's code. The home asks for it once its first room is under way, and the page doesn't. */
+export const presenceDelivery = "mobile-opening/room-presence-delivery.js";
+
 /** Module scripts at fixed addresses. What they share goes into common chunks beside them. */
 export const moduleScripts: Record<string, string> = {
   "mobile-i18n.js": "src/localization/mobile-i18n.ts",
@@ -11,7 +14,7 @@ export const moduleScripts: Record<string, string> = {
   "mobile-opening/marquil-home-delivery.js": "src/mobile-opening/marquil-home.ts",
   "mobile-opening/first-room-delivery.js": "src/mobile-opening/home/room/first-room.ts",
   "mobile-opening/startup-entry-delivery.js": "src/mobile-opening/startup/startup-entry.ts",
-  "mobile-opening/room-presence-delivery.js": "src/mobile-opening/presence/room-presence-group.ts",
+  [presenceDelivery]: "src/mobile-opening/presence/room-presence.ts",
   "mobile-opening/opening-viewport.js": "src/mobile-opening/boot/opening-viewport.ts",
   "assets/opening-shell.js": "sample-world/account-shell/opening-shell.ts",
 };

@@ -49,9 +49,9 @@ test("swipes, some in mid-load, leave nothing more on the GPU", { timeout: 180_0
   const page = await enter();
   const first = await data(page, "roomId");
   async function thereAndBack(pauseMs: number) {
-    for (const key of ["+ArrowDown", "+ArrowDown", "+ArrowUp", "+ArrowUp"]) {
+    for (const key of ["ArrowDown", "ArrowDown", "ArrowUp", "ArrowUp"]) {
       const before = await data(page, "roomId");
-      await page.locator("#viewport").press(key);
+      await page.locator("#roomNavigation button:enabled:visible").last().press(key);
       await page.locator(`#viewport:not([data-room-id="${before}"])`).waitFor();
       await (pauseMs ? page.waitForTimeout(pauseMs) : residentStands(page));
     }

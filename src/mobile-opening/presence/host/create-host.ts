@@ -67,7 +67,7 @@ function createHost(options: RoomPresenceOptions): Host {
     dance: parts.createDance(getHost),
     freeActivity: parts.createFreeActivity(getHost),
     ground: parts.createGround(getHost),
-    actorHitAt: parts.createHitTest(getHost, options),
+    actorHitAt: parts.createActorHits(getHost, options),
     startup: { generation: 0 },
     time: 0,
     furnitureRevision: 0,

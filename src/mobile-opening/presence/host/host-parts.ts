@@ -153,7 +153,7 @@ export const createFreeActivity = (getHost: GetHost) =>
     changed: () => changed(getHost()),
   });
 
-export const createHitTest = (getHost: GetHost, { getContext, viewport }: RoomPresenceOptions) =>
+const createHitTest = (getHost: GetHost, { getContext, viewport }: RoomPresenceOptions) =>
   createPresenceActorHitTest({
     getContext,
     getRect: () => viewport.getBoundingClientRect(),
@@ -164,3 +164,21 @@ export const createHitTest = (getHost: GetHost, { getContext, viewport }: RoomPr
     pickPet: (ray, reach) => (getHost().pets.active ? getHost().pets.pick(ray, reach) : null),
     isActive: () => visible(getHost()),
   });
+
+/** The group, the host's actor tap and its room tap all ask; the skin is posed for the first only. */
+export function createActorHits(
+  getHost: GetHost,
+  options: RoomPresenceOptions,
+): Host["actorHitAt"] {
+  const test = createHitTest(getHost, options);
+  let last: { tap: object; hit: ReturnType<typeof test> } | undefined;
+  return (tap) => {
+    if (last?.tap !== tap) {
+      last = { tap, hit: test(tap) };
+      queueMicrotask(() => {
+        last = undefined;
+      });
+    }
+    return last.hit;
+  };
+}

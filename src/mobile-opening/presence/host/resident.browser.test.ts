@@ -60,6 +60,39 @@ test("a tap on the resident opens its card, and as a companion it ends its walk"
   expect(companion.current()).toBe(false);
 });
 
+test("a sofa tap is prepared, walked to and sat on; a release gets the resident up", async () => {
+  const { presence, status, tapOn, playUntil } = await moveIn();
+  const { furnitureState, atFurniture, furnitureAvailabilityKey } = presence.tourContext();
+  const before = furnitureAvailabilityKey();
+  expect(presence.interactAt(tapOn(0, 0.45, -1.6))).toBe(true);
+  expect(furnitureState("5")).toMatchObject({ status: "preparing" });
+  await expect.poll(() => JSON.parse(status.presencePlacement!).phase).not.toBe("preparing");
+  playUntil(() => atFurniture("5"));
+  expect(furnitureState("5")).toMatchObject({
+    status: "contact",
+    movementPolicy: "walk",
+    entryFallback: null,
+  });
+  expect(furnitureAvailabilityKey()).not.toBe(before);
+
+  expect(presence.releaseFurniture()).toBe(true);
+  playUntil(() => placeOf(presence).z > -1.2);
+  expect([atFurniture("5"), placeOf(presence).z > -1.2]).toEqual([false, true]);
+});
+
+test.each<[string, (home: Awaited<ReturnType<typeof moveIn>>) => unknown]>([
+  ["a floor tap", ({ presence, tapOn }) => presence.interactAt(tapOn(-1.3, 0, 1.3))],
+  ["a release", ({ presence }) => presence.releaseFurniture()],
+  ["a pause", ({ presence }) => presence.pause()],
+  ["a swipe", ({ presence }) => presence.detach()],
+])("%s ends a furniture command that is still being prepared", async (_, interrupt) => {
+  const home = await moveIn();
+  expect(home.presence.commandFurniture("relax", "5")).toBe(true);
+  interrupt(home);
+  expect(JSON.parse(home.status.presencePlacement!).phase).toBe("cancelled");
+  expect(home.presence.tourContext().furnitureState("5")).toBeNull();
+});
+
 test("an invited visitor stands beside the resident, takes the taps, and stays behind on a swipe", async () => {
   const slot = Symbol.for("marquil.companion-account/v1");
   const privateState = { status: "ready", selection: {}, characters: [personRecord("guest")] };

@@ -3,6 +3,7 @@ import { PerspectiveCamera, Scene, Vector3, WebGLRenderer } from "three";
 import { GLTFExporter } from "three/addons/exporters/GLTFExporter.js";
 import { onTestFinished, vi } from "vitest";
 import { foreignRig } from "../../../lib/game/character/test-rig.ts";
+import type { Triple } from "../../../lib/numbers.ts";
 import type { RoomEntry } from "../../feed/plaza-rooms.ts";
 import { block, boxRoom } from "../../room-model/testing/box-room.ts";
 import type { PresenceContext } from "../presence-context.ts";
@@ -19,8 +20,29 @@ export const personRecord = (name: string) => ({
   model_url: `https://store.example/${name}.glb`,
 });
 
-/** A room with a table, and the cast of this name. */
-export function roomOf(name: string | null) {
+const SOFA = { min: [-0.7, 0, -1.9] as Triple, max: [0.7, 0.45, -1.3] as Triple };
+const ROOM_FILES = "https://store.example/room/";
+const ROOM_RECORD = {
+  model_url: `${ROOM_FILES}scene.glb`,
+  manifest_url: `${ROOM_FILES}manifest.json`,
+  objects_url: "objects.json",
+};
+const OBJECTS = {
+  version: 1,
+  coordinates: "gltf-y-up",
+  objects: [
+    {
+      sourceInstance: 5,
+      category: "沙发",
+      bounds: SOFA,
+      pivot: [0, 0, -1.6],
+      pivotMode: "world-bounds-bottom-center",
+    },
+  ],
+};
+
+/** A room with a table, a sofa with the key "5", and the cast of this name. */
+function roomOf(name: string | null) {
   const companions = name
     ? { character_source: "catalog", character: personRecord(name) }
     : { character_source: "none" };
@@ -29,7 +51,8 @@ export function roomOf(name: string | null) {
     source: { kind: "local" },
     companions,
   } as unknown as RoomEntry;
-  return { ...boxRoom([block(3, [1, 0, 1], [1.8, 0.7, 1.8])]), room, roomId: room.id };
+  const furniture = [block(3, [1, 0, 1], [1.8, 0.7, 1.8]), block(5, SOFA.min, SOFA.max)];
+  return { ...boxRoom(furniture), room, roomId: room.id, result: ROOM_RECORD };
 }
 
 /** Every model is the boxy person, unless `answer` is replaced. */
@@ -37,6 +60,7 @@ function serveModels() {
   const store = { requests: [] as string[], answer: async () => new Response(model) };
   const platformFetch = fetch;
   vi.stubGlobal("fetch", (url: string, init?: RequestInit) => {
+    if (String(url).endsWith("objects.json")) return Promise.resolve(Response.json(OBJECTS));
     if (!String(url).endsWith(".glb")) return platformFetch(url, init);
     if (url.includes("locomotion")) return Promise.resolve(new Response(model));
     store.requests.push(url);
