@@ -3,7 +3,9 @@
  * from its angle. It knows the addresses, checks nothing, and keeps nothing.
  */
 import {
+  AnimationMixer,
   Box3,
+  HemisphereLight,
   type Mesh,
   type MeshBasicMaterial,
   PerspectiveCamera,
@@ -18,7 +20,8 @@ import { GLTFLoader } from "three/addons/loaders/GLTFLoader.js";
 import { cameraBasis } from "../src/mobile-opening/home/view/room-framing.ts";
 import { openingPixelRatio } from "../src/mobile-opening/presence/opening-pixel-ratio.ts";
 
-const root = new URLSearchParams(location.search).get("root");
+const query = new URLSearchParams(location.search);
+const root = query.get("root");
 const loader = new GLTFLoader().setMeshoptDecoder(MeshoptDecoder);
 const { scene: room } = await loader.loadAsync(`${root}scene.glb`);
 
@@ -55,6 +58,23 @@ function turn() {
   renderer.render(scene, camera);
 }
 
+/** Somebody who walks on the spot, and is drawn in every frame. */
+async function addWalker(model: string, clips: string) {
+  const [person, { animations }] = await Promise.all(
+    [model, clips].map((url) => loader.loadAsync(url)),
+  );
+  const mixer = new AnimationMixer(person.scene);
+  mixer.clipAction(animations.find(({ name }) => name === "Walk")!).play();
+  scene.add(person.scene, new HemisphereLight());
+  const frame = () => {
+    requestAnimationFrame(frame);
+    mixer.update(1 / 30);
+    renderer.render(scene, camera);
+  };
+  frame();
+}
+
 turn();
+if (query.has("person")) await addWalker(query.get("person")!, query.get("clips")!);
 Object.assign(window, { turn });
 document.body.dataset.loadState = "ready";
