@@ -20,6 +20,9 @@ const CONTENT = [
   "lib/game/motion/motion-catalog.ts",
   "lib/game/motion/studio-dances.ts",
   "lib/game/local-character-shared/",
+  ...["cat-motions", "dog-motions", "husky-motions", "pet-catalog"].map(
+    (name) => `lib/game/pets/catalog/${name}.ts`,
+  ),
   "mobile-opening/body/furniture-categories.ts",
   "mobile-opening/boot/",
   "mobile-opening/feed/official-rooms.ts",

@@ -61,7 +61,7 @@ export type CastReadOptions = {
 };
 
 /** Rig family of each pet by its runtime key. */
-const PET_RIGS: ReadonlyMap<unknown, string> = new Map([
+export const PET_RIGS: ReadonlyMap<unknown, string> = new Map([
   ["red-deer-husky", "husky"],
   ...["orange", "tabby", "white", "black", "tuxedo", "spotted"].map(
     (coat) => [`cat-${coat}`, "cat-native"] as const,

@@ -1,6 +1,12 @@
 import { clamp } from "../../../lib/numbers.ts";
 import { onPageEvent } from "../../../lib/page-events.ts";
 import { setRoomSoundEnabled } from "../../../lib/room-sound.ts";
+import {
+  createPetVocalizationScheduler,
+  PET_VOCALIZATIONS,
+  type PetSoundFrame,
+  type PetVocalBinding,
+} from "../../presence/pets/pet-vocalization.ts";
 import { createApprovedAudioBank } from "./approved-audio.ts";
 import {
   type DiscoveryCueHandle,
@@ -10,12 +16,7 @@ import {
 import { createEnvironmentBed, environmentBedFor } from "./environment-bed.ts";
 import { createFootstepBank, type FootstepDiagnostics } from "./footstep-bank.ts";
 import { createOneShots } from "./one-shots.ts";
-import {
-  type CreatePetScheduler,
-  type PetRecording,
-  type PetSoundFrame,
-  petRecordings,
-} from "./pet-voices.ts";
+import { petRecordings } from "./pet-voices.ts";
 import { createResidentSounds, type ResidentSoundFrame } from "./resident-sounds.ts";
 import { createSoundStore, SOUND_ASSETS, type SoundAsset } from "./sound-assets.ts";
 import { SoundEngine } from "./sound-engine.ts";
@@ -46,9 +47,7 @@ export interface SceneSoundscapeOptions {
   now?(): number;
   events?: EventTarget;
   visibilityTarget?: EventTarget;
-  petVocalizations?: readonly PetRecording[];
-  /** Without it pets are silent. */
-  createPetScheduler?: CreatePetScheduler;
+  petVocalizations?: readonly PetVocalBinding[];
 }
 
 const documentHidden = () => document.hidden;
@@ -61,9 +60,9 @@ function createSources(
   signal: AbortSignal,
   report: () => void,
 ) {
-  const { fetcher = fetch, now = monotonicNow } = options;
+  const { fetcher = fetch, now = monotonicNow, petVocalizations = PET_VOCALIZATIONS } = options;
   const lent = { context: () => engine.context, output: () => engine.master };
-  const { bindings, nameOf, assets: petAssets } = petRecordings(options.petVocalizations ?? []);
+  const { bindings, nameOf, assets: petAssets } = petRecordings(petVocalizations);
   const assets = new Map<string, SoundAsset>([...Object.entries(SOUND_ASSETS), ...petAssets]);
   const store = createSoundStore({ ...lent, assets, fetcher, signal, onChange: report });
   const oneShots = createOneShots(engine, store, report);
@@ -86,7 +85,7 @@ function createSources(
       allowed: (cue) =>
         cue === "scene" || cue === "ground" ? engine.allowed() : engine.interfaceAllowed(),
     }),
-    pets: options.createPetScheduler?.({
+    pets: createPetVocalizationScheduler({
       bindings,
       now,
       allowed: () => engine.allowed() && engine.volume > 0,
@@ -166,7 +165,7 @@ export function createSceneSoundscape(options: SceneSoundscapeOptions = {}) {
 
   function stopEverything() {
     engine.revision += 1;
-    pets?.reset();
+    pets.reset();
     dice?.cancel();
     resident.reset();
     for (const source of [cues, footsteps, oneShots, bed]) source.stop();
@@ -206,7 +205,7 @@ export function createSceneSoundscape(options: SceneSoundscapeOptions = {}) {
     setVolume(volume: number) {
       if (!Number.isFinite(volume)) return;
       engine.volume = clamp(volume, 0, 1);
-      if (engine.volume === 0) pets?.reset();
+      if (engine.volume === 0) pets.reset();
     },
     async warmInterface(event: Event) {
       if (!event.isTrusted || !engine.interfaceAllowed()) return;
@@ -247,8 +246,8 @@ export function createSceneSoundscape(options: SceneSoundscapeOptions = {}) {
       bed.want(environmentBedFor(minutes, code));
     },
     activity(frame: SoundFrame) {
-      if (!frame) pets?.reset();
-      if (frame && "pets" in frame) pets?.update(frame.pets);
+      if (!frame) pets.reset();
+      if (frame && "pets" in frame) pets.update(frame.pets);
       else if (!frame || ("human" in frame && frame.human === null) || !engine.allowed())
         resident.reset();
       else resident.update(frame as ResidentSoundFrame);
@@ -269,7 +268,7 @@ export function createSceneSoundscape(options: SceneSoundscapeOptions = {}) {
       return engine.enabled;
     },
     get diagnostics() {
-      return { ...counts(), petVocals: pets?.diagnostics };
+      return { ...counts(), petVocals: pets.diagnostics };
     },
   };
 }
