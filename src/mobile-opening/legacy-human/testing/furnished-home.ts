@@ -1,13 +1,16 @@
-import { Box3, type Mesh, Vector3 } from "three";
+import { readFile } from "node:fs/promises";
+import { Box3, type Mesh, Scene, Vector3 } from "three";
 import type { RoomKey } from "../../../../sample-world/rooms/index.ts";
 import { openSampleRoom } from "../../../../sample-world/testing/sample-room.ts";
 import { CATEGORY } from "../../body/furniture-categories.ts";
+import { CAN_FILE } from "../../body/plant-care/watering/can-model.ts";
 import { catalogFurnitureSemantics } from "../../geometry/presence-geometry-runtime.ts";
 import { prepareTolvaneHumanPublishedStartup } from "../../published-floor/tolvane-runtime-published-room.ts";
 import type { ResidentRoom, RoomSemantics } from "../../room-model/resident-room.ts";
 import type { PlacementOccupant, RoomContext } from "../../room-model/room-context.ts";
 import { block, boxRoom } from "../../room-model/testing/box-room.ts";
 import type { MovementPolicy } from "../driver/driver-types.ts";
+import { createLegacyHumanMotion } from "../motion/legacy-human-motion.ts";
 import { prepareLegacyHumanPlacementRoom } from "../placement/legacy-human-placement-room.ts";
 import { findLegacyPlacementSpawn } from "../placement/legacy-placement-spawn.ts";
 import type { PlacementRoomOptions } from "../placement/placement-types.ts";
@@ -54,6 +57,8 @@ export const personAt = (position: Vector3): PlacementOccupant => ({
   maxY: position.y + 1.7,
 });
 
+const fetchCan = async () => new Response(await readFile(`public/${CAN_FILE}`));
+
 async function buildRoom(
   context: RoomContext,
   policy: MovementPolicy,
@@ -81,7 +86,10 @@ export async function moveIn({ context, semantics }: Furnished, movementPolicy: 
     yieldFn: async () => {},
   });
   character.root.position.copy(room.home);
-  const resident = startResident(room, { character, movementPolicy });
+  const scene = new Scene().add(character.root);
+  const plantWatering = { roomRoot: context.root, scene, fetchResource: fetchCan };
+  const motion = createLegacyHumanMotion(character, { movementPolicy, plantWatering });
+  const resident = startResident(room, { character, motion, movementPolicy });
   const host = {
     getRoom: () => room,
     getActor: () => character,

@@ -1,0 +1,100 @@
+import { describe, expect, it } from "vitest";
+import type { RoomKey } from "../../../../sample-world/rooms/index.ts";
+import { yieldToTimers } from "../../../lib/yielding.ts";
+import { planDistance } from "../../room-model/floor/floor-samples.ts";
+import type { ActionAnchor } from "../action-request.ts";
+import { isPointPlacementRoom } from "../placement/placement-types.ts";
+import { moveIn, sampleRoom } from "../testing/furnished-home.ts";
+import { jointOf } from "../testing/test-resident.ts";
+
+type Home = Awaited<ReturnType<typeof moveIn>>;
+
+const USABLE = {
+  living: { relax: ["1", "4", "14"], sleep: [], plant: ["5", "17"] },
+  bedroom: { relax: ["5", "15"], sleep: ["1"], plant: ["10", "19"] },
+  studio: { relax: ["1", "3"], sleep: [], plant: ["11", "16"] },
+};
+const COMMANDS = Object.entries(USABLE).flatMap(([room, uses]) =>
+  Object.entries(uses).flatMap(([id, keys]) =>
+    keys.map((key) => [id, room as RoomKey, key] as const),
+  ),
+);
+
+function expectResting({ character }: Home, id: string, { position, surface = 0 }: ActionAnchor) {
+  const [hips, head, foot] = ["Hips", "Head", "LeftFoot"].map((name) => jointOf(character, name));
+  expect(hips.y - surface).toBeGreaterThan(0.03);
+  if (id === "sleep") {
+    expect(Math.abs(head.y - hips.y)).toBeLessThan(0.25);
+    expect(head.z, "the head is at the headboard").toBeLessThan(foot.z - 1);
+    return;
+  }
+  expect(hips.y - surface).toBeLessThan(0.11);
+  expect(planDistance(hips, position!)).toBeLessThan(0.05);
+  expect(foot.y).toBeLessThan(0.1);
+}
+
+/** The can arrives in real time, so the resident's clock waits for it. */
+async function water({ driver, tick, until }: Home) {
+  while (tick().plantWatering?.reason === "watering-prop-loading") await yieldToTimers();
+  until(({ plantWatering }) => plantWatering?.completed || plantWatering?.phase === "failed");
+  expect(driver.state.plantWatering).toMatchObject({ completed: true, reason: null });
+}
+
+describe("on foot", { timeout: 60_000 }, () => {
+  it.each(COMMANDS)("%s: %s %s is walked into and out of", async (id, room, key) => {
+    const home = await moveIn(sampleRoom(room), "walk");
+    const { requests, driver, character, until } = home;
+    const accepted = await requests.start({ id, key }, { wait: true });
+    expect(accepted, requests.request?.preparationReason).toBe(true);
+    let hips = jointOf(character, "Hips");
+    function withoutJump(isDone: boolean): boolean {
+      const before = hips;
+      hips = jointOf(character, "Hips");
+      expect(hips.distanceTo(before)).toBeLessThan(0.1);
+      return isDone;
+    }
+    until(() => withoutJump(driver.atFurniture(key)));
+    expect(driver.state).toMatchObject({ movementPolicy: "walk", entryFallback: null });
+    const anchor = requests.request!.anchor!;
+    if (id === "plant") await water(home);
+    else expectResting(home, id, anchor);
+    hips = jointOf(character, "Hips");
+    expect(driver.release()).toBe(true);
+    until(({ phase }) => withoutJump(phase === "free"));
+    expect(home.at.distanceTo(anchor.approach)).toBeLessThan(0.001);
+  });
+
+  it("leaves the plant on the high shelf alone", async () => {
+    const { requests } = await moveIn(sampleRoom("living"), "walk");
+    expect(await requests.start({ id: "plant", key: "18" }, { wait: true })).toBe(false);
+    expect(requests.request?.preparationReason).toBe("plant-soil-out-of-reach");
+  });
+});
+
+describe("by placement", { timeout: 60_000 }, () => {
+  /** A placed body may not touch an arm of the chair, or leaves. */
+  const TOO_TIGHT = ["living 4"];
+
+  it.each(COMMANDS)("%s: %s %s carries the body, or leaves it be", async (id, name, key) => {
+    const home = await moveIn(sampleRoom(name), "placement");
+    const { requests, driver, character, room } = home;
+    home.run(0.1);
+    const before = jointOf(character, "Head");
+    const accepted = await requests.start({ id, key }, { wait: true });
+    if (TOO_TIGHT.includes(`${name} ${key}`)) {
+      expect(requests.request?.preparationReason).toBe("legacy-point-body-intersects-scene");
+      expect(jointOf(character, "Head").distanceTo(before)).toBeLessThan(1e-9);
+      return;
+    }
+    expect(accepted, requests.request?.preparationReason).toBe(true);
+    const anchor = requests.request!.anchor!;
+    const question = { character, id, anchor, phase: "contact" } as const;
+    expect(isPointPlacementRoom(room) && room.validatePlacement(question)).toMatchObject({
+      scope: "posed-core-and-real-target-support",
+    });
+    if (id === "plant") await water(home);
+    else expectResting(home, id, anchor);
+    expect(driver.release()).toBe(true);
+    expect(home.at).toEqual(anchor.approach);
+  });
+});
