@@ -4,9 +4,13 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { elementDefinitions } from "../src/mobile-opening/feed/room-elements.ts";
+import { publishedPointFallback } from "../src/mobile-opening/legacy-human/placement/legacy-published-point-fallback.ts";
+import { prepareTolvaneHumanPublishedStartup } from "../src/mobile-opening/published-floor/tolvane-runtime-published-room.ts";
+import { PLANNED_ROW } from "./action-plan/publish-action-plan.ts";
 import { buildRows } from "./catalogue/rows.ts";
 import { generateWorld } from "./generate.ts";
 import type { MadeRoom } from "./make-room.ts";
+import { openStoredRoom } from "./stored-room.ts";
 import type { WorldIndex } from "./world-format.ts";
 
 const SMALL = { only: ["studio"], scale: 0.125, quality: 0.01 } as const;
@@ -129,3 +133,14 @@ it("fills a catalogue of any length with rooms of their own", async () => {
   for (const light of ["day", "evening", "night"])
     await stat(inStore(rows[0]!.cover_url!.replace("{{light}}", light)));
 });
+
+it("gives one row an action plan, out of which the page takes its targets", async () => {
+  const { publication_id, public_share_id } = world.rows[PLANNED_ROW]!;
+  const result = world.results[publication_id]!;
+  const { context, reader } = await openStoredRoom(outDir, result, public_share_id);
+  const startup = await prepareTolvaneHumanPublishedStartup(context, { reader });
+  const targets = publishedPointFallback(startup.status === "ready" ? startup.room : null)!;
+  expect(await targets.prepareTarget("relax", "1")).toMatchObject({ exitKind: "local-walking" });
+  expect(await targets.prepareTarget("plant", "11")).toMatchObject({ exitKind: "local-walking" });
+  expect(targets.diagnostics).toMatchObject({ precomputedTargets: 2, seatQueries: 0 });
+}, 60_000);
