@@ -232,6 +232,14 @@ describe("validation", () => {
     expect((await lying(height)).verdict).toMatchObject(expected);
   });
 
+  it("proposes a lift for a body that only just sank into its bed", async () => {
+    const { room, retry } = await lying(-0.01);
+    expect(retry(), room.diagnostics.lastBedContactProposal?.reason ?? "").toMatchObject({
+      offsetY: 0.03,
+    });
+    expect((await lying(0.02)).verdict).toMatchObject({ status: "supported", localBedContacts: 2 });
+  });
+
   it("never lifts a body out of something that isn't its bed, nor one that has moved", async () => {
     const { room, character, retry } = await lying(0.1, [block(9, [1, 0.5, -1.4], [1.6, 1, -1])]);
     expect(retry()).toBeNull();

@@ -24,6 +24,7 @@ function expectResting({ character }: Home, id: string, { position, surface = 0 
   const [hips, head, foot] = ["Hips", "Head", "LeftFoot"].map((name) => jointOf(character, name));
   expect(hips.y - surface).toBeGreaterThan(0.03);
   if (id === "sleep") {
+    expect(hips.y - surface, "the duvet adds 5 cm").toBeLessThan(0.17);
     expect(Math.abs(head.y - hips.y)).toBeLessThan(0.25);
     expect(head.z, "the head is at the headboard").toBeLessThan(foot.z - 1);
     return;
