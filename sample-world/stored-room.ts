@@ -1,6 +1,7 @@
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { Box3 } from "three";
+import { deploymentOrigins } from "../src/distribution/deployment-origins.ts";
 import {
   bindLoadedRoomIdentity,
   captureLoadedRoomIdentity,
@@ -11,7 +12,8 @@ import type { RoomContext } from "../src/mobile-opening/room-model/room-context.
 import { parseModel } from "./testing/sample-person.ts";
 import type { SceneWireResult } from "./world-format.ts";
 
-const MODEL_STORE = "https://models.example";
+/** Only on a store that the page trusts does a room keep its contact hints. */
+const MODEL_STORE = deploymentOrigins.cnModelStore;
 
 /** A baked room as the page has it once it is loaded, and a reader of its files from the disk. */
 export async function openStoredRoom(worldDir: string, wire: SceneWireResult, roomId: string) {

@@ -8,7 +8,7 @@ import { sidecarPath } from "../../src/mobile-opening/navigation/sidecar/sidecar
 import { createTolvanePlayableRoom } from "../../src/mobile-opening/published-floor/tolvane-playable-floor.ts";
 import { sha256 } from "../export/room-files.ts";
 import type { MadeRoom } from "../make-room.ts";
-import { openStoredRoom } from "./stored-room.ts";
+import { openStoredRoom } from "../stored-room.ts";
 
 export interface SidecarOrder {
   made: MadeRoom;
@@ -20,7 +20,7 @@ const PRODUCERS = { 2: produceLegacyNavigationArtifact, 3: produceGroundedNaviga
 
 export async function writeSidecar(order: SidecarOrder): Promise<NavigationArtifactDescriptor> {
   const { made, outDir, version } = order;
-  const { context, reader } = await openStoredRoom(outDir, made.result);
+  const { context, reader } = await openStoredRoom(outDir, made.result, made.room.key);
   // In the page the resident walks on this floor, so every approach must lie on it too.
   const playable = createTolvanePlayableRoom(context);
   const artifact = await PRODUCERS[version](context, {
