@@ -14,6 +14,7 @@ const BRAND = "曜汀";
 const CONTENT = [
   "localization/catalogs/",
   "localization/catalog-locales.ts",
+  "ai-content-labels/",
   "branding/",
   "distribution/",
   "every-page/mobile-display-format.ts",

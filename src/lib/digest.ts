@@ -3,9 +3,11 @@ export async function sha256Hex(
   bytes: ArrayBuffer | Uint8Array<ArrayBuffer>,
   subtle: SubtleCrypto = crypto.subtle,
 ): Promise<string> {
-  const digest = new Uint8Array(await subtle.digest("SHA-256", bytes));
-  return Array.from(digest, (byte) => byte.toString(16).padStart(2, "0")).join("");
+  return bytesToHex(new Uint8Array(await subtle.digest("SHA-256", bytes)));
 }
+
+export const bytesToHex = (bytes: Iterable<number>): string =>
+  Array.from(bytes, (byte) => byte.toString(16).padStart(2, "0")).join("");
 
 /** Whether `value` is written as `sha256Hex` writes a digest. */
 export const isSha256 = (value: unknown): value is string =>

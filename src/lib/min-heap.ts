@@ -1,4 +1,4 @@
-/** Hands items out cheapest first; among equal costs the order is open. */
+/** Hands items out cheapest first; among equal costs the same pushes always give the same order. */
 export class MinHeap<Item> {
   readonly #items: Item[] = [];
   readonly #costs: number[] = [];

@@ -1,3 +1,4 @@
+import { buildDistribution } from "../../../distribution/build-distribution.ts";
 import { transportUrl } from "../../../distribution/deployment-config.ts";
 import { onPageLeft, sendPageEvent } from "../../../lib/page-events.ts";
 import {
@@ -22,6 +23,7 @@ import { createIcon } from "../icons.ts";
 import type { CaptionOperations } from "../operations.ts";
 import { measureStage } from "../view/room-framing.ts";
 import { createOpeningAccountAction } from "./account-action.ts";
+import { attachAiSceneDisclosure } from "./ai-scene-disclosure.ts";
 
 /** The titles of placeholder rooms are the page's own words, unlike those of all others. */
 const PLACEHOLDER_TITLES = ["分享空间", "链接无效"];
@@ -45,6 +47,9 @@ export function createCaption(home: Home): CaptionOperations {
     summary.hidden = true;
     setUiAttribute(summary, "aria-label", "房间元素");
     caption.append(summary);
+    const noticeHost = Object.assign(document.createElement("div"), { className: "scene-ai-host" });
+    viewport.append(noticeHost);
+    attachAiSceneDisclosure(noticeHost, viewport, buildDistribution.region);
     prepareCover(cover);
     viewport.prepend(cover);
     new ResizeObserver(placeCovers).observe(viewport);
