@@ -1,8 +1,11 @@
+import { buildDistribution } from "../../distribution/build-distribution.ts";
+import { renderLegalDocuments } from "../legal/legal-screen.ts";
 import { mountProduct } from "../mount-product.ts";
 
-/** Not built yet: the companion web app. So far its page only leads back to the rooms. */
+/** Of the companion web app this page has the legal documents; its screens are another product's. */
 const createCompanionApp = () => ({
   mount(element: HTMLElement) {
+    element.querySelector("h1")?.after(...renderLegalDocuments(buildDistribution.region));
     element.hidden = false;
   },
 });
