@@ -1,4 +1,4 @@
-import { type Camera, type Object3D, type Raycaster, type SkinnedMesh, Sphere } from "three";
+import { Box3, type Camera, type Object3D, type Raycaster, type SkinnedMesh, Sphere, Vector3 } from "three";
 import type { Character } from "../../../lib/game/character/character.ts";
 import type { TapPosition } from "../../scene/scene-gestures.ts";
 import { capturePresenceReactionScope } from "../reaction-gate.ts";
@@ -23,10 +23,23 @@ export interface ActorHitOptions<Pet> {
 /** Metres that a body may lie behind the cushion it sinks into. */
 const SINKING = 0.025;
 
+/** No hair, hat or hem lies further than this from the box around the joints; metres. */
+const AROUND_JOINTS = 0.6;
+
+/** Most taps pass far from the body, and are spared the posing of its skin. */
+function passesNear({ ray }: Raycaster, actor: Object3D): boolean {
+  const [joints, joint] = [new Box3(), new Vector3()];
+  actor.traverse(({ type, matrixWorld }) => {
+    if (type === "Bone") joints.expandByPoint(joint.setFromMatrixPosition(matrixWorld));
+  });
+  return joints.isEmpty() || ray.intersectsBox(joints.expandByScalar(AROUND_JOINTS));
+}
+
 /** Rays are first held against a skinned mesh's cached bounds, which are those of an earlier pose. */
 function posedDistance(ray: Raycaster, actor: Object3D): number {
   actor.updateWorldMatrix(true, false);
   actor.updateMatrixWorld(true);
+  if (!passesNear(ray, actor)) return Infinity;
   actor.traverse((node) => {
     const mesh = node as SkinnedMesh;
     if (!mesh.isSkinnedMesh) return;
