@@ -79,7 +79,6 @@ async function frameRatio(): Promise<number> {
     await home.locator(`#viewport[data-presence-tap-sequence="${walk + 1}"]`).waitFor();
     if (!(await told(home, "presenceLastTap")).accepted) throw new Error("Nobody walked");
     const [ours, theirs] = [usualMs(await playHome(48)), usualMs(await playBare(48))];
-    if (process.env.TOP) console.log(ours, theirs);
     ratios.push(ours / theirs);
     await playHome(30);
   }
@@ -105,21 +104,11 @@ async function longestTaskMs(): Promise<number> {
   ] as const) {
     await page.touchscreen.tap(x, y);
     await page.locator(end).waitFor({ timeout: 180_000 });
-    if (process.env.TOP) console.log(await told(page, "presencePlacement"));
   }
   const trace = JSON.parse((await browser.stopTracing()).toString());
   await page.context().close();
-  const events: { name: string; tdur?: number; args: { data?: { url?: string } } }[] =
-    trace.traceEvents;
+  const events: { name: string; tdur?: number }[] = trace.traceEvents;
   const scripts = events.filter(({ name }) => SCRIPT_EVENTS.test(name));
-  if (process.env.TOP)
-    console.log(
-      scripts
-        .sort((a, b) => (b.tdur ?? 0) - (a.tdur ?? 0))
-        .slice(0, 12)
-        .map((e) => JSON.stringify([e.name, e.tdur, e.args.data]))
-        .join("\n"),
-    );
   return scripts.reduce((longest, { tdur = 0 }) => Math.max(longest, tdur / 1000), 0);
 }
 

@@ -1,4 +1,4 @@
-/** The four ways to a spawn and a room. Those that a visit doesn't take are loaded when first taken. */
+/** The four ways to a spawn and a room. What only the rarer ones need is loaded when first asked for. */
 import { Vector3 } from "three";
 import { prepareLegacyHumanPlacementRoom } from "../../legacy-human/placement/legacy-human-placement-room.ts";
 import { isPointPlacementRoom } from "../../legacy-human/placement/placement-types.ts";
@@ -173,7 +173,13 @@ const walking: Road = {
   places: false,
   preparesTargets: false,
   findSpawn: findClearFloor,
-  buildRoom: () => Promise.reject(new Error("whole-room-floor-unavailable")),
+  async buildRoom(run, spawn) {
+    const options = buildOptions(run);
+    const { prepareLegacyHumanRoom } = await import(
+      "../../navigation/whole-room/legacy-human-room.ts"
+    );
+    return prepareLegacyHumanRoom(run.context, spawn, options);
+  },
 };
 
 const adaptive: Road = {

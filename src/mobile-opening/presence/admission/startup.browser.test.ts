@@ -13,7 +13,7 @@ const becomes = ({ status }: TestStage, state: string) =>
 
 test.each([
   ["artifact-first", "walk", /^[1-9]/],
-  ["walk", "walk", /^stationary$/],
+  ["walk", "walk", /^[1-9]/],
   ["placement", "placement", /^placement$/],
 ] as const)("on the road %s one resident comes to stand", async (movementPolicy, policy, floor) => {
   const stage = createTestStage();

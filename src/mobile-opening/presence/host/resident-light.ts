@@ -48,7 +48,7 @@ export function createResidentLight(
 ) {
   const probe = createPresenceLighting(room, { onUpdate: options.draw });
   const base = createCharacterLightingSample();
-  const rig = { publish: options.hostRole !== "visitor", requestRender: options.draw };
+  const rig = { publish: false, requestRender: options.draw };
   let last: CharacterLightingSample | undefined;
   let reportedAt = -Infinity;
 
@@ -58,13 +58,16 @@ export function createResidentLight(
       return last;
     },
     update(context: PresenceContext, stage: StageFrame | undefined) {
+      const now = performance.now();
+      const due = now - reportedAt >= REPORT_INTERVAL_MS;
+      // The rig writes to the viewport itself, so only the owner lets it.
+      rig.publish = due && options.hostRole !== "visitor";
       sampleCharacterLighting(lightingPosition(options), base);
       last = probe.update(root.position, base, context.lighting);
       syncRoomCharacterLighting(last, context, root, rig);
       writeCharacterLight(light, last);
       if (stage) lightStage(light, stage);
-      const now = performance.now();
-      if (now - reportedAt < REPORT_INTERVAL_MS) return;
+      if (!due) return;
       reportedAt = now;
       report(status, probe.diagnostics);
     },

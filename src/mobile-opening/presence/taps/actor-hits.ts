@@ -1,4 +1,12 @@
-import { Box3, type Camera, type Object3D, type Raycaster, type SkinnedMesh, Sphere, Vector3 } from "three";
+import {
+  Box3,
+  type Camera,
+  type Object3D,
+  type Raycaster,
+  type SkinnedMesh,
+  Sphere,
+  Vector3,
+} from "three";
 import type { Character } from "../../../lib/game/character/character.ts";
 import type { TapPosition } from "../../scene/scene-gestures.ts";
 import { capturePresenceReactionScope } from "../reaction-gate.ts";
