@@ -1,5 +1,6 @@
 import type { Page } from "playwright";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { sounding, type Tapped, tapOutputs } from "./harness/audio-taps.ts";
 import { data } from "./harness/room-page.ts";
 import { openSite, type TestSite, waitForRoom } from "./harness/site.ts";
 
@@ -12,33 +13,6 @@ afterEach(async () => {
   expect(site.errors.splice(0)).toEqual([]);
 });
 afterAll(() => site.close());
-
-type Tapped = Window & { taps?: AnalyserNode[] };
-
-/** Listens to whatever reaches a loudspeaker. Runs in the page. */
-function tapOutputs() {
-  const taps: AnalyserNode[] = [];
-  (window as Tapped).taps = taps;
-  const connect = AudioNode.prototype.connect as (this: AudioNode, to: AudioNode) => AudioNode;
-  AudioNode.prototype.connect = function (this: AudioNode, to: AudioNode) {
-    if (to === this.context.destination)
-      taps.push(connect.call(this, this.context.createAnalyser()) as AnalyserNode);
-    return connect.call(this, to);
-  } as never;
-}
-
-/** How many of the page's outputs carry sound. A suspended one keeps its last samples, but plays none. */
-const sounding = (page: Page) =>
-  page.evaluate(
-    () =>
-      (window as Tapped).taps!.filter((tap) => {
-        const samples = new Float32Array(tap.fftSize);
-        tap.getFloatTimeDomainData(samples);
-        return (
-          tap.context.state === "running" && samples.some((sample) => Math.abs(sample) > 0.001)
-        );
-      }).length,
-  );
 
 const RAINY_CITY = "青岛";
 

@@ -1,5 +1,6 @@
 import { MathUtils, Raycaster, Vector2, Vector3 } from "three";
 import { clamp } from "../../../lib/numbers.ts";
+import { sendPageEvent } from "../../../lib/page-events.ts";
 import { initialRoomView } from "../../feed/room-presentation.ts";
 import type { LooseOrbitView, OrbitView } from "../../scene/gestures.ts";
 import { bindOpeningSceneContacts } from "../../scene/opening-scene-contacts.ts";
@@ -344,6 +345,12 @@ export function createCameraView(home: Home): CameraViewOperations {
     const target = event.target as Element;
     const isTaken = peers.screensaver.active || furnitureHasCamera(home) || dialogOpen(home);
     if (isTaken || target.matches?.("input, textarea")) return;
+    if (target === viewport && event.key === "Enter") {
+      // The keyboard's tap on the resident.
+      event.preventDefault();
+      sendPageEvent("marquil:interact-companion", { kind: "human" });
+      return;
+    }
     if (viewport.contains(target)) return turnWithKey(event);
     if (roomNavigation.contains(target) && /^Arrow(Up|Down)$/.test(event.key)) {
       event.preventDefault();

@@ -1,0 +1,86 @@
+import {
+  Box3,
+  BoxGeometry,
+  DoubleSide,
+  Group,
+  Mesh,
+  MeshBasicMaterial,
+  Object3D,
+  PerspectiveCamera,
+  Vector3,
+} from "three";
+import { expect, test } from "vitest";
+import { frameCorners } from "./companion-frame.ts";
+import { type CompanionShot, planCompanionShot } from "./companion-shot.ts";
+import { createDanceFraming } from "./dance-framing.ts";
+
+const ASPECT = 0.46;
+
+function block(size: [number, number, number], at: [number, number, number], opacity = 1) {
+  const material = new MeshBasicMaterial({ side: DoubleSide, transparent: opacity < 1, opacity });
+  return new Mesh(new BoxGeometry(...size).translate(...at), material);
+}
+
+/** Somebody of 1.7 m at the origin, who faces +z. */
+function room(...furniture: Mesh[]) {
+  const Head = new Object3D().translateY(1.55);
+  const actor = new Group().add(block([0.5, 1.7, 0.3], [0, 0.85, 0]), Head);
+  new Group().add(actor);
+  const pets: { id: string; bounds: Box3 }[] = [];
+  const camera = new PerspectiveCamera(30, ASPECT).translateY(8);
+  const resident = { actor, actorBones: { Head }, dancePetFrames: () => pets };
+  const context = { root: new Group().add(new Group(), ...furniture), camera, resident };
+  return { context, actor, pets };
+}
+
+function seen({ eye, up, fov, resolveLook }: CompanionShot, point: Vector3) {
+  const camera = new PerspectiveCamera(fov, ASPECT, 0.01, 100);
+  const look = resolveLook();
+  camera.position.copy(eye);
+  camera.up.copy(up);
+  camera.lookAt(look);
+  camera.updateMatrixWorld();
+  return point.clone().project(camera);
+}
+
+test("a portrait faces the person, keeps them above the card, and follows them", () => {
+  const { context, actor } = room();
+  actor.rotateY(Math.PI / 2);
+  const shot = planCompanionShot(context);
+  expect([shot.eye.x > 1, shot.eye.z]).toEqual([true, expect.closeTo(0)]);
+  actor.position.z = 2;
+  expect(seen(shot, new Vector3(0, 1.7, 2)).y).toBeLessThan(0.86);
+  expect(seen(shot, new Vector3(0, 0.6, 2)).y).toBeGreaterThan(-0.32);
+  expect(shot.eye.z).toBeCloseTo(2);
+});
+
+test("a screen is looked around unless one can see through it, but a person is only faced", () => {
+  const behindScreen = (opacity: number) =>
+    room(block([0.8, 4, 0.05], [0, 2, 0.6], opacity)).context;
+  expect(planCompanionShot(behindScreen(0.1)).eye.x).toBeCloseTo(0);
+  expect(planCompanionShot(behindScreen(0.2)).eye.x).toBeGreaterThan(1);
+  const faced = planCompanionShot(behindScreen(1), { person: true });
+  expect([faced.framing, faced.eye.x]).toEqual(["overview", expect.closeTo(0)]);
+});
+
+test("somebody shut in is seen from where the camera is, unless that is no place for it", () => {
+  const { context } = room(block([1, 3, 1], [0, 1, 0]));
+  expect(planCompanionShot(context)).toMatchObject({ framing: "overview", fov: 50 });
+  context.camera.position.set(0.45, 1, 0);
+  const details = { attempts: expect.objectContaining({ length: 60 }) };
+  const occluded = expect.objectContaining({ code: "companion-view-occluded", details });
+  expect(() => planCompanionShot(context)).toThrow(occluded);
+});
+
+test("a dance is framed anew for a pet that joins, but not for its steps", () => {
+  const { context, pets } = room();
+  const update = createDanceFraming(context)!;
+  expect(update(0)).not.toBeNull();
+  const bounds = new Box3(new Vector3(0.9, 0, 0), new Vector3(1.2, 0.4, 0.5));
+  pets.push({ id: "cat", bounds });
+  expect(update(0.4)).toBeNull();
+  const shot = update(0.5)!;
+  for (const corner of frameCorners(bounds)) expect(seen(shot, corner).x).toBeLessThan(0.83);
+  bounds.translate(new Vector3(0.1, 0, 0));
+  expect(update(1)).toBeNull();
+});

@@ -1,0 +1,119 @@
+import { afterEach, expect, onTestFinished, test, vi } from "vitest";
+import { notingResident } from "../test-resident.ts";
+import { DancePicker } from "./dance-picker.ts";
+import type { DanceOperations, DanceReport } from "./dance-records.ts";
+import { createPresenceDanceSession } from "./presence-dance.ts";
+
+afterEach(() => document.body.replaceChildren());
+
+/** The real picker on a real session, without audio, and so with recorded dances. */
+function stage() {
+  document.body.innerHTML = `<main><nav></nav></main>`;
+  const resident = notingResident();
+  const reports: DanceReport[] = [];
+  const home = { scope: "a", music: true, phase: "free", leaveFocus: vi.fn(), closeFocus() {} };
+  const session = createPresenceDanceSession({
+    ...resident.host,
+    onFrame(report) {
+      reports.push(report);
+      picker.update(report);
+    },
+  });
+  const presence: DanceOperations = {
+    danceChoices: () => session.choices().filter(({ bgm }) => bgm.asset),
+    prepareDance: (id) => session.prepare(id),
+    settleDance: (ticket) => session.settle(ticket),
+    startDance: (ticket) => session.start(ticket),
+    cancelDance: () => session.cancel(),
+    danceFailure: () => session.failure,
+  };
+  const picker = new DancePicker({
+    host: document.querySelector("main")!,
+    getPresence: () => presence,
+    getScope: () => home.scope,
+    async focus({ onClose }) {
+      home.closeFocus = onClose!;
+      return true;
+    },
+    leaveFocus: home.leaveFocus,
+    onMusicOwnership(owned) {
+      home.music = !owned;
+    },
+    musicEnabled: () => true,
+    loadRuntime: async () => ({}) as never,
+    Context: null,
+  });
+  onTestFinished(() => picker.dispose());
+  async function frames(count: number, dt = 0.5) {
+    for (let frame = 0; frame < count; frame++) {
+      await new Promise((resolve) => setTimeout(resolve));
+      session.tick(dt, 0, () => ({ id: "idle", phase: home.phase, moving: false }));
+    }
+  }
+  return { ...resident, session, picker, home, reports, frames, songs: presence.danceChoices() };
+}
+
+const dialog = () => document.querySelector<HTMLElement>(".home-dance-picker")!;
+const song = () => dialog().querySelector<HTMLButtonElement>("[data-dance]")!;
+
+test("a chosen song is danced on a capped clock, until a newer command gives all back", async () => {
+  const { picker, frames, reports, home, commands, director, host, songs } = stage();
+  picker.open();
+  expect(document.querySelector("nav")!.inert).toBe(true);
+  song().click();
+  await frames(4);
+  expect(host.load.mock.calls[0][0]).toContain(`/motions/${songs[0].variants!.boy}.json`);
+  const asset = new URL(songs[0].bgm.asset!, "https://site.example/marquil-roam/").href;
+  expect(reports.at(-1)).toMatchObject({ elapsed: 0.1, duration: 8, asset });
+  expect([dialog().hidden, document.querySelector("nav")!.inert, home.music]).toEqual([
+    true,
+    false,
+    false,
+  ]);
+  director.commandInPlace("wave", "打招呼");
+  await frames(1);
+  expect([home.music, commands.at(-1), home.leaveFocus.mock.calls.length]).toEqual([
+    true,
+    "打招呼",
+    1,
+  ]);
+  expect(director.setCompanion).toHaveBeenLastCalledWith(false);
+});
+
+test("closing the focus ends the dance with the resident standing", async () => {
+  const { picker, frames, home, commands, session } = stage();
+  picker.open();
+  song().click();
+  await frames(3);
+  home.closeFocus();
+  expect([session.state, commands.at(-1), home.music]).toEqual([null, "自然站立", true]);
+  expect(home.leaveFocus).not.toHaveBeenCalled();
+});
+
+test.each([
+  ["exit", "人物准备时间较长，请稍后重试"],
+  ["blocked", "这里暂时无法跳舞，请点击附近地面后重试"],
+])("a resident that stays in phase %s fails the choice with a reason", async (phase, message) => {
+  const { picker, frames, home, songs } = stage();
+  home.phase = phase;
+  const inline = expect(picker.danceInline(songs[0].id)).rejects.toThrow(message);
+  await frames(3, 7);
+  await inline;
+  expect([dialog().hidden, home.music]).toEqual([true, true]);
+  picker.open();
+  song().click();
+  await frames(3, 7);
+  expect([dialog().hidden, song().disabled, home.music]).toEqual([false, false, true]);
+  expect(dialog().querySelector("p")!.textContent).not.toBe("");
+});
+
+test("a second song, or another room, retires a choice in silence", async () => {
+  const { picker, frames, home, songs, session } = stage();
+  const choices = songs.slice(0, 2).map(({ id }) => picker.danceInline(id));
+  await frames(3);
+  expect([await Promise.all(choices), session.state?.id]).toEqual([[false, true], songs[1].id]);
+  const left = picker.danceInline(songs[0].id);
+  home.scope = "b";
+  await frames(1);
+  expect([await left, session.state, home.music]).toEqual([false, null, true]);
+});

@@ -1,0 +1,109 @@
+import { Group, PerspectiveCamera, Vector3 } from "three";
+import { afterEach, expect, onTestFinished, test, vi } from "vitest";
+import { onPageEvent } from "../../../lib/page-events.ts";
+import type { ActorInteraction, InteractionHandler, PresenceMenuTarget } from "./menu-records.ts";
+import { createPresenceActions } from "./presence-actions.ts";
+
+afterEach(() => document.body.replaceChildren());
+
+const find = (selector: string) => document.querySelector<HTMLElement>(selector)!;
+const said = (selector: string) => find(selector).dataset.uiText;
+const listed = () => [
+  ...document.querySelectorAll<HTMLButtonElement>(".presence-action-buttons button"),
+];
+const settled = () => new Promise((resolve) => setTimeout(resolve));
+
+function open(onInteraction?: InteractionHandler, more: Partial<PresenceMenuTarget> = {}) {
+  document.body.innerHTML = `<main class="phone"><div id="viewport"></div><nav class="bottom-nav"></nav><div id="timePanel" inert></div></main>`;
+  const context = { root: new Group(), camera: new PerspectiveCamera().translateZ(5) };
+  const menu = createPresenceActions(find("#viewport"), () => context, { onInteraction });
+  const run = vi.fn(async () => true);
+  const actions = Array.from({ length: 8 }, (_, at) => ({ id: "wave", label: `wave ${at}`, run }));
+  const actor = { position: new Vector3() as Vector3 | null };
+  const onClose = vi.fn();
+  menu.open({
+    person: true,
+    name: "<b>",
+    position: () => actor.position,
+    actions,
+    onClose,
+    ...more,
+  });
+  onTestFinished(menu.dispose);
+  return { menu, actor, run, onClose, context };
+}
+
+test("the card holds the navigation while it is open, and gives back what it found", () => {
+  const { onClose } = open(() => true);
+  const inert = () => [find(".bottom-nav").inert, find("#timePanel").inert];
+  expect([inert(), find(".npc-card strong").textContent]).toEqual([[true, true], "<b>"]);
+  find('[data-control="actions"]').click();
+  expect(document.activeElement).toBe(find(".npc-collapse"));
+  document.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape" }));
+  expect([inert(), find(".presence-actions").hidden]).toEqual([[false, true], true]);
+  expect(onClose).toHaveBeenCalledOnce();
+});
+
+test("a declined action runs in place, the last one only, and a declined focus says so", async () => {
+  const onReact = vi.fn();
+  const { run } = open(async () => false, { react: true, onReact });
+  for (const button of listed().slice(0, 2)) button.click();
+  await settled();
+  expect([run.mock.calls.length, onReact.mock.calls.length]).toEqual([1, 0]);
+  find('[data-control="focus"]').click();
+  await settled();
+  expect(said(".npc-status")).toBe("暂时无法聚焦，请稍后再试");
+});
+
+test("a focus takes the card's place and brings it back, but not into another room", () => {
+  const requests: ActorInteraction[] = [];
+  const { context } = open((request) => requests.push(request) > 0);
+  const cancel = vi.fn();
+  find('[data-control="focus"]').click();
+  requests[0].onFocusPending(cancel);
+  requests[0].onFocusCommitted();
+  expect([find(".npc-card"), cancel.mock.calls]).toEqual([null, []]);
+  requests[0].onFocusPending(cancel);
+  expect(cancel).toHaveBeenCalledOnce();
+  requests[0].onReturn("暂不可用");
+  expect(said(".npc-status")).toBe("暂不可用");
+  find(".npc-close").click();
+  context.root = new Group();
+  requests[0].onReturn();
+  expect(find(".npc-card")).toBeNull();
+});
+
+test("the plain panel turns pages, and drops the result of a page that was left", async () => {
+  const { run } = open(undefined, { pageSize: 6 });
+  run.mockRejectedValueOnce(new Error("late")).mockResolvedValueOnce(false);
+  listed()[0].click();
+  find(".presence-action-pages :last-child").click();
+  await settled();
+  expect(listed().map(({ disabled }) => disabled)).toEqual([false, false]);
+  expect(said(".presence-dialogue-line")).toBe("这次想玩什么？");
+  listed()[0].click();
+  await settled();
+  expect(said(".presence-dialogue-line")).toBe("暂不可用");
+});
+
+test.each([undefined, () => true])(
+  "the chooser outlasts its actor, and hands over to the next",
+  (handler) => {
+    const [asked, released] = [vi.fn(), vi.fn()];
+    let back = () => {};
+    const { menu, actor } = open(handler, {
+      onManage({ onBack, registerClose }) {
+        back = onBack;
+        registerClose(released);
+      },
+    });
+    onTestFinished(onPageEvent("marquil:interact-companion", (detail) => asked(detail)));
+    find(".presence-speaker").click();
+    actor.position = null;
+    menu.update();
+    expect(find(".presence-actions").hidden).toBe(false);
+    back();
+    expect([find(".presence-actions").hidden, released.mock.calls.length]).toEqual([true, 1]);
+    expect(asked).toHaveBeenCalledWith({ kind: "human" });
+  },
+);

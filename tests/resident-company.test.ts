@@ -1,0 +1,59 @@
+import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { sounding, tapOutputs } from "./harness/audio-taps.ts";
+import { data } from "./harness/room-page.ts";
+import { openSite, type TestSite } from "./harness/site.ts";
+
+let site: TestSite;
+beforeAll(async () => {
+  site = await openSite({ residents: true });
+});
+afterEach(async () => {
+  await site.endVisits();
+  expect(site.errors.splice(0)).toEqual([]);
+});
+afterAll(() => site.close());
+
+const SLOW = { timeout: 180_000 };
+const PATIENT = { timeout: 40_000 };
+
+async function openCard() {
+  const room = site.world.rows[0].public_share_id;
+  const page = await site.visit(`/app/?room=${room}`, { savesData: true });
+  await page.setViewportSize({ width: 320, height: 568 });
+  await page.locator('#viewport[data-load-state="ready"][data-presence="ready"]').waitFor();
+  await page.evaluate(tapOutputs);
+  await page.locator("#viewport").press("Enter");
+  return page;
+}
+
+test(
+  "by keyboard alone the resident is asked to dance, and the room's music makes way",
+  SLOW,
+  async () => {
+    const page = await openCard();
+    const music = () => page.locator("#musicToggle").getAttribute("data-state");
+    await expect.poll(music, PATIENT).toBe("playing");
+    // The portrait, the actions, the dances.
+    for (const key of ["Tab", "Tab", "Tab", "Enter"]) await page.keyboard.press(key);
+    await page.locator(".home-dance-picker").waitFor();
+    const heardBefore = await sounding(page);
+    for (const key of ["Tab", "Enter"]) await page.keyboard.press(key);
+    await page.locator('.screensaver-active [data-presence-dance*="playing"]').waitFor(PATIENT);
+    expect(await music()).toBe("paused");
+    await expect
+      .poll(() => sounding(page), PATIENT)
+      .toBeGreaterThanOrEqual(Math.max(1, heardBefore));
+    await page.keyboard.press("Escape");
+    await expect.poll(music, PATIENT).toBe("playing");
+    await expect.poll(() => data(page, "presenceDance"), PATIENT).not.toContain("playing");
+    expect(await page.locator(".bottom-nav").getAttribute("inert")).toBeNull();
+  },
+);
+
+test("whoever signs in can invite a visitor from the card", SLOW, async () => {
+  const page = await openCard();
+  await page.click(".presence-speaker");
+  await page.click(".sample-companions .rn-control");
+  await page.locator(".sample-visitors button").last().click();
+  await page.locator('#viewport[data-visitor-presence="ready"]').waitFor(PATIENT);
+});
