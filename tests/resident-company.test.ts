@@ -1,5 +1,5 @@
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
-import { sounding, tapOutputs } from "./harness/audio-taps.ts";
+import { sounding, type Tapped, tapOutputs } from "./harness/audio-taps.ts";
 import { data } from "./harness/room-page.ts";
 import { openSite, type TestSite } from "./harness/site.ts";
 
@@ -36,13 +36,12 @@ test(
     // The portrait, the actions, the dances.
     for (const key of ["Tab", "Tab", "Tab", "Enter"]) await page.keyboard.press(key);
     await page.locator(".home-dance-picker").waitFor();
-    const heardBefore = await sounding(page);
+    // From here on only the dance's own output is listened to.
+    await page.evaluate(() => void (window as Tapped).taps!.splice(0));
     for (const key of ["Tab", "Enter"]) await page.keyboard.press(key);
     await page.locator('.screensaver-active [data-presence-dance*="playing"]').waitFor(PATIENT);
     expect(await music()).toBe("paused");
-    await expect
-      .poll(() => sounding(page), PATIENT)
-      .toBeGreaterThanOrEqual(Math.max(1, heardBefore));
+    await expect.poll(() => sounding(page), PATIENT).toBe(1);
     await page.keyboard.press("Escape");
     await expect.poll(music, PATIENT).toBe("playing");
     await expect.poll(() => data(page, "presenceDance"), PATIENT).not.toContain("playing");
