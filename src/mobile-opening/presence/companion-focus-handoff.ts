@@ -1,5 +1,5 @@
 import { type CompanionTarget, currentCompanionTarget } from "./companion/companion-target.ts";
-import type { FocusCallbacks } from "./menu/menu-records.ts";
+import type { FocusCallbacks, PresenceMenuTarget } from "./menu/menu-records.ts";
 import type { CompanionFocusContext } from "./presence-context.ts";
 
 export interface FurnitureTransition {
@@ -31,7 +31,7 @@ type Recipient = Partial<
 
 export interface FocusRequest {
   focus: "resident";
-  interaction?: CompanionTarget & Recipient;
+  interaction?: CompanionTarget & Pick<PresenceMenuTarget, "position"> & Recipient;
   performance?: Recipient & { onClose?(): void };
 }
 

@@ -1,10 +1,6 @@
 import { onPageEvent, onPageLeft } from "../../../lib/page-events.ts";
 import { deviceStorage } from "../../../lib/storage.ts";
 import { displayLocale } from "../../../localization/display-bindings.ts";
-import type {
-  AmbientRequest,
-  CompanionHandle,
-} from "../../ambience/ambient-mode/companion/focus-records.ts";
 import { weatherEndpointFor } from "../../ambience/weather/weather-service.ts";
 import { publicWorkLocation } from "../../plaza/places/location-presentation.ts";
 import { ambientActive, pageVisible, panelActive, plazaActive } from "../guards.ts";
@@ -39,7 +35,7 @@ export function createAmbient(home: Home): AmbientOperations {
     peers.companionFocus = make.createCompanionFocusHandoff({
       getContext: ops.companionFocusContext,
       getFurniture: () => peers.furniture,
-      enter: (request) => peers.screensaver.enter(request as AmbientRequest),
+      enter: (request) => peers.screensaver.enter(request),
       events: document,
     });
     window.addEventListener("pagehide", () => peers.companionFocus.cancel());
@@ -69,8 +65,7 @@ export function createAmbient(home: Home): AmbientOperations {
       toast: ops.toast,
       loadPresenceTools: () => import("../../presence/companion/presence-tools.ts"),
       placeOf: ({ community }) => publicWorkLocation(community?.location, displayLocale()).label,
-      beginCompanion: (options) =>
-        peers.presence?.beginCompanion(options) as CompanionHandle | null,
+      beginCompanion: (options) => peers.presence?.beginCompanion(options),
       onNote() {
         peers.screensaver.exit({ restoreFocus: false });
         ops.openComments();

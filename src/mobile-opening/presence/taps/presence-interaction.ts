@@ -1,7 +1,7 @@
 import { type Camera, type Intersection, Matrix3, type Object3D, type Vector3 } from "three";
 import { type BasicAction, useOfCategory } from "../../body/furniture-categories.ts";
 import { ownSourceInstance } from "../../geometry/architecture-floor.ts";
-import { publishedPointFallback } from "../../legacy-human/placement/legacy-published-point-fallback.ts";
+import { pointTargetSource } from "../../legacy-human/requests/request-preparation.ts";
 import type {
   FloorVerdict,
   FurnitureAnchor,
@@ -20,11 +20,6 @@ export type PresencePicker = (
   camera: Camera,
   rect: ViewRect,
 ) => PresenceTapTarget | null;
-
-/** Whoever prepares furniture targets on demand. */
-interface PointSource {
-  availableAction?(id: BasicAction, key: string): boolean;
-}
 
 /** Metres. */
 const DEFAULT_STEP = 0.14;
@@ -51,8 +46,7 @@ function unanchoredTarget(room: ResidentRoom, item: FurnitureItem): PresenceTapT
   const id = useOfCategory(item.category)?.actions[0];
   if (!id) return undefined;
   const key = String(item.key);
-  const source = room.movementPolicy === "placement" ? room : publishedPointFallback(room);
-  if ((source as PointSource | null)?.availableAction?.(id, key))
+  if (pointTargetSource(room)?.availableAction(id, key))
     return { id, key, prepareTarget: true, label: TAP_LABELS[id] };
   if (id === "plant") return undefined;
   const error = id === "sleep" ? "这里暂时无法躺下" : "这里暂时坐不下，试试换个座位";
