@@ -3,31 +3,49 @@ import { DoubleSide, ShaderMaterial, type Texture } from "three";
 /** How long a photograph takes to fade in, in seconds. */
 export const ARRIVAL_SECONDS = 0.45;
 
+/** What is the same all over a photograph, halo or speck is worked out once for each vertex. */
 const SHARED = /* glsl */ `
-uniform float uCollapse, uFlatten, uMapActive;
-varying vec2 vUv, vLocal;
-varying vec3 vNormal, vToEye, vTint;
-varying vec3 vMeta; // kind, heat, edge weight
-varying vec4 vGlow; // pulse, beacon, twinkle, arrival
-varying float vReveal, vMapOpacity; // a negative opacity: not on its way to the map
+uniform float uFlatten;
+varying vec2 vUv; // in the atlas, or in a speck
+varying vec3 vTint;
+varying vec4 vShape; // kind, edge weight, cosine towards the eye, light
+// The tint's gain, the opacity on the near and the far side, and that on the map (negative: not bound for it).
+varying vec4 vLook;
 `;
 
 const VERTEX = /* glsl */ `
 ${SHARED}
-uniform float uTime, uMotion, uReveal;
+uniform float uTime, uMotion, uReveal, uCollapse, uMapActive;
 attribute vec3 aCenter, aTint, aMap;
 attribute vec4 aMeta;
 attribute vec2 aLocal, aMapUv;
 attribute float aReady, aLife;
 
 const float TURN = 6.28318530718;
+const vec3 TO_LIGHT = normalize(vec3(-0.45, 0.62, 0.8));
+
+vec3 photographLook(float heat, float pulse, float arrival) {
+  vec2 opacity = vec2(
+    (0.96 + 0.035 * heat * sqrt(max(heat, 0.0))) * (0.80 + 0.20 * arrival), 0.36 + 0.04 * heat);
+  return vec3(0.78 + 0.16 * pulse, opacity * (1.0 - 0.3 * uCollapse));
+}
+
+vec3 haloLook(float heat, float pulse, float arrival) {
+  float beacon = smoothstep(0.62, 0.96, heat) * pulse * pulse;
+  float opacity = (0.48 + 0.16 * heat) * (0.65 + 0.25 * pulse + 0.10 * beacon) * arrival;
+  return vec3(0.78 + 0.18 * pulse + 0.08 * beacon, opacity * (1.0 - 0.55 * uCollapse), 0.0);
+}
+
+vec3 dustLook(float phase, float pulse) {
+  float twinkle = pow(max(sin(0.39 * uTime + 1.7 * TURN * phase), 0.0), 20.0) * 0.14 * uMotion;
+  float opacity = (0.32 + 0.40 * pulse + 0.20 * twinkle) * (1.0 - 0.5 * uCollapse);
+  return vec3(1.0, opacity, 0.12 * opacity);
+}
 
 void main() {
   float kind = aMeta.x, heat = aMeta.y, phase = aMeta.z;
   float wave = 0.5 + 0.5 * sin(TURN * (uTime / (3.0 + 2.0 * phase) + phase));
   float pulse = mix(0.5, wave, uMotion);
-  float beacon = smoothstep(0.62, 0.96, heat) * pulse * pulse;
-  float twinkle = pow(max(sin(0.39 * uTime + 1.7 * TURN * phase), 0.0), 20.0) * 0.14 * uMotion;
   // A photograph that is to show at once arrived a fade ago, which at the start is before zero.
   float arrival = aReady < -0.5
     ? 0.32
@@ -40,9 +58,9 @@ void main() {
   vec4 world = modelMatrix * vec4(point * (1.0 - 0.14 * uCollapse), 1.0);
   gl_Position = projectionMatrix * viewMatrix * world;
 
-  vUv = uv;
-  vMapOpacity = uMapActive > 0.5 ? aMap.z : -1.0;
-  if (vMapOpacity >= 0.0) {
+  vUv = kind < 2.5 ? uv : aLocal;
+  float mapOpacity = uMapActive > 0.5 ? aMap.z : -1.0;
+  if (mapOpacity >= 0.0) {
     float w = mix(gl_Position.w, 1.0, uFlatten);
     gl_Position = vec4(mix(gl_Position.xy / gl_Position.w, aMap.xy, uFlatten) * w, 0.0, w);
     vUv = mix(uv, aMapUv, uFlatten);
@@ -51,17 +69,24 @@ void main() {
   // two layers: whole photographs in front, and all that is seen through at exactly zero.
   vec3 centre = mat3(modelMatrix) * aCenter;
   bool near = dot(centre, cameraPosition - centre) > 0.0 && uFlatten * uMapActive < 0.35;
-  bool solid = vMapOpacity >= 0.0 || (kind < 1.5 && near && reveal * aLife > 0.6);
-  float layer = vMapOpacity >= 0.0 ? 0.5 : 0.1;
+  bool solid = mapOpacity >= 0.0 || (kind < 1.5 && near && reveal * aLife > 0.6);
+  float layer = mapOpacity >= 0.0 ? 0.5 : 0.1;
   gl_Position.z = solid ? -(layer + 0.3 * phase) * gl_Position.w : 0.0;
 
-  vLocal = aLocal;
-  vNormal = mat3(modelMatrix) * normal;
-  vToEye = cameraPosition - world.xyz;
+  vec3 outward = normalize(mat3(modelMatrix) * normal);
+  float cosine = dot(outward, normalize(cameraPosition - world.xyz));
+  vec3 look = kind < 1.5
+    ? photographLook(heat, pulse, arrival)
+    : kind < 2.5 ? haloLook(heat, pulse, arrival) : dustLook(phase, pulse);
+  if (kind < 2.5) look.yz *= reveal * aLife;
+  if (mapOpacity < 0.0) look.yz *= 1.0 - uMapActive * smoothstep(0.0, 0.7, uFlatten);
   vTint = aTint;
-  vMeta = vec3(kind, heat, aMeta.w);
-  vGlow = vec4(pulse, beacon, twinkle, arrival);
-  vReveal = reveal * aLife;
+  vShape = vec4(kind, aMeta.w, cosine, 1.10 + 0.20 * max(dot(outward, TO_LIGHT), 0.0));
+  vLook = vec4(look, mapOpacity);
+
+  // Halos show on the near side only. Those well behind the edge are put outside the view.
+  bool isBehind = dot(centre, normalize(cameraPosition - centre)) < -0.2;
+  if (kind > 1.5 && kind < 2.5 && isBehind) gl_Position = vec4(2.0, 2.0, 2.0, 1.0);
 }`;
 
 const FRAGMENT = /* glsl */ `
@@ -69,54 +94,27 @@ ${SHARED}
 uniform sampler2D uAtlas;
 uniform float uMapHandoff;
 
-vec4 frontPhotograph(vec3 photo, vec3 outward) {
-  float light = 1.10 + 0.20 * max(dot(outward, normalize(vec3(-0.45, 0.62, 0.8))), 0.0);
-  float rim = 1.0 - smoothstep(0.0, 0.045, vMeta.z);
-  return vec4(
-    mix(photo * light, vTint * (0.78 + 0.16 * vGlow.x), 0.78 * rim),
-    (0.96 + 0.035 * vMeta.y * sqrt(max(vMeta.y, 0.0))) * (0.80 + 0.20 * vGlow.w));
-}
-
-vec4 rearPhotograph(vec3 photo, float facing) {
-  return vec4(0.55 * photo + 0.018 * vTint, (0.36 + 0.04 * vMeta.y) * (0.86 + 0.14 * facing));
-}
-
-vec4 halo() {
-  return vec4(
-    vTint * (0.78 + 0.18 * vGlow.x + 0.08 * vGlow.y),
-    pow(clamp(vMeta.z, 0.0, 1.0), 1.6) * (0.48 + 0.16 * vMeta.y)
-      * (0.65 + 0.25 * vGlow.x + 0.10 * vGlow.y) * vGlow.w);
-}
-
-vec4 dust(float facing) {
-  float speck = 1.0 - smoothstep(0.0, 1.0, length(vLocal));
-  return vec4(0.45, 0.72, 0.62, speck * (0.32 + 0.40 * vGlow.x + 0.20 * vGlow.z) * sqrt(facing));
-}
-
 void main() {
-  vec3 outward = normalize(vNormal);
-  float cosine = dot(outward, normalize(vToEye));
-  bool front = cosine > 0.0;
+  float kind = vShape.x, edge = vShape.y, facing = abs(vShape.z);
+  bool front = vShape.z > 0.0;
   vec3 photo = texture2D(uAtlas, vUv).rgb;
 
-  vec4 color;
-  if (vMeta.x < 1.5) {
-    color = front ? frontPhotograph(photo, outward) : rearPhotograph(photo, -cosine);
-    color.a *= vReveal * (1.0 - 0.3 * uCollapse);
-  } else if (vMeta.x < 2.5) {
-    color = halo();
-    color.a *= front ? vReveal * (1.0 - 0.55 * uCollapse) : 0.0;
+  vec4 color = vec4(vTint * vLook.x, front ? vLook.y : vLook.z);
+  if (kind > 2.5) {
+    color.rgb = vec3(0.45, 0.72, 0.62);
+    color.a *= (1.0 - smoothstep(0.0, 1.0, length(vUv))) * sqrt(facing);
+  } else if (kind > 1.5) {
+    color.a *= pow(clamp(edge, 0.0, 1.0), 1.6);
+  } else if (front) {
+    color.rgb = mix(photo * vShape.w, color.rgb, 0.78 * (1.0 - smoothstep(0.0, 0.045, edge)));
   } else {
-    color = dust(abs(cosine));
-    color.a *= (1.0 - 0.5 * uCollapse) * (front ? 1.0 : 0.12);
+    color = vec4(0.55 * photo + 0.018 * vTint, color.a * (0.86 + 0.14 * facing));
   }
 
-  float onMap = vMapOpacity >= 0.0 ? uFlatten : 0.0;
-  if (vMapOpacity >= 0.0) {
+  float onMap = vLook.w >= 0.0 ? uFlatten : 0.0;
+  if (vLook.w >= 0.0) {
     color.rgb = mix(color.rgb, photo, onMap);
-    color.a = mix(color.a, vMapOpacity, smoothstep(0.65, 1.0, onMap)) * (1.0 - uMapHandoff);
-  } else {
-    color.a *= 1.0 - uMapActive * smoothstep(0.0, 0.7, uFlatten);
+    color.a = mix(color.a, vLook.w, smoothstep(0.65, 1.0, onMap)) * (1.0 - uMapHandoff);
   }
   if (color.a < 0.002) discard;
 
