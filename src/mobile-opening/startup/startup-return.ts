@@ -17,6 +17,7 @@ const WAIT = {
   image: 934,
   planet: 3000,
   reveal: 160,
+  afterimage: 1600,
 };
 
 /** `data-return-state` of the landing: each stage leads to the next one only. */
@@ -149,6 +150,7 @@ export function createStartupReturn(
     if (state() !== "planet") return;
     planetWatch?.disconnect();
     enter("revealing");
+    if (!reduced()) leaveAfterimage(sphere);
     const detail = { mode: "planet", reason };
     after(reduced() ? 0 : WAIT.reveal, () => {
       remove();
@@ -181,6 +183,19 @@ export function createStartupReturn(
       planetWatch?.disconnect();
     },
   };
+}
+
+/** The real planet shows with its first cover; the still's fades on it while the others come. */
+function leaveAfterimage(still: HTMLImageElement): void {
+  const sky = still.ownerDocument.querySelector('[data-sphere-available="true"] .style-sphere');
+  if (!sky) return;
+  const image = still.cloneNode() as HTMLImageElement;
+  const { left, top, width, height } = getComputedStyle(still);
+  Object.assign(image, { className: "startup-return-afterimage", decoding: "sync" });
+  Object.assign(image.style, { left, top, width, height });
+  sky.append(image);
+  const fade = { duration: WAIT.afterimage, easing: "ease-in-out", fill: "forwards" } as const;
+  image.animate({ opacity: [1, 0] }, fade).onfinish = () => image.remove();
 }
 
 /** Whether the plaza's planet is open and has drawn rooms. */

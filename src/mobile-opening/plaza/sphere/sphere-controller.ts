@@ -3,6 +3,7 @@ import { publicAssetUrl } from "../../../every-page/mobile-deployment-paths.ts";
 import { clamp, finiteOr } from "../../../lib/numbers.ts";
 import { onPageEvent } from "../../../lib/page-events.ts";
 import { rankRecommendedRooms } from "../../feed/room-curation.ts";
+import { SphereDissolve } from "./sphere-dissolve.ts";
 import { SphereFrames } from "./sphere-frames.ts";
 import { Globe } from "./sphere-globe.ts";
 import { SphereInput } from "./sphere-input.ts";
@@ -35,6 +36,7 @@ const packagedCover = (room: SphereRoom) =>
 export class SphereController implements StyleSphere {
   private readonly container = document.createElement("div");
   private readonly state = new SphereState();
+  private readonly dissolve = new SphereDissolve(this.container);
   private readonly lifetime = new AbortController();
   private readonly sizeObserver = new ResizeObserver(() => this.resize());
   private readonly publisher: StatusPublisher;
@@ -96,7 +98,14 @@ export class SphereController implements StyleSphere {
   setRooms(rooms?: readonly SphereRoom[] | null, preferredId?: string | null) {
     if (this.state.destroyed) return;
     this.endUnfold();
-    this.globe.setCatalogue(rooms ?? []);
+    const { state, globe, stage } = this;
+    const before = globe.catalogue.length;
+    const isWatched = stage?.renders && state.active && state.motionAllowed && state.unfold === 0;
+    // The browser has cleared the last frame's buffer by now.
+    if (isWatched) this.draw(performance.now());
+    globe.setCatalogue(rooms ?? []);
+    const growth = sphereRadiusForCount(globe.catalogue.length) / sphereRadiusForCount(before);
+    if (isWatched) this.dissolve.start(stage.canvas, growth);
     this.buildBatch(preferredId);
   }
 
@@ -159,7 +168,10 @@ export class SphereController implements StyleSphere {
     const { state, globe } = this;
     const { style } = this.container;
     const unfold = clamp(finiteOr(amount, 0), 0, 1);
-    if (unfold > 0 && state.unfold === 0) this.letGo();
+    if (unfold > 0 && state.unfold === 0) {
+      this.letGo();
+      this.dissolve.finish();
+    }
     state.unfold = globe.material.uniforms.uFlatten.value = unfold;
     globe.material.uniforms.uMapHandoff.value = handoff;
     this.stage?.stars.fade(unfold);

@@ -88,6 +88,23 @@ it("draws in two calls, 30 times a second at rest, and not at all while hidden",
   expect(frames.size).toBe(0);
 });
 
+it("takes a longer list without a jump of its size, but stands exactly for an unfold", () => {
+  const drawnRadius = () =>
+    (Number.parseFloat(getComputedStyle(canvas()).getPropertyValue("--sphere-radius")) *
+      canvas().getBoundingClientRect().width) /
+    SIZE;
+  show(20);
+  run(100);
+  const before = drawnRadius();
+  sphere.setRooms(rooms(252));
+  expect(drawnRadius()).toBeCloseTo(before, 1);
+  const picture = host.querySelector<HTMLCanvasElement>(".style-sphere-afterimage")!;
+  const { data } = picture.getContext("2d")!.getImageData(0, 0, picture.width, picture.height);
+  expect(data.filter((value) => value > 200).length).toBeGreaterThan(50);
+  sphere.setUnfold(0.1);
+  expect(drawnRadius()).toBeCloseTo(before / 0.65, 1);
+});
+
 it("picks on a tap, but turns on a drag and only zooms on a pinch", () => {
   const [onPick, onZoom] = [vi.fn(), vi.fn()];
   show(20, { onPick, onZoom });
