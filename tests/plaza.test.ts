@@ -97,6 +97,7 @@ test("without covers and with its context lost, the plaza is a flat map of title
   await page.locator(".style-sphere-canvas").evaluate((canvas: HTMLCanvasElement) => {
     canvas.getContext("webgl2")?.getExtension("WEBGL_lose_context")?.loseContext();
   });
+  await page.locator(".style-sphere-canvas").waitFor({ state: "hidden" });
   await page.locator('.hex-tile[data-index="2"]').tap();
   const title = await page
     .locator('.hex-tile[data-selected="true"] .hex-image-fallback')

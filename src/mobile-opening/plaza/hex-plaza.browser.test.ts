@@ -138,6 +138,42 @@ test("tags narrow the rooms at once, keep the selected one, and say when nothing
   ]);
 });
 
+test("tags that come again with a new list leave the visitor on the planet", () => {
+  const { plaza, says } = startTestPlaza();
+  plaza.setFilter("sunlit");
+  plaza.open(0, { planet: true });
+  plaza.setRooms(testRooms(40));
+  plaza.setFilter(["sunlit"]);
+  expect(says.level).toBe("planet");
+  plaza.setFilter("all");
+  expect(says.level).toBe("gallery");
+});
+
+test("closing ends a peek, and the end of a peek doesn't silence the last closing", async () => {
+  const { plaza, host, pass } = startTestPlaza();
+  plaza.preview(0.5);
+  plaza.close();
+  expect(host.className).toBe("");
+  const probed = vi.fn();
+  onTestFinished(onPageEvent("tolvane:social-current-probe", probed));
+  plaza.open();
+  plaza.close();
+  plaza.preview(0);
+  await pass(500);
+  expect(probed).toHaveBeenCalledOnce();
+});
+
+test("Escape after a query closes the search, and does nothing else", () => {
+  const { plaza, find, says } = startTestPlaza();
+  plaza.open();
+  find(".hex-search").click();
+  find<HTMLFormElement>(".hex-search-header").requestSubmit();
+  const escapeKey = { key: "Escape", bubbles: true, cancelable: true };
+  document.body.dispatchEvent(new KeyboardEvent("keydown", escapeKey));
+  expect([says.searchOpen, says.selection]).toEqual(["false", "on"]);
+  expect(document.activeElement).toBe(find(".hex-search"));
+});
+
 test("the search finds every term, page by page, and leads to a room that the tags had hidden", () => {
   const { plaza, find, says } = startTestPlaza();
   plaza.open();
@@ -182,6 +218,11 @@ test("the planet folds both ways, swallows input meanwhile, and turns again afte
     false,
   ]);
   for (const type of ["blur", "focus"]) window.dispatchEvent(new Event(type));
+  expect(says.sphereBreathing).toBe("true");
+  find(".hex-nearby").click();
+  await pass(0);
+  expect(says.sphereBreathing).toBe("false");
+  find(".hex-nearby-back").click();
   expect(says.sphereBreathing).toBe("true");
   find(".hex-select").click();
   expect(says.unfoldDirection).toBe("to-gallery");

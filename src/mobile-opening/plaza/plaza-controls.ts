@@ -82,7 +82,8 @@ export function followPage({
 
   // At a start the plaza opens while the page is still hidden, and can't take the focus then.
   const adoptKey = (event: KeyboardEvent) => {
-    if (!state.active || event.target !== document.body || event.key === "Tab") return;
+    const isUnclaimed = event.target === document.body && !event.defaultPrevented;
+    if (!state.active || !isUnclaimed || event.key === "Tab") return;
     view.focus();
     const face = document.activeElement;
     if (face !== document.body) face?.dispatchEvent(new KeyboardEvent(event.type, event));

@@ -39,8 +39,8 @@ export function createPresentation(parts: PresentationParts) {
   }
 
   function setMode(mode: "closed" | "peek" | "active", reveal: number) {
-    clearTimeout(hideTimer);
     if (mode !== "closed") {
+      clearTimeout(hideTimer);
       panel.hidden = false;
       mark(panel, { exit: "" });
     }
@@ -55,13 +55,15 @@ export function createPresentation(parts: PresentationParts) {
     planet.keepLevel();
   }
 
+  function endPeek() {
+    setMode("closed", 0);
+    hide();
+  }
+
   function preview(progress: number, room: RoomChoice = 0) {
     if (state.active || state.catalogue.length < 2) return;
     const reveal = clamp(progress, 0, 1);
-    if (!(reveal > 0)) {
-      setMode("closed", 0);
-      return hide();
-    }
+    if (!(reveal > 0)) return endPeek();
     const id = idOf(room);
     filter.uncover(id);
     const isLaidOut = panel.dataset.mode === "peek" && comb.nearestRoom?.id === id;
@@ -101,6 +103,7 @@ export function createPresentation(parts: PresentationParts) {
   }
 
   function close() {
+    if (panel.dataset.mode === "peek") endPeek();
     if (!state.active) return;
     entry.cancel();
     // Paused while still active, the planet keeps its last picture for the fade.
@@ -135,6 +138,7 @@ export function createPresentation(parts: PresentationParts) {
     },
     destroy() {
       state.active = false;
+      clearTimeout(hideTimer);
       setMode("closed", 0);
       coverHost(false);
       panel.remove();

@@ -24,13 +24,15 @@ export function createRoomFilter({
   onArranged,
   onFilterChange,
 }: RoomFilterParts) {
-  const { comb, view, travel, fold, navigator } = gallery;
+  const { comb, planet, view, travel, fold, navigator } = gallery;
   const matching = (rooms: readonly RoomEntry[]) =>
     rooms.filter((room) => matchesElements(room, state.selection));
 
   function arrange(rooms: RoomEntry[], scale: number) {
     const empty = rooms.length === 0;
     comb.arrange({ rooms, scale: empty ? SCALE.gallery : scale });
+    // The flat disc that stands in for the planet belongs in the middle.
+    if (comb.atPlanet && planet.shown && !planet.covers) comb.restOn(0);
     mark(elements.panel, { element: state.selection.join() || "all", empty });
     elements.empty.hidden = !empty;
     elements.select.disabled = elements.card.enter.disabled = empty;
@@ -43,9 +45,12 @@ export function createRoomFilter({
     if (state.entering) return;
     travel.halt();
     view.say("");
-    state.selection = normalizeElementSelection(selection);
-    arrange(matching(state.catalogue), far ? SCALE.planet : SCALE.gallery);
-    const ids = state.selection;
+    const ids = normalizeElementSelection(selection);
+    // The host repeats the tags after each new list; that must not pull a visitor off the planet.
+    const isRepeated = state.active && comb.atPlanet && ids.join() === state.selection.join();
+    const scale = isRepeated ? comb.scale : SCALE.gallery;
+    state.selection = ids;
+    arrange(matching(state.catalogue), far ? SCALE.planet : scale);
     onFilterChange?.(ids.length > 1 ? [...ids] : (ids[0] ?? "all"));
     if (!far) return;
     // A tag chosen during the last tag's fold gets its own.

@@ -1,6 +1,6 @@
 import { isAbortError } from "../../../lib/abort.ts";
 import type { RoomEntry } from "../../feed/plaza-rooms.ts";
-import { mark } from "../elements.ts";
+import { focusInPlace, mark } from "../elements.ts";
 import type { Gallery } from "../gallery/gallery.ts";
 import { SCALE } from "../gallery/honeycomb.ts";
 import type { PlazaElements } from "../gallery/panel.ts";
@@ -67,7 +67,7 @@ function throwDice({ options, elements: { panel, dice } }: DiceParts): () => voi
 export function createDice(parts: DiceParts) {
   const { options, elements, state, gallery, filter, audio, onLocated } = parts;
   const { panel, dice: button } = elements;
-  const { comb, planet, view, travel, navigator } = gallery;
+  const { comb, planet, view, travel, fold, navigator } = gallery;
   /** Oldest first. */
   const seen = new Set<string>();
   let endThrow: (() => void) | undefined;
@@ -96,6 +96,8 @@ export function createDice(parts: DiceParts) {
 
   function pickLocally() {
     mark(panel, { discoveryMode: "all" });
+    // A refused position may be told long after the throw, in the middle of a fold.
+    fold.finish({ commit: true });
     if (state.selection.length) {
       // Filtering ends the current throw, but this one goes on.
       const own = endThrow;
@@ -111,12 +113,8 @@ export function createDice(parts: DiceParts) {
   }
 
   function flyToDrawn(drawn: DiceRoom): boolean {
-    filter.putRoom(
-      withListed(
-        drawn,
-        state.catalogue.find(({ id }) => id === drawn.id),
-      ),
-    );
+    const listed = state.catalogue.find(({ id }) => id === drawn.id);
+    filter.putRoom(withListed(drawn, listed));
     if (comb.cellOf(drawn.id) < 0) return false;
     if (comb.atPlanet) {
       revealGallery();
@@ -128,15 +126,17 @@ export function createDice(parts: DiceParts) {
 
   function apply({ locationMode, item }: DiceDraw) {
     mark(panel, { discoveryMode: locationMode === "current" ? "current" : "all" });
+    // This takes all distances away, so it comes before the drawn room brings its own.
+    onLocated();
     if (item?.id && flyToDrawn(item)) seen.add(item.id);
     else view.say("暂时无法切换这处空间");
     for (const id of [...seen].slice(0, -MAX_SEEN)) seen.delete(id);
-    onLocated();
   }
 
   async function draw(roll: NonNullable<HexPlazaOptions["onDiceRoll"]>) {
     request = new AbortController();
     const { signal } = request;
+    const hadFocus = document.activeElement === button;
     syncButton();
     try {
       const answer = await roll({
@@ -158,6 +158,8 @@ export function createDice(parts: DiceParts) {
     } finally {
       if (!signal.aborted) request = undefined;
       syncButton();
+      // A disabled button loses the focus, and the next Enter would lead into a room.
+      if (hadFocus && document.activeElement === document.body) focusInPlace(button);
     }
   }
 

@@ -31,6 +31,7 @@ test("the dice flies to the drawn room, which keeps its tags; a new one is appen
     "current",
     "Drawn r8",
   ]);
+  expect(find(".hex-distance").textContent).toBe("850 m");
   await roll(async () => drawOf("new"));
   expect([says.selectedRoom, find(".hex-feedback").dataset.uiText]).toEqual([
     "r8",

@@ -11,6 +11,7 @@ export interface NearbyParts extends Pick<HexPlazaOptions, "onNearby" | "onNearb
   panel: HTMLElement;
   trigger: HTMLElement;
   isBusy(): boolean;
+  onOpenChange(): void;
   /** Notes where the plaza stands. What it returns goes back there, unless the plaza can't open. */
   bookmark(): () => boolean;
 }
@@ -49,7 +50,7 @@ function buildDialog() {
     el("button", "", { type: "submit", text: "按城市浏览" }),
   );
   const list = el("div", "hex-nearby-list", { role: "list" });
-  const modal = { role: "dialog", "aria-modal": true, label: "附近的人", hidden: "" };
+  const modal = { role: "dialog", "aria-modal": true, label: "附近的人", tabindex: -1, hidden: "" };
   const dialog = el("section", "hex-nearby-panel", modal, header, status, location, form, list);
   return { dialog, back, count, status, locate, form, city, list };
 }
@@ -86,6 +87,7 @@ export function createNearby({
   panel,
   trigger,
   isBusy,
+  onOpenChange,
   bookmark,
   onNearby,
   onNearbyPerson,
@@ -96,11 +98,13 @@ export function createNearby({
   let endIsolation: (() => void) | undefined;
 
   function setShown(shown: boolean) {
+    if (dialog.hidden === !shown) return;
     endIsolation?.();
     endIsolation = shown ? isolate(dialog) : undefined;
     dialog.hidden = !shown;
     trigger.ariaExpanded = String(shown);
     mark(panel, { nearbyOpen: shown });
+    onOpenChange();
   }
 
   function openPerson(userId: string, result: NearbyResult) {

@@ -51,9 +51,14 @@ export function createPlanet({ elements: { panel, sky }, state, comb, createSphe
     mirror();
   }
 
+  /** Until the level is next kept. */
+  function pause() {
+    isPaused = true;
+    made?.pause();
+  }
+
   return {
     sphere,
-    mirror,
     syncRooms,
     setShown,
     get shown() {
@@ -72,16 +77,14 @@ export function createPlanet({ elements: { panel, sky }, state, comb, createSphe
       syncRooms();
       if (!isShown || isPaused) setShown(true);
       sphere().setZoom(zoomFor(comb.scale));
+      // The list of people covers it whole.
+      if (panel.dataset.nearbyOpen === "true") pause();
     },
     forgetRooms() {
       roomKey = undefined;
     },
     liftBudget: () => made?.setPreparationBudget(),
-    /** Until the level is next kept. */
-    pause() {
-      isPaused = true;
-      made?.pause();
-    },
+    pause,
     destroy: () => made?.destroy(),
   };
 }

@@ -10,7 +10,7 @@ export interface Tile {
   element: HTMLElement;
   /** None for a room without a cover, or whose cover failed. */
   image: HTMLImageElement | null;
-  /** The title in the cover's place. */
+  /** The title, until the cover has come. */
   fallback: HTMLElement;
   room: RoomEntry;
   cover: string;
@@ -30,9 +30,10 @@ function createTile(room: RoomEntry, index: number, loading: "lazy" | "eager"): 
     // A host that grants no such access may still show it here.
     if (image.crossOrigin) return image.removeAttribute("crossorigin");
     tile.image = null;
-    image.replaceWith(fallback);
+    image.remove();
   });
-  fallback.replaceWith(image);
+  image.addEventListener("load", () => fallback.remove());
+  face.append(image);
   tile.image = image;
   return tile;
 }

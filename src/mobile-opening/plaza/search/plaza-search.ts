@@ -168,7 +168,9 @@ export function createPlazaSearch(options: PlazaSearchOptions) {
   back.addEventListener("click", () => close());
   const { signal } = life;
   // Heard on the document, because a submitted query leaves the focus nowhere.
-  const onKey = (event: KeyboardEvent) => event.key === "Escape" && !event.isComposing && close();
+  const onKey = (event: KeyboardEvent) => {
+    if (event.key === "Escape" && !event.isComposing && close()) event.preventDefault();
+  };
   document.addEventListener("keydown", onKey, { signal });
   trigger.addEventListener("click", open, { signal });
   onPageEvent("marquil:display-locale-changed", refresh, { signal });
