@@ -22,7 +22,7 @@ import { sha256Hex } from "../../src/lib/digest.ts";
 import { CAN_FILE } from "../../src/mobile-opening/body/plant-care/watering/can-model.ts";
 import { CAN_CALIBRATION as CAN } from "../../src/mobile-opening/body/plant-care/watering/presence-watering-prop.ts";
 
-const [ENAMEL, INSIDE, BRASS, HOLES] = ["#7fb0aa", "#3d5a5c", "#dcb56c", "#8d6c34"];
+const [ENAMEL, INSIDE, TRIM, HOLES] = ["#f4b63f", "#7a5520", "#f6efe0", "#9a9488"];
 const RADIUS = 0.0955;
 const ROSE_RADIUS = 0.0245;
 
@@ -50,7 +50,7 @@ const turned = (outline: Outline, colour: string, segments = 28) =>
 const hoop = (radius: number, height: number, thickness: number) =>
   painted(
     new TorusGeometry(radius, thickness, 6, 28).rotateX(Math.PI / 2).translate(0, height, 0),
-    BRASS,
+    TRIM,
   );
 
 /** The way is z and height. */
@@ -82,7 +82,7 @@ function spout(): BufferGeometry[] {
         [ROSE_RADIUS, 0],
         [0.02, 0],
       ],
-      BRASS,
+      TRIM,
       16,
     ),
     turned(

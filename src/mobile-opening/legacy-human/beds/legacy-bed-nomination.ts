@@ -166,7 +166,8 @@ export async function nominateDisplayBedSupport(
 async function findHead(item: Bed, options: BedMeasureOptions): Promise<BedHead | null> {
   // The measures that answer at once would index the bed in one long task.
   const { signal, current } = options;
-  await pieceGeometry(item.nodes).prepare({ signal, current, yieldControl: () => pause(options) });
+  const yieldControl = () => pause(options);
+  await pieceGeometry(item.nodes).prepare({ signal, current, yieldControl, budgetMs: 6 });
   options.check?.();
   const { x, z } = item.bounds.getCenter(new Vector3());
   const middle = surfaceAt(item, x, z);
