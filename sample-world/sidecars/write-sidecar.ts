@@ -5,7 +5,9 @@ import { produceGroundedNavigationArtifact } from "../../src/mobile-opening/grou
 import { produceLegacyNavigationArtifact } from "../../src/mobile-opening/navigation/legacy-navigation-producer.ts";
 import type { NavigationArtifactDescriptor } from "../../src/mobile-opening/navigation/sidecar/sidecar-reader.ts";
 import { sidecarPath } from "../../src/mobile-opening/navigation/sidecar/sidecar-url.ts";
+import type { WholeRoomOptions } from "../../src/mobile-opening/navigation/whole-room/legacy-human-room.ts";
 import { createTolvanePlayableRoom } from "../../src/mobile-opening/published-floor/tolvane-playable-floor.ts";
+import type { RoomContext } from "../../src/mobile-opening/room-model/room-context.ts";
 import { sha256 } from "../export/room-files.ts";
 import type { MadeRoom } from "../make-room.ts";
 import { openStoredRoom } from "../stored-room.ts";
@@ -16,7 +18,11 @@ export interface SidecarOrder {
   version: 2 | 3;
 }
 
-const PRODUCERS = { 2: produceLegacyNavigationArtifact, 3: produceGroundedNavigationArtifact };
+const PRODUCERS = {
+  2: produceLegacyNavigationArtifact,
+  3: (context: RoomContext, options: WholeRoomOptions) =>
+    produceGroundedNavigationArtifact(context, { ...options, waysOnly: true }),
+};
 
 export async function writeSidecar(order: SidecarOrder): Promise<NavigationArtifactDescriptor> {
   const { made, outDir, version } = order;

@@ -133,13 +133,6 @@ function refuse({ diagnostics }: Floor, reason: string, detail?: object): Ground
   return { status: "blocked", reason, ...detail };
 }
 
-const finding = ({ owner, policy }: Floor, revision: string): Finding => ({
-  status: "supported",
-  owner,
-  revision,
-  evidence: policy.version,
-});
-
 const briefHit = ({ id, kind, y, meshKey, normalY, triangleWitness }: MeshSurfaceHit) => {
   return { id, kind, y, meshKey, normalY, triangle: triangleWitness?.triangle ?? null };
 };
@@ -150,7 +143,10 @@ function measure(floor: Floor, x: number, z: number, revision: string): Standing
   if ("reason" in found) return refuse(floor, found.reason, found.detail);
   const { hits, supportY, heightSpread } = found;
   return {
-    ...finding(floor, revision),
+    status: "supported",
+    owner: floor.owner,
+    revision,
+    evidence: floor.policy.version,
     point: new Vector3(x, supportY + floor.policy.rootSkin, z),
     supportY,
     bodyBaseY: supportY,
@@ -229,8 +225,11 @@ function proveSegment(floor: Floor, from: Vector3, to: Vector3, options: SweepOp
   const roots = sweep(floor, from, to, { takeSample, isReplay: Boolean(known) });
   if (!Array.isArray(roots)) return roots;
   if (refresh(floor) !== revision) return refuse(floor, OWNER_CHANGED);
-  const proof = known ?? {
-    ...finding(floor, revision),
+  const proof: GroundedSweepProof = known ?? {
+    status: "supported",
+    owner: floor.owner,
+    revision,
+    evidence: floor.policy.version,
     from: roots[0],
     to: roots[roots.length - 1],
     samples: roots.length,

@@ -1,4 +1,6 @@
 /** Makes the sidecar of version 3 for a loaded room. It runs where rooms are published. */
+
+import type { EndpointRow } from "../navigation/graph/legacy-navigation-endpoints.ts";
 import { pairsOf, toTriple } from "../navigation/graph/polylines.ts";
 import { approachesOf, loadedDigests } from "../navigation/legacy-navigation-producer.ts";
 import { indexRoom } from "../navigation/room-ground.ts";
@@ -18,10 +20,20 @@ import {
   type GroundedNavigationArtifact,
   groundedArtifactError,
 } from "./artifact.ts";
+import { findGroundedEndpointChain } from "./endpoints.ts";
 import { createLegacyGroundedFloor, type GroundedFloor } from "./floor.ts";
 import type { GroundedFloorPolicy } from "./floor-policy.ts";
 import { buildGroundedNavigation } from "./graph.ts";
 import { selectGroundedSeed } from "./seed.ts";
+
+export interface GroundedProducerOptions extends WholeRoomOptions {
+  floorPolicy?: GroundedFloorPolicy;
+  /**
+   * Stores only the ways between the seed and the furniture. Every visit proves every stored edge
+   * before the room is shown, and connectors reach the rest of the floor on demand.
+   */
+  waysOnly?: boolean;
+}
 
 function dropEdges(
   nodes: readonly LatticeNode[],
@@ -40,29 +52,25 @@ function dropEdges(
   }
 }
 
-/** Whether the way also leads round a corner of the cell. */
-const isSpareDiagonal = (from: LatticeNode, to: LatticeNode) =>
-  from.x !== to.x &&
-  from.z !== to.z &&
-  from.links.some(
-    (side) =>
-      side.segments.has(to) &&
-      (side.x === from.x ? side.z === to.z : side.z === from.z && side.x === to.x),
+/** A visit proves an edge piece by piece, on other samples than the whole was proved on. */
+const failsInPieces = (floor: GroundedFloor) => (from: LatticeNode, to: LatticeNode) =>
+  pairsOf(from.segments.get(to) ?? []).some(
+    ([a, b]) => floor.proveSegment(a, b).status !== "supported",
   );
 
-/** Every visit proves every edge again, piece by piece: keep those that are needed, and that will pass. */
-function thinOut(nodes: readonly LatticeNode[], floor: GroundedFloor): void {
-  const failsInPieces = (from: LatticeNode, to: LatticeNode) =>
-    pairsOf(from.segments.get(to) ?? []).some(
-      ([a, b]) => floor.proveSegment(a, b).status !== "supported",
-    );
-  dropEdges(nodes, isSpareDiagonal);
-  dropEdges(nodes, failsInPieces);
+/** Drops all but the shortest ways between these ends, and answers the nodes that are left. */
+function keepWays(nodes: readonly LatticeNode[], ends: readonly EndpointRow[]): LatticeNode[] {
+  const chains = ends.flatMap((first, at) =>
+    ends.slice(at).map((last) => findGroundedEndpointChain([first], [last]).chain),
+  );
+  const steps = chains.flatMap(pairsOf);
+  dropEdges(nodes, (from, to) => !steps.some((step) => step.includes(from) && step.includes(to)));
+  return nodes.filter((node) => chains.some((chain) => chain.includes(node)));
 }
 
 export async function produceGroundedNavigationArtifact(
   context: RoomContext,
-  options: WholeRoomOptions & { floorPolicy?: GroundedFloorPolicy } = {},
+  options: GroundedProducerOptions = {},
 ): Promise<GroundedNavigationArtifact> {
   const { floorPolicy: policy, qualifyStation = () => true } = options;
   const ground = await indexRoom(context, options);
@@ -70,7 +78,7 @@ export async function produceGroundedNavigationArtifact(
   const seed = await selectGroundedSeed({ ...ground, floor });
   const build = { ...ground, floor, seed: seed.point };
   const { nodes } = await buildGroundedNavigation(build);
-  thinOut(nodes, floor);
+  dropEdges(nodes, failsInPieces(floor));
   const graph = await buildGroundedNavigation({ ...build, storedGraph: storeGraph(nodes, []) });
   if (!graph.floor) throw groundedArtifactError("standing-seed-unavailable");
   const { anchors, unavailableActions } = await findRoomAnchors(ground.furniture, {
@@ -80,14 +88,16 @@ export async function produceGroundedNavigationArtifact(
     home: seed.point,
     qualifyStation,
   });
-  const rows = approachesOf(anchors).flatMap((approach) => graph.resolveEndpoint(approach) ?? []);
+  const rows = [seed.point, seed.exitPoint, ...approachesOf(anchors)].flatMap(
+    (point) => graph.resolveEndpoint(point) ?? [],
+  );
   const profile = createGroundedNavigationProfile(seed.point, floor.policy);
   return {
     schema: GROUNDED_NAVIGATION_SCHEMA,
     version: GROUNDED_NAVIGATION_VERSION,
     ...provedGeometry(ground.root, ground.bounds),
     profile,
-    graph: storeGraph(graph.nodes, rows),
+    graph: storeGraph(options.waysOnly ? keepWays(graph.nodes, rows) : graph.nodes, rows),
     anchors: mapGroups(anchors, anchorRow),
     seedExit: toTriple(seed.exitPoint),
     unavailableActions,

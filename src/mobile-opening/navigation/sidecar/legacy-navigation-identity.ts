@@ -66,8 +66,6 @@ export interface NavigationKernel {
 
 const MAX_SEMANTICS_ROWS = 10_000;
 
-export { isSha256 as navigationHash };
-
 function demand(condition: unknown): asserts condition {
   if (!condition) throw new Error(IDENTITY_INVALID);
 }

@@ -50,7 +50,7 @@ export async function prepareLegacyHumanRoom(
   const { isRouteWaypoint } = graph;
 
   function inspectFloor(point: Vector3, { role }: FloorInspection = {}): LegacyFloorVerdict {
-    const traversal = role === "route-waypoint" && isRouteWaypoint?.(point);
+    const traversal = role === "route-waypoint" && isRouteWaypoint(point);
     const evidence = traversal ? ROUTE_QUERY : ROOT_QUERY;
     return (
       refuseQuestion(isCurrent(), point) ??

@@ -8,6 +8,7 @@ import {
 } from "../../body/plant-care/care-surface.ts";
 import { DEFAULT_HEIGHT } from "../../body/standing.ts";
 import type { GeometryQueries } from "../../geometry/presence-geometry-runtime.ts";
+import { facing, offsetFrom, sideOf } from "../../legacy-human/placement/furniture-measures.ts";
 import {
   type FloorGraph,
   isFinitePoint,
@@ -68,13 +69,13 @@ const SIDE_DISTANCES = Array.from({ length: 17 }, (_, at) => 0.45 - at * 0.075);
 const CARE_DISTANCES = [0.23, 0.25, 0.27, 0.29, 0.31, 0.33];
 
 function frameOf({ contact, yaw, floorY }: EntrySeat) {
-  const front = new Vector3(Math.sin(yaw), 0, Math.cos(yaw));
-  return { contact: toPoint(contact), front, side: new Vector3(front.z, 0, -front.x), floorY };
+  const front = facing(yaw);
+  return { contact: toPoint(contact), front, side: sideOf(front), floorY };
 }
 
 function destinationAt(graph: FloorGraph, frame: SeatFrame, along: number, lateral: number) {
   const { contact, front, side, floorY } = frame;
-  const probe = contact.clone().addScaledVector(front, along).addScaledVector(side, lateral);
+  const probe = offsetFrom(contact, [front, side], along, lateral);
   return graph.destination?.(probe.setY(floorY + STANDING_LIFT)) ?? [];
 }
 

@@ -172,7 +172,7 @@ export async function buildFloorGraph(
   bounds: Box3,
   spawn: Vector3,
   options: FloodOptions = {},
-): Promise<WholeRoomGraph | (FloorGraph & { connectorFor?: undefined })> {
+): Promise<WholeRoomGraph | (Pick<FloorGraph, "nodes" | "route"> & { connectorFor?: undefined })> {
   const { step = LATTICE_STEP, maxNodes = MAX_NODES, floorY = spawn.y } = options;
   const { signal, yieldFn = yieldToTimers } = options;
   const check = () => throwIfAborted(signal);
