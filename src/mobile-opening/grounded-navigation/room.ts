@@ -1,5 +1,6 @@
 /** The walking room over a grounded floor. */
 import type { Vector3 } from "three";
+import { toPoint } from "../navigation/graph/polylines.ts";
 import { type Occupancy, overlaps, readOthers } from "../navigation/movement-checks.ts";
 import { type GroundOptions, indexRoom } from "../navigation/room-ground.ts";
 import { bindAnchors, furnished } from "../navigation/sidecar/anchor-rows.ts";
@@ -42,7 +43,12 @@ export async function prepareGroundedHumanRoom(
   spawn: Vector3,
   options: GroundedRoomOptions,
 ) {
-  const ground = await indexRoom(context, options);
+  const { nodes, connectors } = options.storedGraph;
+  const places = [
+    ...nodes.map(({ point }) => point),
+    ...connectors.flatMap(({ points }) => points),
+  ];
+  const ground = await indexRoom(context, options, [spawn, ...places.map(toPoint)]);
   const { furniture, floorY, check } = ground;
   const measured = { ...ground, policy: options.floorPolicy };
   const staticFloor = createLegacyGroundedFloor(measured);

@@ -1,10 +1,11 @@
-import type { Box3, Object3D } from "three";
+import type { Box3, Object3D, Vector3 } from "three";
 import { yieldTask } from "../../lib/yielding.ts";
 import {
   architectureMeshes,
   createSurfaceSupport,
   findArchitectureFloor,
 } from "../geometry/presence-geometry-runtime.ts";
+import { standingColumn } from "../room-model/column-preparer.ts";
 import { createFloorFootstepResolver } from "../room-model/footstep-surfaces.ts";
 import { roomGeometryObjects } from "../room-model/geometry-objects.ts";
 import type { RoomSemantics } from "../room-model/resident-room.ts";
@@ -48,8 +49,12 @@ export function surveyRoom(
   return { furniture, architecture, support, members };
 }
 
-/** The same with all triangles indexed, for work that goes over the whole floor. */
-export async function indexRoom(context: RoomContext, options: GroundOptions) {
+/** The same with its triangles indexed: those around the given standing points, or else all. */
+export async function indexRoom(
+  context: RoomContext,
+  options: GroundOptions,
+  around?: readonly Vector3[],
+) {
   const { signal, yieldFn = yieldTask } = options;
   const root = geometryRootOf(context);
   const bounds = context.bounds?.clone();
@@ -59,7 +64,13 @@ export async function indexRoom(context: RoomContext, options: GroundOptions) {
   check();
   const ground = surveyRoom(root, bounds, semantics, context);
   const floorY = findArchitectureFloor(root, ground.architecture).y;
-  await ground.support.seatGeometry.prepare({ signal, current, yieldControl: () => yieldFn() });
+  const geometry = ground.support.seatGeometry;
+  const columns = around?.map(({ x, z }) => standingColumn(x, z, bounds.min.y, floorY));
+  const meshKeys = geometry
+    .meshDescriptors()
+    .filter(({ bounds: box }) => columns?.some((column) => column.intersectsBox(box)) ?? true)
+    .map(({ meshKey }) => meshKey);
+  await geometry.prepare({ meshKeys, signal, current, yieldControl: () => yieldFn() });
   check();
   return { ...ground, root, bounds, floorY, current, check, yieldFn };
 }

@@ -1,6 +1,6 @@
 /** Measures how each bed, seat and plant of a room is reached and used, on any graph. */
 import type { Vector3 } from "three";
-import { type AnchorGroup, useOfCategory } from "../../body/furniture-categories.ts";
+import { type AnchorGroup, CATEGORY, useOfCategory } from "../../body/furniture-categories.ts";
 import { inspectPlantWateringReach } from "../../body/plant-care/care-surface.ts";
 import { plantApproachCandidates } from "../../body/plant-care/plant-approach.ts";
 import {
@@ -49,6 +49,9 @@ const BEDSIDE = {
   along: [0, -0.25, 0.25, -0.5, -0.75],
 };
 
+/** A sofa goes before a chair that is as easy to get into. */
+const SOFA_COMFORT = 0.3;
+
 function firstStation(search: AnchorSearch, probes: readonly Vector3[]): Vector3 | null {
   const { graph, home, floorY, qualifyStation } = search;
   for (const probe of probes) {
@@ -81,7 +84,8 @@ async function measureBed(search: AnchorSearch, item: FurnitureItem): Promise<Fi
   return { anchor, awkwardness: flatDistance(approach, centre) };
 }
 
-async function measureSeat(search: AnchorSearch, { key, bounds }: FurnitureItem): Promise<Finding> {
+async function measureSeat(search: AnchorSearch, item: FurnitureItem): Promise<Finding> {
+  const { key, bounds, category } = item;
   const { graph, geometry, home, qualifyStation } = search;
   const yieldControl = async () => {
     await search.yieldFn();
@@ -99,7 +103,8 @@ async function measureSeat(search: AnchorSearch, { key, bounds }: FurnitureItem)
     const { contact, yaw, floorY } = seat;
     const pose = { position: toPoint(contact), quaternion: yawRotation(yaw), surface: contact[1] };
     const anchor = { ...pose, approach: station.point.clone(), yaw, floorY };
-    return { anchor, awkwardness: station.distance + 2 * station.lateral };
+    const comfort = category === CATEGORY.sofa ? SOFA_COMFORT : 0;
+    return { anchor, awkwardness: station.distance + 2 * station.lateral - comfort };
   }
   return seats.length ? "legacy-seat-entry-unavailable" : "legacy-seat-surface-unavailable";
 }
