@@ -4,7 +4,7 @@
  */
 import { supportedLocales } from "../src/localization/locales.ts";
 
-/** The resident's code. The home asks for it once its first room is under way, and the page doesn't. */
+/** The resident's code. The home asks for it when a room has a cast, and the page doesn't. */
 export const presenceDelivery = "mobile-opening/room-presence-delivery.js";
 
 /** Module scripts at fixed addresses. What they share goes into common chunks beside them. */

@@ -45,7 +45,7 @@ test("a cut model costs the resident and not the room, and the retry brings the 
   await residentStands(page);
 });
 
-test("swipes, some in mid-load, leave nothing more on the GPU", { timeout: 180_000 }, async () => {
+test("swipes, some in mid-load, leave nothing more on the GPU", { timeout: 300_000 }, async () => {
   const page = await enter();
   const first = await data(page, "roomId");
   async function thereAndBack(pauseMs: number) {

@@ -1,2 +1,2 @@
-/** The resident's code. It is large, so the home imports it once its first room is under way. */
+/** The resident's code. It is large, so the home imports it only when it is needed. */
 export { createRoomPresenceGroup } from "./room-presence-group.ts";

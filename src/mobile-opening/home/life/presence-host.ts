@@ -17,12 +17,13 @@ type PresenceModule = Awaited<ReturnType<Home["make"]["importPresence"]>>;
 
 const isLoopback = () => ["127.0.0.1", "[::1]", "localhost"].includes(location.hostname);
 
-/** Brings the resident's host into the page, whose code comes after the first room's. */
+/** Brings the resident's host into the page, whose code comes when it is first asked for. */
 export function createPresenceHost(home: Home): PresenceHostOperations {
   const { elements, make, peers, ops, stage, state } = home;
   const { dataset } = elements.viewport;
   let presenceModule: PresenceModule | undefined;
-  let importing: Promise<unknown> = Promise.resolve();
+  let started = false;
+  let importing: Promise<unknown> | undefined;
   /** "shown", "kept" for the way back, or "left" for good. */
   let page: "shown" | "kept" | "left" = "shown";
   let failed = false;
@@ -50,8 +51,12 @@ export function createPresenceHost(home: Home): PresenceHostOperations {
       { signal },
     );
     onPageEvent("marquil:reload-room-presence", reloadPage, { signal });
+    started = true;
+  }
+
+  function importPresence() {
     dataset.presenceModule = "loading";
-    importing = make.importPresence().then((loaded) => {
+    return make.importPresence().then((loaded) => {
       if (page === "left") return;
       presenceModule = loaded;
       createHost();
@@ -151,7 +156,10 @@ export function createPresenceHost(home: Home): PresenceHostOperations {
       // A resident that can't follow is the reveal's matter.
       peers.presence?.sync().catch(() => {});
     },
-    presenceReady: () => importing.then(() => peers.presence),
+    async presenceReady() {
+      if (started) await (importing ??= importPresence());
+      return peers.presence;
+    },
     study: () => study,
   };
 }

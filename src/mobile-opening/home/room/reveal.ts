@@ -159,6 +159,8 @@ export function createReveal(home: Home): RevealOperations {
     if (!reason) admitPets(load, owns);
     // The other times of day must not compete with the first picture.
     whenIdle(WARM_DELAY_MS).then(() => load.isCurrent() && ops.warmLighting());
+    // Nor must the host, which a room without a cast needs only for a guest and for the next room.
+    setTimeout(ops.presenceReady, WARM_DELAY_MS);
   }
 
   function proveFrame(owns: () => boolean) {

@@ -6,6 +6,7 @@ import { ui } from "../../../localization/ui-text.ts";
 import { type CatalogRoom, readCatalogScene } from "../../feed/catalog-client.ts";
 import type { RoomEntry } from "../../feed/plaza-rooms.ts";
 import { readPinnedRoomArtifacts, readPlazaScene } from "../../feed/plaza-scenes.ts";
+import { roomCharacterChoice } from "../../feed/room-cast.ts";
 import {
   availableStates,
   type ReadySceneRecord,
@@ -133,7 +134,7 @@ export function createRoomLoad(home: Home): RoomLoadOperations {
       progress,
       residentGate: home.make.createPresenceStartupPrefetch({
         getPresence: () => peers.presence,
-        waitPresence: () => ops.presenceReady(),
+        waitPresence: async () => roomCharacterChoice(room) && ops.presenceReady(),
         current: () => owned() && pageVisible(),
         signal,
       }),
