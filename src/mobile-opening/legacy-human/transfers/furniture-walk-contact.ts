@@ -4,6 +4,7 @@ import { pinActor } from "../actor-pin.ts";
 import { refusedPose } from "../motion/motion-placement.ts";
 import type { PreparedPlacement, RefusedPose } from "../motion/motion-types.ts";
 import { isSeatedOn, keepFeetAboveFloor } from "../motion/seated-legs.ts";
+import { createBedClimb } from "./bed-climb.ts";
 import {
   capturePose,
   type FurnitureTransfer,
@@ -62,6 +63,13 @@ function measureEnds(options: WalkContactOptions): Ends | RefusedPose {
   });
 }
 
+/** What keeps the legs out of the floor and the bed between the two ends. */
+function overlayFor({ character, anchor, id }: PoseTrial, start: PoseSnapshot, end: PoseSnapshot) {
+  const { root } = character;
+  if (id === "sleep") return createBedClimb(character, start.get(root)!, end.get(root)!);
+  return isSeatedOn(anchor, id) ? () => keepFeetAboveFloor(character, anchor) : null;
+}
+
 function createPlan(
   options: WalkContactOptions,
   { start, end, prepared }: Ends,
@@ -70,6 +78,7 @@ function createPlan(
   const { character, motion, anchor, id } = options;
   const { root } = character;
   let stride: PoseSnapshot | null = capturePose(root);
+  const overlay = overlayFor(options, start, end);
   let progress = 0;
   let retired = false;
   const isValid = () => !retired && isLive() && stillFits(start, root);
@@ -79,7 +88,7 @@ function createPlan(
     if (at >= STRIDE_FADE) stride = null;
     if (stride) showPoseBlend({ from: stride, elapsed: at, duration: STRIDE_FADE });
     updateWorld(root);
-    if (at > 0 && at < 1 && isSeatedOn(anchor, id)) keepFeetAboveFloor(character, anchor);
+    if (at > 0 && at < 1) overlay?.(at);
     character.syncAppearance();
   }
 
