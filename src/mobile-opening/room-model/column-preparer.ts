@@ -6,8 +6,6 @@ import type {
 import { MAX_STEP } from "./floor-graph-port.ts";
 import type { PresencePreparation } from "./presence-preparation.ts";
 
-export type ColumnPreparer = ReturnType<typeof createColumnPreparer>;
-
 /** All that the samples around a standing body can touch. */
 export const standingColumn = (
   x: number,

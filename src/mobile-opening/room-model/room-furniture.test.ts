@@ -68,6 +68,7 @@ const hammock = { namespace: "stock-legacy-third", value: "户外吊床" };
 
 it.each<[string, Partial<BasicRequirement>[], boolean]>([
   ["", [{}], true],
+  ["", [{ sourceCategory: undefined }], true],
   ["", [{}, {}], false],
   ["", [{ action: "relax" }], false],
   ["", [{ assetId: "other" }], false],

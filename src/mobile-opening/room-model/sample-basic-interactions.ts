@@ -12,7 +12,7 @@ export interface BasicRequirement {
   sourceInstance: number;
   instanceId: string;
   assetId: string;
-  /** The category that the piece has now. */
+  /** The category that the piece has now, if any. */
   sourceCategory?: string;
   category: string;
   action: BasicAction;
@@ -51,7 +51,8 @@ function isValid(entry: BasicRequirement | null): boolean {
 
 function applies(entry: BasicRequirement, { instanceId, assetId, category }: Row): boolean {
   const isSamePiece = instanceId === entry.instanceId && assetId === entry.assetId;
-  if (!instanceId || !assetId || !isSamePiece || category !== entry.sourceCategory) return false;
+  const isAsListed = (category || "") === (entry.sourceCategory ?? "");
+  if (!instanceId || !assetId || !isSamePiece || !isAsListed) return false;
   if (!category || category === entry.category) return true;
   return (
     category === CATEGORY.outdoor &&
