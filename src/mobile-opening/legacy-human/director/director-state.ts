@@ -161,10 +161,10 @@ export function isOwnerCurrent({ state, isActor, room }: Director): boolean {
 export const isUserCommand = (command: ActionRequest | null) =>
   Boolean(command?.manual && !command.automatic);
 
-export function announce(director: Director, id: string, label = id, asItIs = false): void {
+export function announce(director: Director, id: string, label = id): void {
   const { current } = director.state;
   const manual = Boolean(current?.manual);
-  const verbatim = asItIs || id === "wake" || (manual && (id === "walk" || id === "idle"));
+  const verbatim = id === "wake" || (manual && (id === "walk" || id === "idle"));
   director.onActivity(id, label, { manual, targetKey: keyOf(current?.anchor), verbatim });
 }
 

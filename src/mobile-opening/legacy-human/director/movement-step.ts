@@ -39,8 +39,6 @@ function judge(answer: unknown, to: Vector3, startY: number): StepVerdict {
   return { status: "supported", position: to.copy(position) };
 }
 
-export type StepInspector = ReturnType<typeof createStepInspector>;
-
 export function createStepInspector(director: Director) {
   const { character, room, state, admitMovementStep } = director;
   const { root } = character;

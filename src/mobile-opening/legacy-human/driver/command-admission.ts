@@ -36,7 +36,7 @@ const IN_PLACE_IDS = new Set([
 const FURNITURE_ONLY_IDS = new Set(["sleep", "relax", "plant"]);
 
 /** The room's own target with this key, or else one that was prepared for this action. */
-export function targetByKey(
+function targetByKey(
   { room, pointFallback }: Driver,
   id: string,
   key: string | number,
@@ -66,7 +66,9 @@ function resolve(driver: Driver, request: ActionRequest): ActionRequest | null {
   const { id, label = id, destination } = request;
   if (typeof id !== "string") return null;
   const anchor = targetOf(driver, request);
-  if (anchor ? !servesAction(driver, anchor, id) : FURNITURE_ONLY_IDS.has(id)) return null;
+  // One may read standing, but not when asked to read on a seat that isn't there.
+  const needsTarget = FURNITURE_ONLY_IDS.has(id) || request.key != null;
+  if (anchor ? !servesAction(driver, anchor, id) : needsTarget) return null;
   if (destination && !isFinitePoint(destination)) return null;
   const captured = presenceHumanMotion(id);
   if (!anchor && !destination && !captured && !IN_PLACE_IDS.has(id)) return null;

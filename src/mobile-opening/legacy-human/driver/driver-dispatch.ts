@@ -42,7 +42,7 @@ function refuse({ state }: Driver, request: ActionRequest, refusal: Refusal): Re
   state.rejection = {
     ...why,
     id: request.id ?? state.lease?.id,
-    targetKey: keyOf(request.anchor) ?? state.lease?.targetKey ?? null,
+    targetKey: keyOf(request.anchor) ?? request.key?.toString() ?? state.lease?.targetKey ?? null,
     requestToken: state.lease?.requestToken ?? null,
     engine: ENGINE,
   };

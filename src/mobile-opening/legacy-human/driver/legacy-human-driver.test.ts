@@ -23,6 +23,7 @@ describe("commands", () => {
       [{ id: "relax" }, unknown],
       [{ id: "relax", anchor: { ...seat } }, unknown],
       [{ id: "sleep", key: 5 }, unknown],
+      [{ id: "read", key: 99 }, unknown],
       [{ id: "juggle" }, unknown],
       [{ id: "motion:rocketbox-f-gestic-shrug-01" }, unknown],
       [{ id: "idle", destination: onFloor(Number.NaN, 0) }, unknown],
@@ -36,6 +37,9 @@ describe("commands", () => {
       });
       expect(driver.actionRejection).toMatchObject({ reason, id: request.id, requestToken });
     }
+    expect(driver.peekPreparedRequest("read", 99).reason).toBe(unknown);
+    expect(driver.commandFurniture("read", 99)).toBe(false);
+    expect(driver.actionRejection?.targetKey).toBe("99");
     expect(run(5)).toMatchObject({ requestToken, outcome: { kind: "completed" } });
   });
 

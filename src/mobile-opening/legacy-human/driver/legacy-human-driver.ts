@@ -5,7 +5,7 @@ import { asPointRoom, SOURCE_UNAVAILABLE } from "../director/director-state.ts";
 import { createLegacySimpleRoutineDirector } from "../director/legacy-simple-routine.ts";
 import { createLegacyHumanMotion } from "../motion/legacy-human-motion.ts";
 import { publishedPointFallback } from "../placement/legacy-published-point-fallback.ts";
-import { admit, targetByKey } from "./command-admission.ts";
+import { admit } from "./command-admission.ts";
 import {
   dispatch,
   dispatchPointFallback,
@@ -135,8 +135,8 @@ function commandsOf(driver: Driver) {
       command(typeof request === "string" ? { id: request, label } : request),
     commandInPlace: (id, label) => command({ id, label, manual: true, inPlace: true }),
     commandFurniture(id, key) {
-      const anchor = typeof key === "object" ? key : targetByKey(driver, id, key);
-      return command({ id, anchor, label: id, manual: true });
+      const target = typeof key === "object" ? { anchor: key } : { key };
+      return command({ id, ...target, label: id, manual: true });
     },
     release: (token) => release(driver, token),
     cancel: (token) => release(driver, token),
