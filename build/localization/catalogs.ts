@@ -40,13 +40,14 @@ export function readCatalogs(folder = FOLDER): Catalogs {
   const definitions: Record<string, Record<string, MessageParameters>> = {};
   const aliases = new Map<string, string>();
   const owner = new Map<string, string>();
-  for (const { name, aliased } of written) {
+  for (const { name, aliased, unaliased } of written) {
     const rows: Record<string, MessageParameters> = (definitions[name] = {});
     for (const [key, text] of Object.entries(messages(name, "zh-CN"))) {
       rows[key] = readParameters(text);
       owner.set(key, name);
       const alias = aliasForm(text);
-      if ((!aliased || aliased.includes(key)) && !aliases.has(alias)) aliases.set(alias, key);
+      const findable = (!aliased || aliased.includes(key)) && !unaliased?.includes(key);
+      if (findable && !aliases.has(alias)) aliases.set(alias, key);
     }
   }
   return { namespaces: written.map(({ name }) => name), messages, definitions, aliases, owner };

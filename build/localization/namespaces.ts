@@ -14,6 +14,8 @@ export interface Namespace {
   sourceRevision?: string;
   /** Keys that page code may find by their source text; absent: every key. */
   aliased?: string[];
+  /** Keys whose source text means something else on the page, so that a later namespace answers. */
+  unaliased?: string[];
 }
 
 /**
@@ -55,6 +57,7 @@ export const namespaces: Namespace[] = [
   { name: "help-projects", aliased: ["me.feedback.tab_all"] },
   {
     name: "editor",
+    unaliased: ["editor.spaces"],
     sourceRevision: "6f3f1a558ad6060e84edcee29bc77e5add196badec04d94960e8327ac9a051a4",
   },
   {
