@@ -23,6 +23,7 @@ import type { createPresenceFrameLoop } from "./frame-loop.ts";
 import type { ActorInteraction, PresenceMenuAction } from "./menu/menu-records.ts";
 import type { PetDanceCue, PetInteraction, PetRevealStatus, RoomPets } from "./pets/room-pets.ts";
 import type { PresenceContext } from "./presence-context.ts";
+import type { SoundFrame } from "./sound-frames.ts";
 import type { PresenceActorHit } from "./taps/actor-hits.ts";
 
 export type HostRole = "owner" | "visitor";
@@ -41,7 +42,7 @@ export interface RoomPresenceOptions {
   /** The minutes of the day at a lighting position. */
   sceneTime(lightingPosition: number): { minutes: number };
   /** The resident's sounds of one frame; null while it rests. */
-  onSoundFrame?(frame: unknown): void;
+  onSoundFrame?(frame: SoundFrame): void;
   onDanceFrame?(frame: DanceReport, cue?: PetDanceCue): void;
   /** The dance that the pets follow, in place of this host's own. */
   getPetDanceCue?(): PetDanceCue | undefined;

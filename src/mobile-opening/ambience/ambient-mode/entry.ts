@@ -1,18 +1,15 @@
 /** The way into the ambient mode. It is loaded at the first request, with all that it imports. */
 import { Vector3 } from "three";
 import { abortableDelay, abortError } from "../../../lib/abort.ts";
+import { companionFrame } from "../../presence/companion/companion-frame.ts";
+import { planCompanionShot } from "../../presence/companion/companion-shot.ts";
+import type { CompanionFrame } from "../../presence/companion/companion-target.ts";
 import { findPresencePosition } from "../../room-model/presence-placement.ts";
 import type { FindFloor } from "./ambient-context.ts";
 import type { AmbientOverlay } from "./ambient-overlay.ts";
 import { CompanionFocus } from "./companion/companion-focus.ts";
 import { interactionPortrait } from "./companion/companion-framing.ts";
-import type {
-  BeginCompanion,
-  CompanionFrame,
-  CompanionHandle,
-  ExitOptions,
-  PresenceTools,
-} from "./companion/focus-records.ts";
+import type { BeginCompanion, CompanionHandle, ExitOptions } from "./companion/focus-records.ts";
 import { facing } from "./shots/actor-shot.ts";
 import { planAmbientShots } from "./shots/ambient-shots.ts";
 import { floorSearch, heading, interiorView } from "./shots/room-views.ts";
@@ -22,7 +19,6 @@ export { createCameraDirector } from "./camera/camera-director.ts";
 export { createAmbientStory } from "./shots/ambient-story.ts";
 
 const NO_FLOOR = "这个空间暂时没有合适的室内镜头位置";
-const NO_COMPANION = "人物还在准备，请稍后再试";
 
 export interface EntryOptions {
   draw(): void;
@@ -30,13 +26,12 @@ export interface EntryOptions {
   /** Leaves the mode for the comments. */
   onNote?(): void;
   planShots?: typeof planAmbientShots;
-  planCompanion?: PresenceTools["planCompanionShot"];
+  planCompanion?: typeof planCompanionShot;
   findFloor?: FindFloor;
 }
 
 type Services = EntryOptions & {
   overlay: AmbientOverlay;
-  tools: PresenceTools | undefined;
   exit(options: ExitOptions): void;
 };
 
@@ -86,14 +81,14 @@ async function planPortrait(stay: Stay, focus: CompanionFocus, { draw }: Service
   const { context } = stay;
   const { interaction } = stay.request;
   if (interaction?.pet && !interaction.followMovement) focus.lease = interaction.beginFocus?.();
-  const frame = focus.tools.companionFrame(context, interaction);
+  const frame = companionFrame(context, interaction);
   if (!frame) throw abortError();
   // The tap is answered before the planner takes its time.
   stay.save();
   context.camera.lookAt(frame.head);
   draw();
   await stay.wait(abortableDelay(0));
-  stay.shots = [focus.tools.planCompanionShot(context, interaction, frame)];
+  stay.shots = [focus.planShot(context, interaction, frame)];
   return frame;
 }
 
@@ -116,13 +111,12 @@ const hasMoved = (before: CompanionFrame, now: CompanionFrame) =>
   before.forward.dot(now.forward) < 0.995;
 
 async function planFocus(stay: Stay, services: Services) {
-  if (!services.tools) throw new Refusal(NO_COMPANION);
   const { interaction, performance } = stay.request;
-  const tools = {
-    ...services.tools,
-    planCompanionShot: services.planCompanion ?? services.tools.planCompanionShot,
-  };
-  const focus = new CompanionFocus(stay, services.overlay, tools);
+  const focus = new CompanionFocus(
+    stay,
+    services.overlay,
+    services.planCompanion ?? planCompanionShot,
+  );
   stay.focus = focus;
   stay.check();
   const planned = await (performance
@@ -133,13 +127,13 @@ async function planFocus(stay: Stay, services: Services) {
   interaction?.onFocusAcquiring?.();
   stay.check();
   const companion = takeCompanion(stay, services);
-  if (!companion) throw new Refusal(NO_COMPANION);
+  if (!companion) throw new Refusal("人物还在准备，请稍后再试");
   focus.companion = companion;
   if (planned && !interaction?.pet) {
     // Becoming a companion ends what the person did, and may have turned them.
-    const frame = tools.companionFrame(stay.context, interaction);
+    const frame = companionFrame(stay.context, interaction);
     if (frame && hasMoved(planned, frame))
-      stay.shots[0] = tools.planCompanionShot(stay.context, interaction, frame);
+      stay.shots[0] = focus.planShot(stay.context, interaction, frame);
     if (interaction?.person) stay.shots[0] = interactionPortrait(stay.shots[0], interaction);
   }
   interaction?.onFocusCommitted?.();

@@ -1,9 +1,11 @@
-import { Box3, Group, Object3D, PerspectiveCamera, Vector3 } from "three";
+import { Box3, BoxGeometry, Group, Mesh, PerspectiveCamera, Vector3 } from "three";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { userEvent } from "vitest/browser";
-import type { AmbientContext, AmbientResident } from "./ambient-context.ts";
+import type { CompanionShot } from "../../presence/companion/companion-shot.ts";
+import type { PresenceMenuAction } from "../../presence/menu/menu-records.ts";
+import type { CompanionFocusContext } from "../../presence/presence-context.ts";
 import { handFrames } from "./camera/test-frames.ts";
-import type { CompanionAction, FocusTarget, PresenceTools } from "./companion/focus-records.ts";
+import type { FocusTarget } from "./companion/focus-records.ts";
 import { createSceneScreensaver, type SceneScreensaverOptions } from "./scene-screensaver.ts";
 
 let frames: ReturnType<typeof handFrames>;
@@ -20,20 +22,38 @@ afterEach(() => {
 /** Lets what awaits an action go on. */
 const turn = () => new Promise((resolve) => setTimeout(resolve));
 
+function portrait(): CompanionShot {
+  const look = new Vector3(0, 1.4, 0);
+  return {
+    key: "companion",
+    kind: "人物",
+    subject: "resident",
+    steady: true,
+    eye: new Vector3(0, 1.5, 2),
+    look,
+    up: new Vector3(0, 1, 0),
+    fov: 42,
+    resolveLook: () => look,
+    clearView: () => true,
+    replan: portrait,
+  };
+}
+
 function setUp(options: Partial<SceneScreensaverOptions> = {}) {
   document.body.innerHTML = `<main><header class="home-top" inert></header><div id="viewport" style="height: 400px"></div>
     <div id="timePanel"></div><div class="board"><div class="scene-clock-group"></div></div></main>`;
   const host = document.querySelector("main")!;
   const log: string[] = [];
   const note = (text: string) => () => void log.push(text);
-  const action = (id: string, more = {}): CompanionAction => ({
+  const action = (id: string, more = {}): PresenceMenuAction => ({
     id,
     label: id,
     run: () => log.push(id) > 0,
     ...more,
   });
-  const actor = new Object3D();
-  const resident: AmbientResident = { actor };
+  const actor = new Mesh(new BoxGeometry(0.4, 1.7, 0.3).translate(0, 0.85, 0));
+  new Group().add(actor);
+  const resident = { actor, danceStage: (): { radius: number } | undefined => undefined };
   const camera = new PerspectiveCamera(30);
   camera.position.set(8, 8, 8);
   const bounds = new Box3(new Vector3(-3, 0, -3), new Vector3(3, 2.6, 3));
@@ -44,28 +64,7 @@ function setUp(options: Partial<SceneScreensaverOptions> = {}) {
     camera,
     resident,
     loadGeneration: 1,
-  } as unknown as AmbientContext;
-  const tools: PresenceTools = {
-    companionFrame: () => ({
-      bounds,
-      head: new Vector3(0, 1.6, 0),
-      position: new Vector3(),
-      forward: new Vector3(0, 0, 1),
-    }),
-    planCompanionShot: () => ({
-      key: "companion",
-      kind: "人物",
-      steady: true,
-      eye: new Vector3(0, 1.5, 2),
-      look: new Vector3(0, 1.4, 0),
-      fov: 42,
-    }),
-    currentCompanionTarget: (_, target) => target.position() !== null,
-    createDanceFraming: () => undefined,
-    createNpcConversation: () => ({ expand() {}, presented() {}, dispose: note("card closed") }),
-    presenceActionIcon: () => "",
-    createPresenceLanguage: () => ({ select: () => null }),
-  };
+  } as unknown as CompanionFocusContext;
   const mode = createSceneScreensaver({
     host,
     board: host.querySelector<HTMLElement>(".board")!,
@@ -76,7 +75,7 @@ function setUp(options: Partial<SceneScreensaverOptions> = {}) {
     toast: (text) => log.push(text),
     findFloor: async (_root, _bounds, _camera, { preferredPoint }) =>
       preferredPoint?.clone().setY(0) ?? new Vector3(),
-    loadPresenceTools: async () => tools,
+    planCompanion: portrait,
     beginCompanion: () => ({
       actions: [action("motion:rocketbox-f-gestic-listen-accept-01")],
       current: () => true,
@@ -168,12 +167,16 @@ test("an entry that is refused says why, and one that is cancelled or loses its 
 });
 
 test("a dialogue's action waits for the camera, which follows the person, and its exit keeps its order", async () => {
-  const { mode, log, note, action, person, actor, camera } = setUp();
+  const { mode, host, log, action, person, actor, camera } = setUp();
+  const card = () => (host.querySelector(".npc-card") ? "card open" : "card closed");
   const hooks = {
-    onBeforeAction: note("told to stop"),
+    onBeforeAction: () => log.push(`told to stop, ${card()}`),
     onReturn: (reason: string) => log.push(reason),
   };
-  const onClose = () => mode.exit({ reason: "again" });
+  function onClose() {
+    log.push(card());
+    mode.exit({ reason: "again" });
+  }
   const entered = mode.enter({
     focus: "resident",
     interaction: { ...person, ...hooks, onClose, initialAction: action("wave") },
@@ -192,7 +195,7 @@ test("a dialogue's action waits for the camera, which follows the person, and it
   expect(log).toEqual([
     "wave",
     "nod",
-    "told to stop",
+    "told to stop, card open",
     "card closed",
     "companion stopped",
     "returned",
@@ -229,36 +232,41 @@ test("a dance starts only in frame, and its beat only widens the lens", async ()
   expect([await early.framed, log]).toEqual([false, ["dance closed", "companion stopped"]]);
   expect(await (await dance(2)).framed).toBe(true);
   const base = camera.fov;
-  const lenses = [1, 4.5, 99, undefined].map((radius) => {
-    resident.danceStage = () => (radius ? { radius } : null);
+  const stage = (radius?: number) => {
+    resident.danceStage = () => (radius ? { radius } : undefined);
     frames.run(1.5);
     return camera.fov;
-  });
-  expect(lenses).toEqual([base, base + 4, 72, base].map((fov) => expect.closeTo(fov)));
+  };
+  const fitted = stage(1);
+  expect(camera.position.toArray()).toEqual([0, 1.5, 2]);
+  expect([4.5, 99, undefined].map(stage)).toEqual(
+    [fitted + 4, 72, base].map((fov) => expect.closeTo(fov)),
+  );
 });
 
 test("a pet is kept in place until it leaves; a blocked view is told to its own card", async () => {
-  const planCompanion = vi.fn<PresenceTools["planCompanionShot"]>(() => {
+  const planCompanion = vi.fn<typeof portrait>(() => {
     throw Object.assign(new Error(), { code: "companion-view-occluded" });
   });
-  const { mode, log, note } = setUp({ planCompanion });
+  const { mode, log, note, context } = setUp({ planCompanion });
   let position: Vector3 | null = new Vector3();
   const interaction: FocusTarget = {
     pet: true,
     position: () => position,
+    focusFrame: () => ({
+      bounds: context.bounds!,
+      head: null,
+      position: new Vector3(),
+      forward: new Vector3(0, 0, 1),
+    }),
     beginFocus: () => ({ stop: note("let go") }),
     onFocusUnavailable: (message) => log.push(`card: ${message}`),
   };
   expect(await mode.enter({ focus: "resident", interaction })).toBe(false);
   expect(log.splice(0)).toEqual(["card: 家具挡住了视线，暂时无法聚焦。", "let go"]);
-  planCompanion.mockReturnValue({
-    key: "companion",
-    kind: "宠物",
-    eye: new Vector3(1, 1, 1),
-    look: new Vector3(),
-  });
+  planCompanion.mockImplementation(portrait);
   expect(await mode.enter({ focus: "resident", interaction })).toBe(true);
   position = null;
   frames.run(0.1);
-  expect([mode.active, log, frames.waiting.size]).toEqual([false, ["let go", "card closed"], 0]);
+  expect([mode.active, log, frames.waiting.size]).toEqual([false, ["let go"], 0]);
 });

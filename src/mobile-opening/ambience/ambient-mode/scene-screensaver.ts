@@ -1,15 +1,12 @@
 import { isAbortError } from "../../../lib/abort.ts";
 import { cycleTab } from "../../../lib/tab-cycle.ts";
 import type { RoomEntry } from "../../feed/plaza-rooms.ts";
-import { type AmbientContext, readyContext } from "./ambient-context.ts";
+import { VIEW_OCCLUDED } from "../../presence/companion/companion-target.ts";
+import type { CompanionFocusContext } from "../../presence/presence-context.ts";
+import { readyContext } from "./ambient-context.ts";
 import { createAmbientControls } from "./ambient-controls.ts";
 import { createAmbientOverlay } from "./ambient-overlay.ts";
-import {
-  type AmbientRequest,
-  type ExitOptions,
-  type PresenceTools,
-  VIEW_OCCLUDED,
-} from "./companion/focus-records.ts";
+import type { AmbientRequest, ExitOptions } from "./companion/focus-records.ts";
 import type { createCameraDirector, EntryOptions } from "./entry.ts";
 import type { AmbientStory } from "./shots/ambient-story.ts";
 import { Refusal, Stay } from "./stay.ts";
@@ -19,7 +16,7 @@ export interface SceneScreensaverOptions extends EntryOptions {
   /** The time board, which moves into the ambient view. */
   board: HTMLElement;
   rail?: HTMLElement;
-  getContext(): AmbientContext;
+  getContext(): CompanionFocusContext;
   resize(): void;
   onEnter(entry: { conversation: boolean }): void;
   onExit?(): void;
@@ -27,8 +24,6 @@ export interface SceneScreensaverOptions extends EntryOptions {
   toast(source: string): void;
   /** Where the room stands, in the display locale. */
   placeOf?(room: RoomEntry): string;
-  /** Asked at every entry. Without them there is the tour, but no focus on anybody. */
-  loadPresenceTools?(): Promise<PresenceTools>;
 }
 
 const OCCLUDED = "家具挡住了视线，暂时无法聚焦。";
@@ -98,10 +93,9 @@ export function createSceneScreensaver(options: SceneScreensaverOptions) {
   }
 
   async function activate(own: Stay) {
-    const loading = [import("./entry.ts"), options.loadPresenceTools?.()] as const;
-    const [entry, tools] = await own.wait(Promise.all(loading));
-    await own.wait(entry.planStay(own, { ...options, overlay, tools, exit }));
-    present(own, entry.createCameraDirector, (story ??= entry.createAmbientStory(tools)));
+    const entry = await own.wait(import("./entry.ts"));
+    await own.wait(entry.planStay(own, { ...options, overlay, exit }));
+    present(own, entry.createCameraDirector, (story ??= entry.createAmbientStory()));
   }
 
   function present(own: Stay, direct: typeof createCameraDirector, story: AmbientStory) {

@@ -1,7 +1,7 @@
 import type { Quaternion, Vector3 } from "three";
 import { abortError, throwIfAborted } from "../../../lib/abort.ts";
+import type { CompanionFocusContext } from "../../presence/presence-context.ts";
 import {
-  type AmbientContext,
   type CameraOwner,
   cameraOwner,
   type ReadyContext,
@@ -33,7 +33,7 @@ export class Stay {
     readonly request: AmbientRequest,
     /** The room as it was at the request. */
     readonly context: ReadyContext,
-    readonly getContext: () => AmbientContext,
+    readonly getContext: () => CompanionFocusContext,
   ) {
     const { focus, interaction } = request;
     const ofResident = !interaction || (Boolean(interaction.person) && !interaction.current);

@@ -16,7 +16,8 @@ const TICKED = 'input[type="checkbox"], input[type="radio"], [role="switch"]';
 const SOUNDS_ON_CHANGE = 'input[type="range"], select';
 const CONTROL = `button, a[href], [role="button"], [role="tab"], ${TICKED}, ${SOUNDS_ON_CHANGE}`;
 const HOLDS_VALUE = `${TICKED}, ${SOUNDS_ON_CHANGE}, [role="radio"], [aria-pressed]`;
-const CONFIRMS = '[type="submit"], .confirm-button, .confirm-btn, [data-action="confirm"]';
+const CONFIRMS =
+  '[type="submit"], form button:not([type]), .confirm-button, .confirm-btn, [data-action="confirm"]';
 const PANEL = 'dialog, [role="dialog"], [class*="-panel"], [class*="-sheet"], .sheet, .panel';
 const SILENT =
   '[hidden], [inert], [aria-hidden="true"], [data-sound-cue="off"], .hex-dice, .mobile-roam, .voice-panel';

@@ -1,7 +1,7 @@
 import { clamp } from "../../../lib/numbers.ts";
+import type { FloorMaterial } from "../../presence/sound-frames.ts";
 import { footstepSurface } from "../../room-model/footstep-surfaces.ts";
 import { footstepAssetBase } from "./audio-folders.ts";
-import type { FloorMaterial } from "./footstep-cadence.ts";
 import { decodedSize, startVoice, type Voice } from "./voice.ts";
 
 const SAMPLES = [0, 1, 2, 3, 4];

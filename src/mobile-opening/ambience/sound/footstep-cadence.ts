@@ -1,3 +1,5 @@
+import type { FloorMaterial, SurfaceSource } from "../../presence/sound-frames.ts";
+
 /** The distance that a walk begins with, so that its first step comes early. All in metres. */
 const HEAD_START = 0.43;
 const WALKING_STRIDE = 0.57;
@@ -7,9 +9,6 @@ const MIN_TRAVEL = 0.0001;
 const MAX_TRAVEL = 0.5;
 const PAUSE_MS = 300;
 
-/** A floor's name or record, or a function that finds it; that is called only when a step is due. */
-export type SurfaceSource = FloorMaterial | (() => FloorMaterial | undefined);
-export type FloorMaterial = string | Record<string, unknown>;
 export type EmitStep = (surface: FloorMaterial, running: boolean, perspective: number) => boolean;
 
 export const surfaceOf = (source: SurfaceSource): FloorMaterial =>

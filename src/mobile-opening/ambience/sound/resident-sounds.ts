@@ -1,22 +1,5 @@
-import {
-  createFootstepCadence,
-  type EmitStep,
-  type SurfaceSource,
-  surfaceOf,
-} from "./footstep-cadence.ts";
-
-/** What the resident did in one frame. */
-export interface ResidentSoundFrame {
-  /** "walk", "transition:in", "transition:out", or an action and its anchor joined by a colon. */
-  mode?: string;
-  /** Seconds since the mode began. */
-  phase?: number;
-  /** Rounds of the walk clip; it paces the steps where `moved` is unknown. */
-  stepCycle?: number;
-  /** Metres over the ground since the last frame. */
-  moved?: number;
-  surface?: SurfaceSource;
-}
+import type { ResidentSoundFrame } from "../../presence/sound-frames.ts";
+import { createFootstepCadence, type EmitStep, surfaceOf } from "./footstep-cadence.ts";
 
 const PERSPECTIVE = 0.9;
 

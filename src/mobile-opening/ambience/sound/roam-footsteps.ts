@@ -1,6 +1,7 @@
 import { roomSoundEnabled } from "../../../lib/room-sound.ts";
+import type { FloorMaterial } from "../../presence/sound-frames.ts";
 import { createFootstepBank, type FootstepDiagnostics } from "./footstep-bank.ts";
-import { createFootstepCadence, type FloorMaterial } from "./footstep-cadence.ts";
+import { createFootstepCadence } from "./footstep-cadence.ts";
 import { openMaster } from "./sound-engine.ts";
 
 export interface RoamFootstepsOptions {

@@ -4,9 +4,9 @@ import { setRoomSoundEnabled } from "../../../lib/room-sound.ts";
 import {
   createPetVocalizationScheduler,
   PET_VOCALIZATIONS,
-  type PetSoundFrame,
   type PetVocalBinding,
 } from "../../presence/pets/pet-vocalization.ts";
+import type { SoundFrame } from "../../presence/sound-frames.ts";
 import { createApprovedAudioBank } from "./approved-audio.ts";
 import {
   type DiscoveryCueHandle,
@@ -17,12 +17,9 @@ import { createEnvironmentBed, environmentBedFor } from "./environment-bed.ts";
 import { createFootstepBank, type FootstepDiagnostics } from "./footstep-bank.ts";
 import { createOneShots } from "./one-shots.ts";
 import { petRecordings } from "./pet-voices.ts";
-import { createResidentSounds, type ResidentSoundFrame } from "./resident-sounds.ts";
+import { createResidentSounds } from "./resident-sounds.ts";
 import { createSoundStore, SOUND_ASSETS, type SoundAsset } from "./sound-assets.ts";
 import { SoundEngine } from "./sound-engine.ts";
-
-/** `{ human: null }` is a resident who keeps still; null is the end of all frames for now. */
-export type SoundFrame = ResidentSoundFrame | PetSoundFrame | { human: null } | null;
 
 export interface SoundscapeState {
   enabled: boolean;
@@ -248,9 +245,8 @@ export function createSceneSoundscape(options: SceneSoundscapeOptions = {}) {
     activity(frame: SoundFrame) {
       if (!frame) pets.reset();
       if (frame && "pets" in frame) pets.update(frame.pets);
-      else if (!frame || ("human" in frame && frame.human === null) || !engine.allowed())
-        resident.reset();
-      else resident.update(frame as ResidentSoundFrame);
+      else if (!frame || "human" in frame || !engine.allowed()) resident.reset();
+      else resident.update(frame);
     },
     pause,
     resume() {

@@ -63,7 +63,6 @@ export function createAmbient(home: Home): AmbientOperations {
       draw: ops.draw,
       resize: ops.resize,
       toast: ops.toast,
-      loadPresenceTools: () => import("../../presence/companion/presence-tools.ts"),
       placeOf: ({ community }) => publicWorkLocation(community?.location, displayLocale()).label,
       beginCompanion: (options) => peers.presence?.beginCompanion(options),
       onNote() {

@@ -1,6 +1,5 @@
 import { onPageEvent } from "../../../lib/page-events.ts";
 import { sceneTime } from "../../ambience/scene-clock.ts";
-import type { SoundFrame } from "../../ambience/sound/scene-soundscape.ts";
 import type { AvatarStudy } from "../../studies/avatar-study.ts";
 import {
   avatarStudied,
@@ -73,7 +72,7 @@ export function createPresenceHost(home: Home): PresenceHostOperations {
         draw: ops.draw,
         sceneTime,
         onPetsChange: () => state.load.revealOwner?.refreshPets?.(),
-        onSoundFrame: (frame) => peers.soundscape?.activity(frame as SoundFrame),
+        onSoundFrame: (frame) => peers.soundscape?.activity(frame),
         getEnvironmentActions: () => peers.furniture?.environmentActions() ?? [],
         onCompanion: () => peers.companionFocus.enter({ focus: "resident" }),
         onInteraction: (interaction) =>

@@ -5,6 +5,7 @@ import type { NextCompanionOwners } from "../../feed/next-companions.ts";
 import type { PublishedStartup } from "../../published-floor/published-startup.ts";
 import type { PresenceMenuTarget } from "../menu/menu-records.ts";
 import type { PresenceContext } from "../presence-context.ts";
+import type { PetSoundFrame } from "./pet-vocalization.ts";
 
 export interface PetRevealStatus {
   loading: boolean;
@@ -54,7 +55,7 @@ export interface RoomPetsOptions {
   /** Asked before a load starts; true while the resident goes first. */
   deferLoading(): boolean;
   onChange(): void;
-  onSoundFrame(frame: unknown): void;
+  onSoundFrame(frame: PetSoundFrame): void;
 }
 
 type NextPets = NextCompanionOwners["pets"];

@@ -1,4 +1,5 @@
-import type { CompanionAction, CompanionHandle } from "./focus-records.ts";
+import type { PresenceMenuAction } from "../../../presence/menu/menu-records.ts";
+import type { CompanionHandle } from "./focus-records.ts";
 
 export const ACTION_UNAVAILABLE = "动作暂时不可用";
 
@@ -27,7 +28,7 @@ export function createCompanionActions(
   let nextGesture = FIRST_GESTURE;
   let gestures = 0;
 
-  async function play(action: CompanionAction, { propagate = false } = {}): Promise<unknown> {
+  async function play(action: PresenceMenuAction, { propagate = false } = {}): Promise<unknown> {
     if (signal.aborted || busy || !companion.current()) return false;
     busy = true;
     status("");
@@ -44,7 +45,7 @@ export function createCompanionActions(
 
   return {
     play,
-    async ask(action: CompanionAction, elapsed: number): Promise<unknown> {
+    async ask(action: PresenceMenuAction, elapsed: number): Promise<unknown> {
       if (action.interactionIntent === "resume-world") {
         if (!companion.current()) return false;
         companion.releaseWorld?.();

@@ -1,4 +1,11 @@
-import type { AmbientContext } from "../ambient-context.ts";
+import type { planCompanionShot } from "../../../presence/companion/companion-shot.ts";
+import { currentCompanionTarget } from "../../../presence/companion/companion-target.ts";
+import type { PresenceMenuAction } from "../../../presence/menu/menu-records.ts";
+import {
+  createNpcConversation,
+  type NpcConversation,
+} from "../../../presence/menu/npc-conversation.ts";
+import type { CompanionFocusContext } from "../../../presence/presence-context.ts";
 import type { AmbientOverlay } from "../ambient-overlay.ts";
 import { prefersReducedMotion } from "../camera/camera-director.ts";
 import type { Stay } from "../stay.ts";
@@ -10,14 +17,7 @@ import {
 } from "./companion-actions.ts";
 import { type CompanionFraming, createCompanionFraming } from "./companion-framing.ts";
 import { clearCompanionRow, fillCompanionRow } from "./companion-row.ts";
-import type {
-  CompanionAction,
-  CompanionHandle,
-  Conversation,
-  ExitOptions,
-  FocusTarget,
-  PresenceTools,
-} from "./focus-records.ts";
+import type { CompanionHandle, ExitOptions, FocusTarget } from "./focus-records.ts";
 
 /** What a stay that looks at somebody holds of them. Its entry fills it, step by step. */
 export class CompanionFocus {
@@ -25,7 +25,7 @@ export class CompanionFocus {
   companion: CompanionHandle | undefined;
   /** The target of the dialogue, once that has begun. */
   partner: FocusTarget | undefined;
-  dialogue: Conversation | undefined;
+  dialogue: NpcConversation | undefined;
   /** Whether the camera arrived before the stay ended. */
   settled = Promise.resolve(true);
   #resolveSettled: ((arrived: boolean) => void) | undefined;
@@ -36,7 +36,7 @@ export class CompanionFocus {
   constructor(
     private readonly stay: Stay,
     private readonly overlay: AmbientOverlay,
-    readonly tools: PresenceTools,
+    readonly planShot: typeof planCompanionShot,
   ) {}
 
   get settling(): boolean {
@@ -47,9 +47,8 @@ export class CompanionFocus {
     return this.stay.director?.motion.elapsed ?? 0;
   }
 
-  targetIsCurrent(context: AmbientContext): boolean {
-    const { interaction } = this.stay.request;
-    return !interaction || this.tools.currentCompanionTarget(context, interaction);
+  targetIsCurrent(context: CompanionFocusContext): boolean {
+    return currentCompanionTarget(context, this.stay.request.interaction);
   }
 
   current(): boolean {
@@ -80,21 +79,21 @@ export class CompanionFocus {
     companion: CompanionHandle,
     host: { exit(options: ExitOptions): void; onNote?(): void },
   ): void {
-    const { stay, overlay, tools } = this;
+    const { stay, overlay } = this;
     const { interaction, performance } = stay.request;
     const actions = createCompanionActions(companion, stay.life.signal, overlay.status);
     this.#actions = actions;
-    this.#framing = createCompanionFraming(stay, tools);
+    this.#framing = createCompanionFraming(stay, this.planShot);
     overlay.host.dataset.ambientFocus = "resident";
     if (!interaction) {
-      const row = { iconOf: tools.presenceActionIcon, play: actions.play, onNote: host.onNote };
+      const row = { play: actions.play, onNote: host.onNote };
       if (!performance) fillCompanionRow(overlay, companion, row);
       return;
     }
     overlay.label(true);
     overlay.host.dataset.conversation = "active";
     this.partner = interaction;
-    this.dialogue = tools.createNpcConversation(overlay.element, {
+    this.dialogue = createNpcConversation(overlay.element, {
       target: interaction,
       expandedInitially: interaction.expandActions === true,
       current: () => stay.director !== undefined && this.current(),
@@ -148,7 +147,7 @@ export class CompanionFocus {
     this.#resolveSettled = undefined;
   }
 
-  async #run(action: CompanionAction): Promise<unknown> {
+  async #run(action: PresenceMenuAction): Promise<unknown> {
     const { stay } = this;
     const request = ++this.#requests;
     if (this.settling) {

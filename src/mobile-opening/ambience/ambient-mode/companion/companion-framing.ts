@@ -1,8 +1,10 @@
 import { Vector3 } from "three";
 import { clamp } from "../../../../lib/numbers.ts";
+import type { planCompanionShot } from "../../../presence/companion/companion-shot.ts";
+import { createDanceFraming } from "../../../presence/companion/dance-framing.ts";
 import { type AmbientShot, DEFAULT_FOV } from "../shots/ambient-shot.ts";
 import type { Stay } from "../stay.ts";
-import type { FocusTarget, PresenceTools } from "./focus-records.ts";
+import type { FocusTarget } from "./focus-records.ts";
 
 /** Seconds of the motion's clock between two looks at whether the shot still fits. */
 const RECHECK = 0.5;
@@ -36,12 +38,12 @@ function attempt(prefix: string, work: () => void): boolean {
 }
 
 /** Keeps the focus's one shot on its subject: through a dance, a change of pose or a blocked view. */
-export function createCompanionFraming(stay: Stay, tools: PresenceTools) {
+export function createCompanionFraming(stay: Stay, plan: typeof planCompanionShot) {
   const { shots, context } = stay;
   const { interaction, performance } = stay.request;
   const [portrait] = shots;
   const portraitFov = portrait.fov;
-  let dance: { fov: number; follow?: ReturnType<PresenceTools["createDanceFraming"]> } | undefined;
+  let dance: { fov: number; follow?: ReturnType<typeof createDanceFraming> } | undefined;
   let checkedAt = 0;
 
   const replan = () => {
@@ -57,7 +59,7 @@ export function createCompanionFraming(stay: Stay, tools: PresenceTools) {
     const starts = !dance;
     const own = (dance ??= { fov: shots[0].fov ?? DEFAULT_FOV });
     attempt("Dance reframe:", () => {
-      if (starts) own.follow = tools.createDanceFraming(context, interaction);
+      if (starts) own.follow = createDanceFraming(context, interaction, plan);
       const shot = own.follow?.(elapsed);
       if (!shot) return;
       own.fov = shot.fov ?? DEFAULT_FOV;

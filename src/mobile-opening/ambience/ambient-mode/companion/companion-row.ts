@@ -1,8 +1,10 @@
 import { MessageCircle } from "lucide";
 import { build, icon } from "../../../../localization/markup.ts";
 import { setUiText } from "../../../../localization/ui-text.ts";
+import { presenceActionIcon } from "../../../presence/menu/action-icons.ts";
+import type { PresenceMenuAction } from "../../../presence/menu/menu-records.ts";
 import type { AmbientOverlay } from "../ambient-overlay.ts";
-import type { CompanionAction, CompanionHandle } from "./focus-records.ts";
+import type { CompanionHandle } from "./focus-records.ts";
 
 function button(drawing: string, label: string, onClick: () => void) {
   const element = build(`<button type="button">${drawing}<span></span></button>`);
@@ -15,10 +17,12 @@ function button(drawing: string, label: string, onClick: () => void) {
 export function fillCompanionRow(
   { companionRow, companionName }: AmbientOverlay,
   { name = "", actions }: CompanionHandle,
-  options: { iconOf(id: string): string; play(action: CompanionAction): void; onNote?(): void },
+  options: { play(action: PresenceMenuAction): void; onNote?(): void },
 ): void {
   const buttons = actions.flatMap((action) =>
-    action.label ? button(options.iconOf(action.id), action.label, () => options.play(action)) : [],
+    action.label
+      ? button(presenceActionIcon(action.id), action.label, () => options.play(action))
+      : [],
   );
   companionRow.replaceChildren(
     button(icon(MessageCircle), "评论", () => options.onNote?.()),

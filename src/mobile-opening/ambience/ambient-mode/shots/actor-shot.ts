@@ -2,8 +2,9 @@ import { MathUtils, Object3D, Vector3 } from "three";
 import { clamp } from "../../../../lib/numbers.ts";
 import { markStaticDisplayError } from "../../../../localization/shell-display-locale.ts";
 import { createGeometryQueries, type GeometryQueries } from "../../../geometry/geometry-queries.ts";
+import { VIEW_OCCLUDED } from "../../../presence/companion/companion-target.ts";
 import type { ReadyContext } from "../ambient-context.ts";
-import { type FocusTarget, VIEW_OCCLUDED } from "../companion/focus-records.ts";
+import type { FocusTarget } from "../companion/focus-records.ts";
 import type { AmbientShot } from "./ambient-shot.ts";
 import { eyeOver, heading, raised, type SearchFloor } from "./room-views.ts";
 

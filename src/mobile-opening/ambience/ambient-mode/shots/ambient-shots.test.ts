@@ -11,8 +11,9 @@ import {
 } from "three";
 import { expect, test } from "vitest";
 import { openSampleRoom } from "../../../../../sample-world/testing/sample-room.ts";
+import { SPEECH_LINES } from "../../../presence/speech-lines.ts";
 import { findPresencePosition } from "../../../room-model/presence-placement.ts";
-import type { AmbientResident, FindFloor, ReadyContext } from "../ambient-context.ts";
+import type { FindFloor, ReadyContext } from "../ambient-context.ts";
 import { sightPoint } from "./ambient-shot.ts";
 import { planAmbientShots } from "./ambient-shots.ts";
 import { createAmbientStory } from "./ambient-story.ts";
@@ -23,7 +24,7 @@ const BOUNDS = box([-3, 0, -3], [3, 2.6, 3]);
 const anywhere: FindFloor = async (_root, _bounds, _camera, { preferredPoint }) =>
   preferredPoint!.clone().setY(0);
 
-const contextOf = (geometryRoot: Object3D, resident?: AmbientResident, bounds = BOUNDS) =>
+const contextOf = (geometryRoot: Object3D, resident?: object, bounds = BOUNDS) =>
   ({ geometryRoot, bounds, resident, camera: new PerspectiveCamera(50, 0.46) }) as ReadyContext;
 
 test.each(["bedroom", "living", "studio"] as const)(
@@ -108,16 +109,11 @@ test("a dancer is seen from the front, whole, on an upright phone", async () => 
 });
 
 test("captions follow subject, furniture and hour, skip every third cut, and don't repeat at once", () => {
-  const createPresenceLanguage = () => ({
-    select: ({ sleeping }: { sleeping: boolean }) => (sleeping ? { text: "z" } : null),
-  });
-  const { select } = createAmbientStory({ random: () => 1, createPresenceLanguage });
+  const { select } = createAmbientStory({ random: () => 1 });
   const shot = { subject: "resident" } as const;
-  expect(select({ shot, activity: "sleep" })).toEqual({
-    label: "此刻",
-    text: "z",
-    source: "local-presence",
-  });
+  const asleep = select({ shot, activity: "sleep" })!;
+  expect([asleep.label, asleep.source]).toEqual(["此刻", "local-presence"]);
+  expect(SPEECH_LINES.activity.sleep).toContain(asleep.text);
   expect(select({ shot, activity: "sleep", sequence: 5 })).toBeNull();
   expect(select({ shot, minutes: 720 })?.text).toBe("忙碌之间，也可以有一小段空白。");
   const told = Array.from({ length: 9 }, () => select({ shot: { category: "床头桌" } })!);

@@ -1,4 +1,9 @@
 import { clamp, finiteOr } from "../../../../lib/numbers.ts";
+import {
+  createPresenceLanguage,
+  type LanguagePeriod,
+  presenceLanguagePeriod,
+} from "../../../presence/presence-language.ts";
 import type { AmbientShot } from "./ambient-shot.ts";
 
 const REMEMBERED = 12;
@@ -62,19 +67,17 @@ const OBJECT_LINES: [categories: RegExp, label: string, ...lines: string[]][] = 
   ],
 ];
 
-const NIGHT_LINES = ["夜深了，把心事放轻一点。", "让这一刻安静一些，再安静一些。"];
-const MOMENT_LINES: [untilMinute: number, lines: string[]][] = [
-  [420, NIGHT_LINES],
-  [720, ["早晨还很长，先慢慢醒来。", "把今天的第一点空闲，留给自己。"]],
-  [1080, ["午后不用填满，留一点时间发呆。", "忙碌之间，也可以有一小段空白。"]],
-  [1320, ["把这一天的节奏，轻轻放慢。", "回到自己的步调，慢慢过今晚。"]],
-  [1440, NIGHT_LINES],
-];
-const TIMELESS_LINES = [
-  "换个角度，看看平常没留意的细节。",
-  "就在这里，和自己待一会儿。",
-  "慢一点，房间还有很多细节。",
-];
+const MOMENT_LINES: Record<LanguagePeriod | "any", string[]> = {
+  morning: ["早晨还很长，先慢慢醒来。", "把今天的第一点空闲，留给自己。"],
+  afternoon: ["午后不用填满，留一点时间发呆。", "忙碌之间，也可以有一小段空白。"],
+  evening: ["把这一天的节奏，轻轻放慢。", "回到自己的步调，慢慢过今晚。"],
+  night: ["夜深了，把心事放轻一点。", "让这一刻安静一些，再安静一些。"],
+  any: [
+    "换个角度，看看平常没留意的细节。",
+    "就在这里，和自己待一会儿。",
+    "慢一点，房间还有很多细节。",
+  ],
+};
 
 /** Both texts are source texts. */
 export interface Caption {
@@ -90,28 +93,11 @@ export interface StoryMoment {
   sequence?: number;
 }
 
-export type CreatePresenceLanguage = (options: { random(): number }) => {
-  select(moment: {
-    activity?: string;
-    minutes?: number;
-    sleeping: boolean;
-  }): { text: string } | null;
-};
-
-function momentLines(minutes = Number.NaN): string[] {
-  const ofDay = ((minutes % 1440) + 1440) % 1440;
-  return MOMENT_LINES.find(([until]) => ofDay < until)?.[1] ?? TIMELESS_LINES;
-}
+const momentLines = (minutes?: number) => MOMENT_LINES[presenceLanguagePeriod(minutes) ?? "any"];
 
 /** Chooses the caption at a cut of the tour, from what is seen, who is there and the hour. */
-export function createAmbientStory({
-  random = Math.random,
-  createPresenceLanguage,
-}: {
-  random?(): number;
-  createPresenceLanguage?: CreatePresenceLanguage;
-} = {}) {
-  const language = createPresenceLanguage?.({ random });
+export function createAmbientStory({ random = Math.random } = {}) {
+  const language = createPresenceLanguage({ random });
   let recent: string[] = [];
 
   function choose(lines: string[]): string {
@@ -129,7 +115,7 @@ export function createAmbientStory({
       if (sequence % 3 === 2) return null;
       const said =
         shot.subject === "resident" &&
-        language?.select({ activity, minutes, sleeping: activity === "sleep" });
+        language.select({ activity, minutes, sleeping: activity === "sleep" });
       if (said) return { label: "此刻", text: said.text, source: "local-presence" };
       const row = OBJECT_LINES.find(([categories]) => categories.test(shot.category ?? ""));
       if (!row)
