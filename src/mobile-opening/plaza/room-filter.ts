@@ -24,15 +24,13 @@ export function createRoomFilter({
   onArranged,
   onFilterChange,
 }: RoomFilterParts) {
-  const { comb, planet, view, travel, fold, navigator } = gallery;
+  const { comb, view, travel, fold, navigator } = gallery;
   const matching = (rooms: readonly RoomEntry[]) =>
     rooms.filter((room) => matchesElements(room, state.selection));
 
-  function arrange(rooms: RoomEntry[], scale: number) {
+  function arrange(rooms: RoomEntry[], scale: number, on?: string) {
     const empty = rooms.length === 0;
-    comb.arrange({ rooms, scale: empty ? SCALE.gallery : scale });
-    // The flat disc that stands in for the planet belongs in the middle.
-    if (comb.atPlanet && planet.shown && !planet.covers) comb.restOn(0);
+    comb.arrange({ rooms, scale: empty ? SCALE.gallery : scale, on });
     mark(elements.panel, { element: state.selection.join() || "all", empty });
     elements.empty.hidden = !empty;
     elements.select.disabled = elements.card.enter.disabled = empty;
@@ -69,7 +67,9 @@ export function createRoomFilter({
       fold.forget({ commit: true });
       travel.halt();
       state.catalogue = [...rooms];
-      arrange(matching(rooms), comb.scale);
+      const shown = matching(rooms);
+      // The planet has no frame, and the flat disc that may stand in for it belongs in the middle.
+      arrange(shown, comb.scale, comb.atPlanet && !comb.selected ? shown[0]?.id : undefined);
     },
     /** Replaces one room's record or appends it; all other rooms keep their cells. */
     putRoom(room: RoomEntry) {
