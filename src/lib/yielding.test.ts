@@ -37,6 +37,20 @@ it("waits for a frame only when the work since the last one has used its budget"
   expect(await watch(giveWay())(0)).toBe(true);
 });
 
+it("doesn't count the drawing of a frame as work", async () => {
+  let time = 0;
+  const giveWay = createSeatPreparationYield({ now: () => time });
+  time = 6;
+  const isOver = watch(giveWay());
+  paint();
+  // The page's other frame callbacks run after the waiting one has gone on.
+  for (let turn = 0; turn < 3; turn += 1) await Promise.resolve();
+  time += 30;
+  expect(await isOver(1)).toBe(true);
+  time += 2;
+  expect(await watch(giveWay())(0)).toBe(true);
+});
+
 it("goes on one task after a paint, or after 100 ms without one", async () => {
   const starved = watch(yieldPaint());
   expect([await starved(99), await starved(1), frames.size]).toEqual([false, true, 0]);

@@ -93,11 +93,11 @@ export function createResourcePreparationYield({
   const budgetMs = clamp(Number(frameBudgetMs) || 6, 2, 8);
   let frameStart = now();
   return async (signal) => {
-    if (!signal?.aborted && now() - frameStart >= budgetMs) {
-      await yieldFrame(signal);
-      frameStart = now();
-    }
+    const isSpent = !signal?.aborted && now() - frameStart >= budgetMs;
+    if (isSpent) await yieldFrame(signal);
     await yieldSeatPreparation(signal);
+    // Only now is the frame drawn. Charged to the work, a slow one would leave it one slice a frame.
+    if (isSpent) frameStart = now();
     signal?.throwIfAborted();
   };
 }
