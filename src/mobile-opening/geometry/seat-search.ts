@@ -115,6 +115,7 @@ function describeItem(
     .find(({ kind }) => kind === "architecture");
   const floorY = floor?.y ?? min.y;
   const [highest, lowest] = [Math.min(max.y + 0.01, floorY + 1.1), floorY + mode.minSeatHeight];
+  const ownTop = { objectId: id, minNormalY: mode.minNormalY, maxHits: 1 };
   return {
     id,
     geometry,
@@ -123,8 +124,7 @@ function describeItem(
     openPoint,
     floorY,
     surfaceAt(x, z, top = highest, bottom = lowest) {
-      const hits = geometry.down(x, z, top, bottom, true, mode.minNormalY);
-      return hits.find((hit) => hit.id === id)?.y ?? null;
+      return geometry.surfaceDown(x, z, top, bottom, ownTop)[0]?.y ?? null;
     },
     count(what) {
       diagnostics[what] = (diagnostics[what] ?? 0) + 1;

@@ -12,7 +12,7 @@ export const topOf = (
   { x, z }: { x: number; z: number },
   [top, bottom]: Span,
   minNormalY = LEVEL_ENOUGH,
-) => geometry.down(x, z, top, bottom, true, minNormalY).find(({ id }) => id === key)?.y;
+) => geometry.surfaceDown(x, z, top, bottom, { objectId: key, minNormalY, maxHits: 1 }).at(0)?.y;
 
 export const facing = (yaw: number) => new Vector3(Math.sin(yaw), 0, Math.cos(yaw));
 
