@@ -164,10 +164,12 @@ export async function nominateDisplayBedSupport(
 }
 
 async function findHead(item: Bed, options: BedMeasureOptions): Promise<BedHead | null> {
-  // The measures that answer at once would index the bed in one long task.
+  // The measures that answer at once would index the bed in one long task. The room's geometry has
+  // a worker for that, and the bed's own then takes the index over.
+  await prepareBedProbe(item, options);
   const { signal, current } = options;
   const yieldControl = () => pause(options);
-  await pieceGeometry(item.nodes).prepare({ signal, current, yieldControl, budgetMs: 6 });
+  await pieceGeometry(item.nodes).prepare({ signal, current, yieldControl, budgetMs: 2 });
   options.check?.();
   const { x, z } = item.bounds.getCenter(new Vector3());
   const middle = surfaceAt(item, x, z);
@@ -206,6 +208,7 @@ export async function nominateLegacyBedSupport(
   options.check?.();
   if (item.category !== CATEGORY.bed) return null;
   const found = await findHead(item, options);
+  await pause(options);
   const nomination =
     (found && (await findStrip(item, found, options))) ??
     (await nominateDisplayBedSupport(item, { ...options, head: found?.head ?? options.head }));

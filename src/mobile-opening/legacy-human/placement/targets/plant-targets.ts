@@ -1,12 +1,20 @@
 import type { Vector3 } from "three";
 import { nominatePlantWateringStation } from "../../../body/plant-care/presence-plant-care-pose.ts";
+import { pieceGeometry } from "../../../body/surfaces/piece-geometry.ts";
 import type { FurnitureItem } from "../../../room-model/resident-room.ts";
 import type { ActionAnchor } from "../../action-request.ts";
 import { centreOf, yawTowards } from "../furniture-measures.ts";
 import type { PlacementTarget, VariantOptions } from "../placement-types.ts";
-import type { PlacementSite, PointRoomState } from "../room-state.ts";
+import { type PlacementSite, type PointRoomState, type RoomTask, slicing } from "../room-state.ts";
 import { beginVariant } from "../target-ownership.ts";
 import { approachBy, bodyHeight, exitPoint, wateringReach } from "./exit-points.ts";
+
+/** Why the resident can't water a plant. The reach test alone would index it in one long task. */
+export async function plantRefusal(room: PlacementSite, plant: FurnitureItem, task: RoomTask) {
+  await pieceGeometry(plant.nodes).prepare(slicing(room, task));
+  task.check();
+  return wateringReach(room, plant).reason;
+}
 
 /** Where and how somebody who comes from `approach` stands to water the plant. */
 export function wateringStance(room: PlacementSite, plant: FurnitureItem, approach: Vector3) {

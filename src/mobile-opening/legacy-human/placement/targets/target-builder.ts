@@ -10,10 +10,10 @@ import type { PlacementTarget, PointPlacementRoom, Signal } from "../placement-t
 import { walkingFloorPoint } from "../room-floor.ts";
 import { beginTask, type PointRoomState, type RoomTask } from "../room-state.ts";
 import { anchorCurrent, own, rememberFailure } from "../target-ownership.ts";
-import { approachBy, exitPoint, homeForShow, wateringReach } from "./exit-points.ts";
+import { approachBy, exitPoint, homeForShow } from "./exit-points.ts";
 import { lyingPose, orientationFrame } from "./lying-pose.ts";
 import { buildPlannedTarget, usableNomination } from "./planned-targets.ts";
-import { wateringStance } from "./plant-targets.ts";
+import { plantRefusal, wateringStance } from "./plant-targets.ts";
 import { clearFurnitureContactNomination, nominateSeats } from "./seat-targets.ts";
 
 type Measured = Omit<PlacementTarget, keyof FurnitureItem | "legacy" | "placementOnly">;
@@ -90,7 +90,7 @@ async function buildTarget(
   if (!item || !group) {
     return rememberFailure(room, key, "legacy-point-target-category-unavailable");
   }
-  const outOfReach = group === "plants" && wateringReach(room, item).reason;
+  const outOfReach = group === "plants" && (await plantRefusal(room, item, task));
   if (outOfReach) return rememberFailure(room, key, outOfReach);
   room.diagnostics.targetPreparations += 1;
   await task.yieldFn();
