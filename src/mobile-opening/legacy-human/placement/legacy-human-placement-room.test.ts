@@ -1,8 +1,17 @@
-import { Vector3 } from "three";
+import { type Mesh, Vector3 } from "three";
 import { describe, expect, it } from "vitest";
+import type { Triple } from "../../../lib/numbers.ts";
+import { measurePlantCareSurface } from "../../body/plant-care/presence-plant-care-pose.ts";
+import { planDistance } from "../../room-model/floor/floor-samples.ts";
 import type { PlacementOccupant } from "../../room-model/room-context.ts";
 import { block } from "../../room-model/testing/box-room.ts";
-import { type Furnished, KEYS, personAt, plainRoom } from "../testing/furnished-home.ts";
+import {
+  type Furnished,
+  KEYS,
+  personAt,
+  plainRoom,
+  sampleRoom,
+} from "../testing/furnished-home.ts";
 import { createActor, jointOf, onFloor } from "../testing/test-resident.ts";
 import { prepareLegacyHumanPlacementRoom } from "./legacy-human-placement-room.ts";
 import type {
@@ -180,6 +189,19 @@ describe("variants", () => {
     expect([x, z].map(millimetres)).toEqual([57, 57]);
   });
 
+  it("go round a plant once, each with a station within reach of the pot", async () => {
+    const { room } = await open({ movementFloor: walkingFloor }, sampleRoom("studio"));
+    const first = (await room.prepareTarget("plant", "11"))!;
+    const chain = await chainOf(room, "preparePlantVariant", first);
+    const pot = measurePlantCareSurface(first)!.point;
+    const places = [first, ...chain].map(({ approach }) => approach.toArray().join());
+    expect(new Set(places).size).toBe(256 + 5 * 12);
+    expect(places).toHaveLength(256 + 5 * 12);
+    expect(Math.max(...chain.map(({ position }) => planDistance(position, pot)))).toBeLessThan(
+      0.51,
+    );
+  }, 30_000);
+
   it("go round a bed's approaches once", async () => {
     const { room, bed } = await open({ walkingBedApproach: ({ x }) => x < 0.2 });
     const chain = await chainOf(room, "prepareBedApproachVariant", await bed());
@@ -210,6 +232,43 @@ describe("validation", () => {
     expect(present(() => present(prepare))).toMatchObject({ accepted: false });
     occupants[0].radius = 0;
     expect(prepare().reason).toBe("legacy-point-occupancy-invalid");
+  });
+
+  /** Level thighs this high above the cushion, and ankles this far before the bench's front. */
+  async function sitting(above: number, before: number, things: Mesh[] = []) {
+    const { room, character, seat } = await open({}, plainRoom(things));
+    const anchor = await seat();
+    const { x, y, z } = anchor.position;
+    const front = anchor.bounds.max.z + before;
+    const put = (name: string, ...world: Triple) => {
+      const bone = character.bones[name]!;
+      bone.position.copy(bone.parent!.worldToLocal(new Vector3(...world)));
+    };
+    put("Hips", x, y + 0.1, z);
+    for (const [side, aside] of Object.entries({ Left: 0.09, Right: -0.09 })) {
+      put(`${side}UpLeg`, x + aside, y + above, z);
+      put(`${side}Leg`, x + aside, y + above, front + 0.007);
+      put(`${side}Foot`, x + aside, 0.08, front);
+    }
+    return room.validatePlacement({ character, id: "relax", anchor, phase: "contact" });
+  }
+
+  const thigh = { bodySegment: ["LeftUpLeg", "LeftLeg"] };
+  const shin = { bodySegment: ["LeftLeg", "LeftFoot"] };
+  /** Low enough to leave the seat search alone. */
+  const onCushion = (instance: number) => [
+    block(instance, [-1.83, 0.4, -2.1], [-1.79, 0.47, -2.05]),
+  ];
+
+  it.each([
+    ["clear of the seat", 0.06, 0.1, [], { status: "supported", localSeatContacts: 0 }],
+    ["that press the cushion", -0.02, 0.1, [], { localSeatContacts: 2 }],
+    ["that sink into it", -0.05, 0.1, [], thigh],
+    ["that press it and something else", -0.02, 0.1, onCushion(9), thigh],
+    ["that graze its front", 0.06, 0.001, [], { localSeatLowerLegContacts: 2 }],
+    ["that go through its front", 0.06, -0.02, [], shin],
+  ])("judges legs %s", async (_, above, before, things, expected) => {
+    expect(await sitting(above, before, things)).toMatchObject(expected);
   });
 
   /** The rest pose on its back, with the hips this high above the mattress. */
