@@ -4,6 +4,7 @@ import { attributeVersion } from "../../lib/attribute-version.ts";
 import type { Character } from "../../lib/game/character/character.ts";
 import { skinnedMeshes } from "../../lib/game/character/character-rig.ts";
 import { pinActor } from "./actor-pin.ts";
+import { liesUnder } from "./transfers/pose-structure.ts";
 
 /** A node's rest transform against the root. The matrices are kept: don't change them. */
 export type RestFrame = (node: Object3D) => Matrix4;
@@ -33,7 +34,7 @@ export interface RestVertex {
   influences: { bone: Object3D; weight: number; point: Vector3 }[];
 }
 
-/** At most `perMesh` evenly spread vertices of every skinned mesh. */
+/** At most `perMesh` evenly spread vertices of every mesh that the actor's own bones move. */
 export function* restVertices(
   character: Character,
   perMesh: number,
@@ -43,6 +44,7 @@ export function* restVertices(
     const { position, skinIndex, skinWeight } = mesh.geometry.attributes;
     if (!position || !skinIndex || !skinWeight) continue;
     const { bones, boneInverses } = mesh.skeleton;
+    if (!bones.every((bone) => liesUnder(bone, character.root))) continue;
     const toRoot = new Matrix4();
     if (mesh.bindMode === "detached") toRoot.copy(matrixOf(mesh)).multiply(mesh.bindMatrixInverse);
     const skinning = bones.map((bone, at) =>

@@ -24,6 +24,7 @@ import type {
   BodySegment,
   PointPlacementRoom,
 } from "../placement/placement-types.ts";
+import { BED_LIFT } from "../placement/validation/bed-contact.ts";
 import type { PointRoom } from "../point-room-port.ts";
 import { type BedHeadSupport, createLegacyBedHeadSupport } from "./legacy-bed-support.ts";
 
@@ -101,8 +102,6 @@ interface Retry extends BedContactRetryOptions {
   latest?: Attempt;
 }
 
-const LIFT = 0.03;
-
 function targetOf(
   retry: Retry,
   anchor: ActionAnchor | null | undefined,
@@ -172,7 +171,9 @@ function askRoom(retry: Retry, target: Target): BedContactRetryProposal | null {
     if (!failure || failure.status === "supported" || !isOwnerCurrent(retry, target)) return null;
     const proposal = room.prepareBedContactRetry?.({ ...question, failure });
     const isLift = proposal?.status === "ready" && proposal.kind === "owned-bed-core-local-contact";
-    return isLift && proposal.offsetY === LIFT && proposal.key === keyOf(anchor) ? proposal : null;
+    return isLift && proposal.offsetY === BED_LIFT && proposal.key === keyOf(anchor)
+      ? proposal
+      : null;
   } catch {
     return null;
   }
@@ -180,11 +181,11 @@ function askRoom(retry: Retry, target: Target): BedContactRetryProposal | null {
 
 /** The lift in the parent's units; null when the parent leans. */
 function localLift(parent: Object3D | null): number | null {
-  if (!parent) return LIFT;
+  if (!parent) return BED_LIFT;
   const up = new Vector3(0, 1, 0).transformDirection(parent.matrixWorld);
   const scale = new Vector3().setFromMatrixScale(parent.matrixWorld).y;
   const isUpright = Math.abs(up.x) <= 1e-6 && Math.abs(up.z) <= 1e-6 && up.y >= 0.999999;
-  return isUpright && Number.isFinite(scale) && scale > 0 ? LIFT / scale : null;
+  return isUpright && Number.isFinite(scale) && scale > 0 ? BED_LIFT / scale : null;
 }
 
 /** The attempt that the room's proposal calls for, provided that nothing moved while it was asked. */
@@ -203,8 +204,8 @@ function planLift(retry: Retry, target: Target, placed: Vector3): Attempt | null
   const fact: BedContactRetryFact = {
     key: proposal.key,
     status: "pending-final-contact",
-    requestedOffsetY: LIFT,
-    appliedOffsetY: LIFT,
+    requestedOffsetY: BED_LIFT,
+    appliedOffsetY: BED_LIFT,
     localOffsetY,
     bodySegment: proposal.bodySegment ? [...proposal.bodySegment] : null,
   };
@@ -222,8 +223,8 @@ function settleLifted(
   const { position } = attempt;
   const lift = {
     baseCorrectionY: fit.correctionY,
-    correctionY: fit.correctionY + LIFT,
-    contactOffsetY: LIFT,
+    correctionY: fit.correctionY + BED_LIFT,
+    contactOffsetY: BED_LIFT,
   };
   const bedPlacement = { ...fit, ...lift, position: position.clone() };
   const placement = {

@@ -3,13 +3,12 @@
  * point room, which stands on the walking room's floor and is built when the first is asked for.
  */
 import { abortError } from "../../../lib/abort.ts";
-import { useOfAction } from "../../body/furniture-categories.ts";
 import type { ResidentRoom, WalkingRoom } from "../../room-model/resident-room.ts";
 import { geometryRootOf, type RoomContext } from "../../room-model/room-context.ts";
 import type { ActionAnchor } from "../action-request.ts";
 import type { LegacyHumanDriver } from "../driver/driver-types.ts";
 import { prepareLegacyHumanPlacementRoom } from "./legacy-human-placement-room.ts";
-import { anchorOf, itemFor, passes } from "./placement-lookups.ts";
+import { anchorOf, anchorsFor, itemFor, passes } from "./placement-lookups.ts";
 import type {
   PlacementDiagnostics,
   PlacementRoomOptions,
@@ -94,11 +93,11 @@ function walkingPorts(room: WalkingRoom, check: () => void): PlacementRoomOption
 }
 
 function ownsTarget(local: PointPlacementRoom, anchor: ActionAnchor, id?: string): boolean {
-  return (id === undefined ? ["sleep", "plant", "relax"] : [id]).some((action) => {
-    const group = useOfAction(action)?.group;
-    const listed: readonly ActionAnchor[] = group ? local.anchors[group] : [];
-    return listed.includes(anchor) || local.ownsPlacementAnchor(anchor, action);
-  });
+  return (id === undefined ? ["sleep", "plant", "relax"] : [id]).some(
+    (action) =>
+      anchorsFor(local.anchors, action).includes(anchor) ||
+      local.ownsPlacementAnchor(anchor, action),
+  );
 }
 
 function createPrivateRoom(room: WalkingRoom, context: RoomContext, options: PlacementRoomOptions) {

@@ -1,5 +1,6 @@
 import { type AnchorGroup, useOfAction, useOfCategory } from "../../body/furniture-categories.ts";
 import type { FurnitureItem } from "../../room-model/resident-room.ts";
+import type { ActionAnchor } from "../action-request.ts";
 
 /** The furniture of this key, if it is of a kind that serves the action. */
 export function itemFor(furniture: readonly FurnitureItem[], id: string, key: string | number) {
@@ -8,14 +9,23 @@ export function itemFor(furniture: readonly FurnitureItem[], id: string, key: st
   return use && useOfCategory(item?.category) === use ? item : undefined;
 }
 
-export function anchorOf<Anchor extends { key: string }>(
-  anchors: Record<AnchorGroup, readonly Anchor[]>,
+type Anchors<Anchor> = Record<AnchorGroup, readonly Anchor[]>;
+
+/** None for an action that needs no furniture. */
+export function anchorsFor<Anchor = ActionAnchor>(
+  anchors: Anchors<NoInfer<Anchor>>,
+  id: string,
+): readonly Anchor[] {
+  const group = useOfAction(id)?.group;
+  return group ? anchors[group] : [];
+}
+
+export const anchorOf = <Anchor extends { key: string }>(
+  anchors: Anchors<Anchor>,
   id: string,
   key: string | number,
-): Anchor | null {
-  const group = useOfAction(id)?.group;
-  return (group && anchors[group].find((anchor) => anchor.key === String(key))) ?? null;
-}
+): Anchor | null =>
+  anchorsFor<Anchor>(anchors, id).find((anchor) => anchor.key === String(key)) ?? null;
 
 /** Whether a test neither throws nor answers false. */
 export function passes(test: () => unknown): boolean {

@@ -1,8 +1,8 @@
-import { useOfAction } from "../../body/furniture-categories.ts";
 import type { ResidentRoom } from "../../room-model/resident-room.ts";
 import type { ActionAnchor, RequestToken } from "../action-request.ts";
 import type { PreparedRequestStatus } from "../driver/driver-types.ts";
 import { publishedPointFallback } from "../placement/legacy-published-point-fallback.ts";
+import { anchorOf, anchorsFor } from "../placement/placement-lookups.ts";
 import { isPointPlacementRoom } from "../placement/placement-types.ts";
 import {
   isActive,
@@ -48,16 +48,15 @@ type Owner = RequestOwner<RequestDriver>;
 
 const NOT_READY = { ready: false, preparable: false, pending: false };
 
-const anchorsFor = ({ anchors }: ResidentRoom, id: string): readonly ActionAnchor[] =>
-  anchors[useOfAction(id)?.group ?? "seats"];
-
 /** False where the driver takes the command as it is. */
 const needsPreparation = ({ room, director }: Owner, id: string, key: string) =>
   isPointPlacementRoom(room) || publishedPointFallback(room)?.needsPreparation(id, key, director);
 
 function isOwnFurniture(room: ResidentRoom, { id, anchor }: FurnitureCommand): boolean {
   const source = anchor?.environmentSource ?? anchor;
-  return !source || anchorsFor(room, id).includes(source) || isPointTarget(room, source, id);
+  return (
+    !source || anchorsFor(room.anchors, id).includes(source) || isPointTarget(room, source, id)
+  );
 }
 
 /** An automatic exit may change the driver's token; only an accepted command moves its revision. */
@@ -110,7 +109,7 @@ function readiness(
     return { ...NOT_READY, status: "blocked", preparable: true, reason: record.preparationReason };
   }
   const anchor = isPointPlacementRoom(room)
-    ? anchorsFor(room, id).find((target) => target.key === key)
+    ? anchorOf<ActionAnchor>(room.anchors, id, key)
     : publishedPointFallback(room)?.preparedAnchor(id, key);
   if (anchor) return director.peekPreparedRequest(id, key, { anchor });
   return { ...NOT_READY, status: "not-prepared", preparable: true };

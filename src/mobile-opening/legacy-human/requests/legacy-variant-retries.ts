@@ -4,12 +4,14 @@
  */
 import type { Character } from "../../../lib/game/character/character.ts";
 import type { ActionAnchor } from "../action-request.ts";
+import { NO_BED_SUPPORT } from "../motion/motion-placement.ts";
 import type {
   PlacementTarget,
   PointTargetSource,
   Signal,
   VariantFamily,
 } from "../placement/placement-types.ts";
+import { BODY_INTERSECTS } from "../placement/validation/bed-contact.ts";
 import type { Admission } from "./request-types.ts";
 
 export interface VariantRetryOptions {
@@ -26,11 +28,9 @@ export interface VariantRetryOptions {
 export type VariantRetry = (options: VariantRetryOptions) => Promise<PlacementTarget | null>;
 type SeatContact = Pick<VariantRetryOptions, "point" | "anchor" | "id" | "character">;
 
-const INTERSECTS = "legacy-point-body-intersects-scene";
 const OFF_THE_BED = "legacy-point-bed-body-unsupported";
-const NO_FIT = "legacy-placement-bed-support-unavailable";
-const LYING = ["furniture-contact-outside-structure", INTERSECTS, OFF_THE_BED, NO_FIT];
-const SITTING = [INTERSECTS, "legacy-point-seat-body-unsupported"];
+const LYING = ["furniture-contact-outside-structure", BODY_INTERSECTS, OFF_THE_BED, NO_BED_SUPPORT];
+const SITTING = [BODY_INTERSECTS, "legacy-point-seat-body-unsupported"];
 const ROUTE = ["no-safe-route", "furniture-near-approach-unavailable", "legacy-point-exit-invalid"];
 
 const isAmong = (reasons: readonly string[], { reason }: Admission) =>
@@ -39,12 +39,12 @@ const isAmong = (reasons: readonly string[], { reason }: Admission) =>
 /** The pose would do, but the way from the floor into it doesn't. */
 export const isTransferRefusal = (id: string, admission: Admission) =>
   id === "sleep" &&
-  isAmong([INTERSECTS, OFF_THE_BED], admission) &&
+  isAmong([BODY_INTERSECTS, OFF_THE_BED], admission) &&
   admission.stage === "contact" &&
   admission.phase === "transfer";
 
 export const isFitRefusal = ({ reason, stage, phase }: Admission) =>
-  reason === NO_FIT && stage === "preparation" && phase === "prepare";
+  reason === NO_BED_SUPPORT && stage === "preparation" && phase === "prepare";
 
 const retry =
   (family: VariantFamily, action: string, answers: (refusal: Admission) => boolean): VariantRetry =>

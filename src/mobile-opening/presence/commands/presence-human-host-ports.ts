@@ -1,6 +1,6 @@
 /** The legacy engine has neither furniture runtimes nor an action context. These fill their ports. */
 import { Vector3 } from "three";
-import { type FurnitureAction, useOfAction } from "../../body/furniture-categories.ts";
+import type { FurnitureAction } from "../../body/furniture-categories.ts";
 import { isFinitePoint } from "../../body/standing.ts";
 import type { ActionAnchor } from "../../legacy-human/action-request.ts";
 import {
@@ -10,6 +10,7 @@ import {
   type RoutineFrameState,
 } from "../../legacy-human/driver/driver-types.ts";
 import { publishedPointFallback } from "../../legacy-human/placement/legacy-published-point-fallback.ts";
+import { anchorsFor } from "../../legacy-human/placement/placement-lookups.ts";
 import type { PlacementRequests } from "../../legacy-human/requests/legacy-placement-requests.ts";
 import { pointTargetSource } from "../../legacy-human/requests/request-preparation.ts";
 import type { FurnitureItem, ResidentRoom } from "../../room-model/resident-room.ts";
@@ -131,11 +132,6 @@ const UNPREPARED: PreparedRequestStatus = {
 const unavailable = (reason: string) =>
   ({ ...NOT_READY, status: "unavailable", reason, evidence: EVIDENCE }) as const;
 
-function anchorsFor({ anchors }: ResidentRoom, id: string): readonly ActionAnchor[] {
-  const group = useOfAction(id)?.group;
-  return group ? anchors[group] : [];
-}
-
 function peek(
   { getDirector, getRoom, current, placementRequests }: LegacyHostContextOptions,
   id: string,
@@ -147,11 +143,11 @@ function peek(
   if (!anchor) return foreign;
   if (placementRequests && pointTargetSource(room)) {
     const isOwn =
-      COMMANDS.some((any) => anchorsFor(room, any).includes(anchor)) ||
+      COMMANDS.some((any) => anchorsFor(room.anchors, any).includes(anchor)) ||
       publishedPointFallback(room)?.roomFor(anchor, id);
     return isOwn ? placementRequests.peek(id, anchor.key) : foreign;
   }
-  if (!anchorsFor(room, id).includes(anchor)) return foreign;
+  if (!anchorsFor(room.anchors, id).includes(anchor)) return foreign;
   return (
     director.peekPreparedRequest(id, anchor.key) ?? unavailable("legacy-capability-unavailable")
   );
@@ -174,7 +170,7 @@ function rowsFor(
     options;
   const source = pointTargetSource(room);
   if (!requests || !source) {
-    return anchorsFor(room, id)
+    return anchorsFor(room.anchors, id)
       .filter((anchor) => isEligible(id, anchor, room) && peek(options, id, anchor).ready)
       .map((item) => ({
         item,

@@ -17,8 +17,9 @@ import { type BodyCapsule, type PosedBody, readPosedBody } from "./posed-body.ts
 import { type ContactPermission, restsOn } from "./seat-permissions.ts";
 
 export const BODY_INTERSECTS = "legacy-point-body-intersects-scene";
-/** Metres. */
-const LIFT = new Vector3(0, 0.03, 0);
+/** By which a lying body is lifted when it has met the bedding; metres. */
+export const BED_LIFT = 0.03;
+const LIFT = new Vector3(0, BED_LIFT, 0);
 const CORE_SEGMENTS = ["Hips,Spine", "Spine,Head"];
 
 /** The bed's top under a point; a rail above the mattress counts. */
@@ -58,7 +59,7 @@ function whyLiftFails(room: PointRoomState, bed: RestingTarget, body: PosedBody)
   }
   const { Hips, Spine, Head } = body.points;
   const isCarried = [Hips, Spine, Head].every((point) =>
-    within(gapAboveBed(room, bed, point), -0.025, body.maxBedGap - LIFT.y),
+    within(gapAboveBed(room, bed, point), -0.025, body.maxBedGap - BED_LIFT),
   );
   return isCarried ? null : "target-support-gap";
 }
@@ -107,7 +108,7 @@ export function prepareBedContactRetry(
   return Object.freeze({
     status: "ready",
     kind: "owned-bed-core-local-contact",
-    offsetY: LIFT.y,
+    offsetY: BED_LIFT,
     key,
     bodySegment: verdict,
   });

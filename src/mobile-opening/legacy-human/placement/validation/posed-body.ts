@@ -1,9 +1,10 @@
 /** A posed body as the room tests it: capsules between nine bones, never the skin. */
-import { type Object3D, Vector3 } from "three";
+import { Vector3 } from "three";
 import type { Character } from "../../../../lib/game/character/character.ts";
 import { clamp, finiteOr } from "../../../../lib/numbers.ts";
 import { DEFAULT_HEIGHT } from "../../../body/standing.ts";
 import { isFinitePoint } from "../../../room-model/floor-graph-port.ts";
+import { liesUnder } from "../../transfers/pose-structure.ts";
 
 const ROLES = [
   "Hips",
@@ -47,12 +48,9 @@ export interface PosedBody {
   maxBedGap: number;
 }
 
-const hangsUnder = (node: Object3D | null, root: Object3D): boolean =>
-  node !== null && (node === root || hangsUnder(node.parent, root));
-
 export function readPosedBody(character: Character): PosedBody | "unavailable" | "invalid" {
   const { root, bones } = character;
-  const isWhole = ROLES.every((role) => bones?.[role]?.isBone && hangsUnder(bones[role], root));
+  const isWhole = ROLES.every((role) => bones?.[role]?.isBone && liesUnder(bones[role], root));
   if (!isWhole) return "unavailable";
   root.updateWorldMatrix(true, true);
   const points = Object.fromEntries(

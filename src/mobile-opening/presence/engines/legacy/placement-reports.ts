@@ -5,15 +5,15 @@ import {
   isPointPlacementRoom,
   type PlacementDiagnostics,
 } from "../../../legacy-human/placement/placement-types.ts";
+import {
+  BED_LIFT,
+  BODY_INTERSECTS,
+} from "../../../legacy-human/placement/validation/bed-contact.ts";
 import type { ManualFurnitureRequest } from "../../../legacy-human/requests/request-types.ts";
 import type { ResidentRoom } from "../../../room-model/resident-room.ts";
 import { changed, type Host } from "../../host/host.ts";
 import { rebuildPicker } from "../../host/resident.ts";
 import type { Motion } from "../engine.ts";
-
-const BODY_INTERSECTS = "legacy-point-body-intersects-scene";
-/** By which a lying body is lifted when it has met the bedding; metres. */
-const BED_LIFT = 0.03;
 
 type Facts = Record<string, unknown>;
 
