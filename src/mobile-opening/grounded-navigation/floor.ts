@@ -163,21 +163,25 @@ function expose(floor: Floor, contact: GroundedContact): Standing {
   const isFree = orNull(() => floor.extraBodyClear(point.x, point.z, supportY) === true);
   if (isFree === null) return refuse(floor, "grounded-dynamic-body-query-failed");
   if (!isFree) return refuse(floor, "grounded-dynamic-body-collision");
-  if (refresh(floor) !== contact.revision) return refuse(floor, OWNER_CHANGED);
   return { ...contact, point: point.clone(), contacts: [...contacts] };
 }
 
-function contactAt(floor: Floor, x: number, z: number): Standing {
-  const revision = refresh(floor);
-  if (revision === null) return refuse(floor, OWNER_UNAVAILABLE);
+/** Whoever asks looks at the revision again afterwards: a sweep does so once for all its samples. */
+function standingAt(floor: Floor, x: number, z: number, revision: string): Standing {
   if (!fitsWithin(floor.bounds, x, z)) return refuse(floor, "grounded-outside-original-bounds");
   const key = `${x},${z}`;
   const known = floor.contacts.get(key);
   const standing = known ?? measure(floor, x, z, revision);
   if (known) floor.diagnostics.contactCacheHits += 1;
-  if (refresh(floor) !== revision) return refuse(floor, OWNER_CHANGED);
-  if (!known) floor.contacts.set(key, standing);
+  else if (floor.lastRevision === revision) floor.contacts.set(key, standing);
   return standing.status === "supported" ? expose(floor, standing) : { ...standing };
+}
+
+function contactAt(floor: Floor, x: number, z: number): Standing {
+  const revision = refresh(floor);
+  if (revision === null) return refuse(floor, OWNER_UNAVAILABLE);
+  const standing = standingAt(floor, x, z, revision);
+  return refresh(floor) === revision ? standing : refuse(floor, OWNER_CHANGED);
 }
 
 function inspect(floor: Floor, point: Vector3): Standing {
@@ -194,14 +198,14 @@ function sweep(
   floor: Floor,
   from: Vector3,
   to: Vector3,
-  { takeSample, isReplay }: SweepOptions & { isReplay: boolean },
+  { takeSample, isReplay, revision }: SweepOptions & { isReplay: boolean; revision: string },
 ): Vector3[] | GroundedRefusal {
   const count = Math.max(1, Math.ceil(flatDistance(from, to) / floor.policy.sweepSpacing));
   const roots: Vector3[] = [];
   for (let sample = 0; sample <= count; sample += 1) {
     if (takeSample?.() === false) return refuse(floor, "grounded-sweep-budget");
     floor.diagnostics.sweepSamples += 1;
-    const contact = contactAt(floor, ...sampleAt(from, to, sample, count));
+    const contact = standingAt(floor, ...sampleAt(from, to, sample, count), revision);
     if (contact.status !== "supported") {
       return isReplay
         ? refuse(floor, "grounded-cached-sweep-live-contact-refused")
@@ -222,9 +226,9 @@ function proveSegment(floor: Floor, from: Vector3, to: Vector3, options: SweepOp
   const key = `${from.x},${from.z},${to.x},${to.z}`;
   const known = cache ? floor.proofs.get(key) : undefined;
   if (known) floor.diagnostics.sweepCacheHits += 1;
-  const roots = sweep(floor, from, to, { takeSample, isReplay: Boolean(known) });
-  if (!Array.isArray(roots)) return roots;
+  const roots = sweep(floor, from, to, { takeSample, isReplay: Boolean(known), revision });
   if (refresh(floor) !== revision) return refuse(floor, OWNER_CHANGED);
+  if (!Array.isArray(roots)) return roots;
   const proof: GroundedSweepProof = known ?? {
     status: "supported",
     owner: floor.owner,

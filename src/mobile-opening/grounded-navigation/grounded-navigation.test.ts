@@ -1,5 +1,6 @@
 import { type Mesh, Vector3 } from "three";
 import { describe, expect, it, vi } from "vitest";
+import type { Triple } from "../../lib/numbers.ts";
 import { toPoint } from "../navigation/graph/polylines.ts";
 import { surveyRoom } from "../navigation/room-ground.ts";
 import { loadedBoxRoom, personAt } from "../navigation/testing/published-room.ts";
@@ -63,6 +64,24 @@ describe("the floor", () => {
     expect(sweepWith({ obstacles: 1 })).toMatchObject({ cause: "grounded-dynamic-body-collision" });
     expect(sweepWith({ isOccupied: false })).toMatchObject({ status: "supported" });
     expect(sweepWith({ current: false })).toMatchObject({ reason: "grounded-owner-unavailable" });
+  });
+
+  it("asks its owner around a sweep, not at each sample, and still notices a change on the way", () => {
+    const current = vi.fn(() => true);
+    let obstacles = 0;
+    const { floor } = ground([slab(-1, 1)], [], {
+      current,
+      getObstacleRevision: () => obstacles,
+      extraBodyClear(x) {
+        if (x > 0.4) obstacles += 1;
+        return true;
+      },
+    });
+    expect(floor.proveSegment(at(-0.5, 0), at(0, 0))).toMatchObject({ samples: 101 });
+    expect(current.mock.calls.length).toBeLessThan(20);
+    const changed = { reason: "grounded-owner-changed" };
+    expect(floor.proveSegment(at(0, 0), at(0.5, 0))).toMatchObject(changed);
+    expect(floor.contactAt(0.5, 0)).toMatchObject(changed);
   });
 });
 
@@ -149,6 +168,19 @@ describe("a sidecar", async () => {
     expect(graph.route(at(-1, 0), at(1, 0))).not.toBeNull();
     await expect(hydrate(historical, raise(0.07))).rejects.toThrow("historical-height-projection");
     await expect(hydrate(playable, raise(0.04))).rejects.toThrow("hydrated-contact");
+  });
+
+  it("fills the gaps of a historical polyline, up to the points that a connector may have", async () => {
+    const toAndFro =
+      (legs: number) =>
+      ({ graph }: GroundedNavigationArtifact) => {
+        const [x, y, z] = graph.nodes[0].point;
+        const points = Array.from({ length: legs + 1 }, (_, leg): Triple => [x - (leg % 2), y, z]);
+        graph.connectors = [{ node: 0, point: points[legs], points }];
+      };
+    const { storedGraph } = await hydrate(historical, toAndFro(1));
+    expect(storedGraph.connectors[0].points).toHaveLength(17);
+    await expect(hydrate(historical, toAndFro(9))).rejects.toThrow("historical-projection-budget");
   });
 
   it.each<[string, (artifact: GroundedNavigationArtifact) => unknown]>([

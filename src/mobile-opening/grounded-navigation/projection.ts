@@ -1,7 +1,7 @@
 /** Puts the points of a sidecar that was measured under the historical policy onto today's floor. */
 import type { Vector3 } from "three";
 import type { Triple } from "../../lib/numbers.ts";
-import { reversed, toPoint, toTriple } from "../navigation/graph/polylines.ts";
+import { MAX_POLYLINE_POINTS, reversed, toPoint, toTriple } from "../navigation/graph/polylines.ts";
 import { type AnchorRows, mapGroups } from "../navigation/sidecar/anchor-rows.ts";
 import type { StoredGraph } from "../navigation/sidecar/stored-graph.ts";
 import { groundedArtifactError } from "./artifact.ts";
@@ -17,7 +17,6 @@ export interface StoredNavigation {
 
 type Project = (point: Vector3) => Vector3;
 
-const MAX_CONNECTOR_POINTS = 128;
 const MAX_HALVINGS = 12;
 
 /** Halves the pieces that have become too long. */
@@ -62,7 +61,7 @@ function projectGraph(project: Project, graph: StoredGraph): StoredGraph {
     connectors: graph.connectors.map((connector) => ({
       ...connector,
       point: toTriple(project(toPoint(connector.point))),
-      points: projectPolyline(project, connector.points, MAX_CONNECTOR_POINTS),
+      points: projectPolyline(project, connector.points, MAX_POLYLINE_POINTS),
     })),
   };
 }

@@ -3,6 +3,7 @@ import { isTriple, type Triple } from "../../lib/numbers.ts";
 import { isRecord } from "../../lib/strict-records.ts";
 import type { UnavailableAction } from "../room-model/resident-room.ts";
 import type { RoomContext } from "../room-model/room-context.ts";
+import { MAX_NODES } from "./graph/floor-probes.ts";
 import type { StepQualification } from "./graph/legacy-navigation-support.ts";
 import { type AnchorRows, isAnchorRows } from "./sidecar/anchor-rows.ts";
 import { IDENTITY_INVALID } from "./sidecar/canonical-json.ts";
@@ -106,7 +107,11 @@ const hasMembers = recordOf({
   geometryLayout: listOf(isRecord),
   floorY: isNumber,
   graph: recordOf({
-    nodes: listOf(recordOf({ ...NODE_RULES, links: listOf(isIndex), proof: isIndex }), 1, 900),
+    nodes: listOf(
+      recordOf({ ...NODE_RULES, links: listOf(isIndex), proof: isIndex }),
+      1,
+      MAX_NODES,
+    ),
     connectors: listOf(recordOf({ ...CONNECTOR_RULES, proof: isIndex, proofs: listOf(isIndex) })),
     shortcuts: orNone(listOf(recordOf({ from: isIndex, to: isIndex, points: isPolyline }))),
     proofs: listOf(isProof),

@@ -8,7 +8,7 @@ import {
   MAX_NODES,
   NEIGHBOUR_CELLS,
 } from "./floor-probes.ts";
-import { flatDistance, reversed, withinReach } from "./polylines.ts";
+import { flatDistance, MAX_POLYLINE_POINTS, reversed, withinReach } from "./polylines.ts";
 
 /** Lengths in metres. */
 export interface ConnectorOptions extends FloorProbes {
@@ -77,7 +77,6 @@ const SAMPLES_PER_NODE = 32;
 const FINE_STEP = 0.1;
 const COARSE_STEP = 0.2;
 const MAX_COARSE_NODES = 64;
-const MAX_POINTS = 128;
 const MAX_TAILS = 8;
 const MAX_SHORTCUTS = 96;
 const PAUSE_AFTER = { samples: 256, ms: 32 };
@@ -127,7 +126,7 @@ function* shorten(search: Search, node: LatticeNode, path: Vector3[]): Steps<Con
       edge = yield* prove(search, path[at], path[next]);
       if (!mustStop(search)) continue;
       points.push(...path.slice(at + 1));
-      return points.length <= MAX_POINTS ? found(true) : refusal("sample-budget");
+      return points.length <= MAX_POLYLINE_POINTS ? found(true) : refusal("sample-budget");
     }
     if (!edge) return refusal("shortening-unavailable");
     points.push(...edge.slice(1));
@@ -147,7 +146,7 @@ function* attach(search: Search, cell: Cell): Steps<Connector | Refusal | undefi
       path.push(...reversed(from.edge).slice(1));
     }
     const result = yield* shorten(search, node, path);
-    if (result.status !== "ready" || result.points.length <= MAX_POINTS) return result;
+    if (result.status !== "ready" || result.points.length <= MAX_POLYLINE_POINTS) return result;
   }
   return undefined;
 }

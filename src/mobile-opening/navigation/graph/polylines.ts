@@ -4,6 +4,9 @@ import type { Triple } from "../../../lib/numbers.ts";
 /** How far a straight edge may reach to join a point to a graph; metres. */
 const ATTACHMENT_RANGE = 0.46;
 
+/** Of a connector, as it is found and as it is stored. */
+export const MAX_POLYLINE_POINTS = 128;
+
 /** Exact: points that differ in the last bit are different points. */
 export const pointKey = ({ x, y, z }: Vector3) => `${x},${y},${z}`;
 export const isSamePoint = (a: Vector3, b: Vector3) => a.distanceToSquared(b) < 1e-20;

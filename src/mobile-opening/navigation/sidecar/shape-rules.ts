@@ -1,6 +1,7 @@
 /** Small tests of downloaded data, out of which both formats build their shape checks. */
 import { isTriple } from "../../../lib/numbers.ts";
 import { isRecord } from "../../../lib/strict-records.ts";
+import { MAX_POLYLINE_POINTS } from "../graph/polylines.ts";
 
 export type Rule = (value: unknown) => boolean;
 
@@ -28,5 +29,5 @@ export const recordOf =
     isRecord(value) && Object.entries(rules).every(([name, rule]) => rule(value[name]));
 
 export const isIndex: Rule = (value) => Number.isInteger(value) && (value as number) >= 0;
-export const isPolyline = listOf(isTriple, 2, 128);
+export const isPolyline = listOf(isTriple, 2, MAX_POLYLINE_POINTS);
 export const isBounds = recordOf({ min: isTriple, max: isTriple });
