@@ -1,5 +1,5 @@
 import { readFileSync } from "node:fs";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { afterEach, beforeEach, expect, inject, test } from "vitest";
 import { gzippedKilobytes, inlineScripts } from "../build/commands/size.ts";
 import { waitForPlanet } from "./harness/room-page.ts";
@@ -79,17 +79,20 @@ test.each([
 );
 
 test("the first picture needs less than 400 kB of script, gzipped", async () => {
-  const page = await site.visit("/app/");
-  await waitForRoom(page, "ready");
   const read = (path: string) => readFileSync(join(inject("siteDir"), path), "utf8");
-  const own = `GET ${site.origins.productWeb}`;
-  const files = site.requests
-    .filter((request) => request.startsWith(own) && request.endsWith(".js"))
-    .map((request) => request.slice(own.length))
-    // The account product brings its own.
-    .filter((path) => path !== "/assets/opening-shell.js");
-  const scripts = [inlineScripts(read("app/index.html")), ...files.map(read)];
-  const total = scripts.reduce((sum, script) => sum + gzippedKilobytes(script), 0);
-  expect(files).toContain("/mobile-opening/three-delivery.js");
+  const markup = read("app/index.html");
+  const scripts = new Map([["inline", inlineScripts(markup)]]);
+  const page = await site.visit("/oauth/google/callback/", { onPlanet: true });
+  // What the page doesn't name itself never arrives, and the account product brings its own.
+  await page.route("**/*.js", (route) => {
+    const { pathname } = new URL(route.request().url());
+    if (!markup.includes(basename(pathname)) || pathname === "/assets/opening-shell.js") return;
+    scripts.set(pathname, read(pathname));
+    return route.continue();
+  });
+  await page.goto(`${site.origins.productWeb}/app/`, { waitUntil: "commit" });
+  await waitForPlanet(page);
+  const total = [...scripts.values()].reduce((sum, script) => sum + gzippedKilobytes(script), 0);
+  expect([...scripts.keys()]).toContain("/mobile-opening/three-delivery.js");
   expect(total).toBeLessThan(400);
 });
