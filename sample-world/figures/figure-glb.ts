@@ -10,7 +10,7 @@ export interface Clip {
   seconds: number;
   /** Evenly spaced keys, the first and the last included. */
   keys: number;
-  /** The pose at a share of the clip from 0 to 1. Every pose turns the same bones. */
+  /** The pose at a share of the clip from 0 to 1. Every pose moves the same bones. */
   pose(phase: number): Pose;
 }
 
@@ -132,6 +132,8 @@ function writeClip(document: Document, skeleton: readonly Joint[], bones: Node[]
     const rotations = keys.flatMap(({ rotation }) => rotation.toArray());
     const positions = keys.flatMap(({ position }) => position.toArray());
     if (poses[0]!.turns[joint.name]) addTrack(bones[index]!, "rotation", rotations);
-    if (index === 0) addTrack(bones[index]!, "translation", positions);
+    if (index === 0 || poses[0]!.slides?.[joint.name]) {
+ addTrack(bones[index]!, "translation", positions);
+}
   });
 }

@@ -102,7 +102,7 @@ export async function buildFigure(sculpture: Sculpture): Promise<Figure> {
   return { skeleton, sculpted, meshes: [...meshes.values()], image: palette.paint() };
 }
 
-function emptyMesh(material: string): FigureMesh {
+export function emptyMesh(material: string): FigureMesh {
   const lists = { positions: [], normals: [], uvs: [], joints: [], weights: [], indices: [] };
   return { material, ...lists, morphs: new Map() };
 }

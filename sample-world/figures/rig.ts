@@ -18,6 +18,8 @@ export interface Pose {
   turns: Record<string, Quaternion>;
   /** How far the first bone has moved from rest. */
   shift?: Point;
+  /** How far other bones have moved from rest, each within its parent. */
+  slides?: Record<string, Point>;
 }
 
 /** A turn in degrees: about z first, then y, then x. */
@@ -32,6 +34,8 @@ export function localTransform(skeleton: readonly Joint[], joint: Joint, pose?: 
   const position = new Vector3(...joint.at);
   if (parent) position.sub(new Vector3(...parent.at));
   else if (pose?.shift) position.add(new Vector3(...pose.shift));
+  const slide = pose?.slides?.[joint.name];
+  if (slide) position.add(new Vector3(...slide));
   const rotation = joint.axes?.clone() ?? new Quaternion();
   const turned = pose?.turns[joint.name];
   return { position, rotation: turned ? rotation.multiply(turned) : rotation };

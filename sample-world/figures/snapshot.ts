@@ -105,11 +105,11 @@ function fillTriangle(
   }
 }
 
-/** Blends between rows only: along a row, the image has pixels to spare. */
-function readImage({ width, height, pixels }: Bitmap, u: number, v: number, target: Color) {
-  const row = clamp(v * height - 0.5, 0, height - 2);
-  const at = 4 * (Math.floor(row) * width + Math.floor(u * width));
-  const channel = (offset: number) =>
-    mix(pixels[at + offset]!, pixels[at + offset + 4 * width]!, row % 1) / 255;
-  target.setRGB(channel(0), channel(1), channel(2), SRGBColorSpace);
+/** The colour at texture coordinates, blended between the four nearest pixels. */
+export function readImage({ width, height, pixels }: Bitmap, u: number, v: number, target: Color) {
+  const [column, row] = [clamp(u * width - 0.5, 0, width - 2), clamp(v * height - 0.5, 0, height - 2)];
+  const at = 4 * (Math.floor(row) * width + Math.floor(column));
+  const along = (from: number) => mix(pixels[from]!, pixels[from + 4]!, column % 1);
+  const channel = (offset: number) => mix(along(at + offset), along(at + offset + 4 * width), row % 1) / 255;
+  return target.setRGB(channel(0), channel(1), channel(2), SRGBColorSpace);
 }
