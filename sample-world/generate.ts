@@ -12,6 +12,7 @@ import { publishMotions } from "./motions/publish-motions.ts";
 import { castRooms, characterPackage } from "./people/casts.ts";
 import { publishPeople } from "./people/publish-people.ts";
 import { PERSON_KEYS } from "./people/roster.ts";
+import { publishPets } from "./pets/publish-pets.ts";
 import { ROOM_KEYS, type RoomKey } from "./rooms/index.ts";
 import { makeSidecar } from "./sidecars/make-sidecar.ts";
 import type { WorldIndex } from "./world-format.ts";
@@ -60,7 +61,7 @@ export async function generateWorld(options: WorldOptions): Promise<WorldIndex> 
   } finally {
     await crew.dismiss();
   }
-  await Promise.all([publishPeople(outDir), publishMotions(outDir)]);
+  await Promise.all([publishPeople(outDir), publishPets(outDir), publishMotions(outDir)]);
   const rows = buildRows(
     made,
     options.rows ?? defaultRows(scale),

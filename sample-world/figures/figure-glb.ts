@@ -133,7 +133,7 @@ function writeClip(document: Document, skeleton: readonly Joint[], bones: Node[]
     const positions = keys.flatMap(({ position }) => position.toArray());
     if (poses[0]!.turns[joint.name]) addTrack(bones[index]!, "rotation", rotations);
     if (index === 0 || poses[0]!.slides?.[joint.name]) {
- addTrack(bones[index]!, "translation", positions);
-}
+      addTrack(bones[index]!, "translation", positions);
+    }
   });
 }

@@ -2,6 +2,7 @@
 import { Color, Matrix4, SRGBColorSpace, Vector3 } from "three";
 import { clamp, ease, mix } from "./fields.ts";
 import type { Figure, FigureMesh } from "./figure.ts";
+import { rawImage } from "./figure-glb.ts";
 import type { Bitmap } from "./palette.ts";
 import { boneMatrices, type Point, type Pose, turn } from "./rig.ts";
 
@@ -30,6 +31,14 @@ interface Corner {
 const KEY_LIGHT = new Vector3(-0.4, 0.55, 0.73).normalize();
 /** Light is warmer where there is less of it. */
 const LIGHT_FALLOFF = [0.9, 1, 1.06];
+
+const OVERSAMPLING = 2;
+
+/** A picture with smooth edges, ready to be encoded. */
+export function photograph(figure: Figure, pose: Pose, view: View) {
+  const large = { ...view, width: OVERSAMPLING * view.width, height: OVERSAMPLING * view.height };
+  return rawImage(drawFigure(figure, pose, large)).resize(view.width);
+}
 
 /** Edges are hard and the background is clear: draw it larger than needed and scale it down. */
 export function drawFigure(figure: Figure, pose: Pose, view: View): Bitmap {
@@ -105,11 +114,17 @@ function fillTriangle(
   }
 }
 
+/** A channel from 0 to 1, some way from a pixel to the next. */
+const along = (pixels: Uint8Array, at: number, share: number) =>
+  mix(pixels[at]!, pixels[at + 4]!, share) / 255;
+
 /** The colour at texture coordinates, blended between the four nearest pixels. */
 export function readImage({ width, height, pixels }: Bitmap, u: number, v: number, target: Color) {
-  const [column, row] = [clamp(u * width - 0.5, 0, width - 2), clamp(v * height - 0.5, 0, height - 2)];
-  const at = 4 * (Math.floor(row) * width + Math.floor(column));
-  const along = (from: number) => mix(pixels[from]!, pixels[from + 4]!, column % 1);
-  const channel = (offset: number) => mix(along(at + offset), along(at + offset + 4 * width), row % 1) / 255;
-  return target.setRGB(channel(0), channel(1), channel(2), SRGBColorSpace);
+  const column = clamp(u * width - 0.5, 0, width - 2);
+  const row = clamp(v * height - 0.5, 0, height - 2);
+  const first = 4 * (Math.floor(row) * width + Math.floor(column));
+  const [r, g, b] = [first, first + 1, first + 2].map((at) =>
+    mix(along(pixels, at, column % 1), along(pixels, at + 4 * width, column % 1), row % 1),
+  );
+  return target.setRGB(r!, g!, b!, SRGBColorSpace);
 }

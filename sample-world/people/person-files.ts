@@ -1,9 +1,9 @@
 /** The bytes of a person's files, and of the clips that all residents share. */
 import { reviewedLocalSources } from "../../src/distribution/local-characters.ts";
-import { buildFigure, type Figure } from "../figures/figure.ts";
-import { clipsGlb, figureGlb, type ModelContents, rawImage } from "../figures/figure-glb.ts";
-import type { Pose } from "../figures/rig.ts";
-import { drawFigure, type View } from "../figures/snapshot.ts";
+import { buildFigure } from "../figures/figure.ts";
+import { clipsGlb, figureGlb, type ModelContents } from "../figures/figure-glb.ts";
+
+import { photograph, type View } from "../figures/snapshot.ts";
 import { type Family, personClips } from "./clips.ts";
 import { LOCAL_RIGGING } from "./local-rigging.ts";
 import { LOOKS } from "./looks.ts";
@@ -34,7 +34,6 @@ const FULL_BODY: View = {
   yaw: 10,
   pitch: 8,
 };
-const OVERSAMPLING = 2;
 
 export async function makePersonFiles(key: PersonKey): Promise<PersonFiles> {
   const { gender, backdrop } = PEOPLE[key];
@@ -48,11 +47,6 @@ export async function makePersonFiles(key: PersonKey): Promise<PersonFiles> {
     portrait: await portrait.webp(encoding).toBuffer(),
     fullbody: await photograph(figure, wave.pose(0.45), FULL_BODY).webp(encoding).toBuffer(),
   };
-}
-
-function photograph(figure: Figure, pose: Pose, view: View) {
-  const large = { ...view, width: OVERSAMPLING * view.width, height: OVERSAMPLING * view.height };
-  return rawImage(drawFigure(figure, pose, large)).resize(view.width);
 }
 
 function localContents(key: LocalKey): ModelContents {

@@ -1,7 +1,7 @@
 /** Puts the people's files where the page asks for them. */
-import { mkdir, readFile, writeFile } from "node:fs/promises";
-import { dirname, join } from "node:path";
+import { join } from "node:path";
 import { localCatalogModels } from "../../src/distribution/local-characters.ts";
+import { updateFile } from "../kept-files.ts";
 import { personFiles } from "./person-cache.ts";
 import { locomotionFile } from "./person-files.ts";
 import { assetId, PERSON_KEYS, type PersonKey } from "./roster.ts";
@@ -22,7 +22,8 @@ export function personPaths(key: PersonKey) {
 }
 
 export async function publishPeople(worldDir: string): Promise<void> {
-  const inStore = (path: string, bytes: Uint8Array) => update(join(worldDir, "store", path), bytes);
+  const inStore = (path: string, bytes: Uint8Array) =>
+    updateFile(join(worldDir, "store", path), bytes);
   const people = PERSON_KEYS.map(async (key) => {
     const [files, paths] = [await personFiles(key), personPaths(key)];
     await inStore(paths.model, files.model);
@@ -32,15 +33,7 @@ export async function publishPeople(worldDir: string): Promise<void> {
   });
   const clips = (["boy", "girl"] as const).map(async (family) => {
     const path = `site/marquil-roam/assets/characters/${family}-locomotion.glb`;
-    await update(join(worldDir, path), await locomotionFile(family));
+    await updateFile(join(worldDir, path), await locomotionFile(family));
   });
   await Promise.all([...people, ...clips]);
-}
-
-/** Leaves an unchanged file alone: a server may be sending it. */
-async function update(path: string, bytes: Uint8Array) {
-  const before = await readFile(path).catch(() => undefined);
-  if (before?.equals(bytes)) return;
-  await mkdir(dirname(path), { recursive: true });
-  await writeFile(path, bytes);
 }

@@ -58,10 +58,24 @@ export const tailBone = (index: number) => `tail_${index}`;
 
 function leg({ spine, halfLength, chest, limb }: Build, paw: Paw): Leg {
   const [front, side] = [paw[0] === "f", paw[1] === "l" ? 1 : -1];
-  const at = (y: number, z: number): Point => [side * chest * (front ? 0.58 : 0.64), y, z + (front ? halfLength : -halfLength)];
+  const at = (y: number, z: number): Point => [
+    side * chest * (front ? 0.58 : 0.64),
+    y,
+    z + (front ? halfLength : -halfLength),
+  ];
   const joints: Leg["joints"] = front
-    ? [at(0.95 * spine, 0), at(0.56 * spine, -0.07 * spine), at(0.22 * spine, -0.01 * spine), at(0.7 * limb, 0)]
-    : [at(spine, 0), at(0.62 * spine, 0.12 * spine), at(0.31 * spine, -0.13 * spine), at(0.7 * limb, -0.07 * spine)];
+    ? [
+        at(0.95 * spine, 0),
+        at(0.56 * spine, -0.07 * spine),
+        at(0.22 * spine, -0.01 * spine),
+        at(0.7 * limb, 0),
+      ]
+    : [
+        at(spine, 0),
+        at(0.62 * spine, 0.12 * spine),
+        at(0.31 * spine, -0.13 * spine),
+        at(0.7 * limb, -0.07 * spine),
+      ];
   const bones: Leg["bones"] = [`upper_${paw}`, `lower_${paw}`, `ankle_${paw}`, `foot_${paw}`];
   return { paw, front, side, bones, joints };
 }
@@ -72,7 +86,14 @@ export function anatomyOf(build: Build): Anatomy {
   const onHead = ([x, y, z]: Point): Point => [head * x, skull[1] + head * y, skull[2] + head * z];
   const neckRoot: Point = [0, spine + 0.15 * chest, halfLength];
   const legs = PAWS.map((paw) => leg(build, paw));
-  const tailKnots = build.tail.map(([up, back, radius]): Knot => [0, spine + 0.55 * waist + up, -halfLength - 0.55 * waist - back, radius]);
+  const tailKnots = build.tail.map(
+    ([up, back, radius]): Knot => [
+      0,
+      spine + 0.55 * waist + up,
+      -halfLength - 0.55 * waist - back,
+      radius,
+    ],
+  );
   const skeleton: Joint[] = [
     // The actor pins the first bone while it turns or jumps, so the body moves below it.
     { name: "root", at: [0, 0, 0] },
@@ -87,10 +108,18 @@ export function anatomyOf(build: Build): Anatomy {
     { name: "ear_l", parent: "head", at: onHead([0.58, 0.62, 0]) },
     { name: "ear_r", parent: "head", at: onHead([-0.58, 0.62, 0]) },
     ...tailKnots.slice(0, -1).map(([x, y, z], index): Joint => {
-      return { name: tailBone(index), parent: index > 0 ? tailBone(index - 1) : "hips", at: [x, y, z] };
+      return {
+        name: tailBone(index),
+        parent: index > 0 ? tailBone(index - 1) : "hips",
+        at: [x, y, z],
+      };
     }),
     ...legs.flatMap(({ bones, joints, front }) =>
-      bones.map((name, index) => ({ name, parent: bones[index - 1] ?? (front ? "chest" : "hips"), at: joints[index]! })),
+      bones.map((name, index) => ({
+        name,
+        parent: bones[index - 1] ?? (front ? "chest" : "hips"),
+        at: joints[index]!,
+      })),
     ),
   ];
   return { ...build, legs, skull, neckRoot, tailKnots, skeleton, onHead };

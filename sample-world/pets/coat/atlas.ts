@@ -2,13 +2,13 @@
  * Lays a figure's surface out flat, so that a coat can be painted on it pixel by pixel. Ramps
  * would not do: six cats with stripes, bibs or patches share one model.
  */
-import { Color } from "three";
+import { Color, Vector3 } from "three";
 import { clamp } from "../../figures/fields.ts";
 import { emptyMesh, type Figure, type FigureMesh } from "../../figures/figure.ts";
 import type { Bitmap } from "../../figures/palette.ts";
 import { readImage } from "../../figures/snapshot.ts";
 
-const SIZE = 768;
+const SIZE = 640;
 /** Pixels round each chart that continue its colours. */
 const MARGIN = 2;
 
@@ -22,19 +22,34 @@ interface Chart {
   height: number;
 }
 
-/** One pixel of the atlas and the place on the figure that it shows. */
-export interface Texel {
-  pixel: number;
-  material: string;
-  x: number;
-  y: number;
-  z: number;
+/** A corner of a triangle on the atlas. */
+interface Corner {
+  /** In pixels. */
+  spot: [number, number];
+  point: Vector3;
   /** The colour that the sculpture gave it, with the shade of creases. */
   ground: Color;
 }
 
+/** A corner's share of the pixel at (x, y) is `u * x + v * y + base`. */
+interface Share extends Corner {
+  u: number;
+  v: number;
+  base: number;
+  /** Pixels to the opposite edge. */
+  height: number;
+}
+
+export interface Atlas {
+  /** By pixel: the triangle that it lies in or nearest to, and how far outside. */
+  triangles: ({ material: string; shares: Share[] } | undefined)[];
+  outside: Float32Array;
+}
+
 function facing({ normals }: FigureMesh, corners: number[]): number {
-  const sum = [0, 1, 2].map((axis) => corners.reduce((all, at) => all + normals[3 * at + axis]!, 0));
+  const sum = [0, 1, 2].map((axis) =>
+    corners.reduce((all, at) => all + normals[3 * at + axis]!, 0),
+  );
   const ways = [...sum, ...sum.map((value) => -value)];
   return ways.indexOf(Math.max(...ways));
 }
@@ -63,7 +78,9 @@ function chartsOf(mesh: FigureMesh, detail: number): Chart[] {
       const least = Math.min(...along);
       return along.map((value) => value - least);
     });
-    const flat: Chart["flat"] = new Map(indices.map((at, place) => [at, [us![place]!, vs![place]!]]));
+    const flat: Chart["flat"] = new Map(
+      indices.map((at, place) => [at, [us![place]!, vs![place]!]]),
+    );
     return { mesh, indices, flat, width: Math.max(...us!), height: Math.max(...vs!) };
   });
 }
@@ -81,74 +98,106 @@ function shelve(charts: Chart[], scale: number): [number, number][] | undefined 
   return bottom <= SIZE ? corners : undefined;
 }
 
-/** By pixel: the triangle that it lies in or nearest to, and how far outside. */
-type Claims = ({ outside: number; mesh: FigureMesh; corners: number[]; shares: number[] } | undefined)[];
-
-function claimPixels(claims: Claims, mesh: FigureMesh, corners: number[], spots: number[][]) {
-  const [xs, ys] = [0, 1].map((axis) => spots.map((spot) => spot[axis]!)) as [number[], number[]];
-  const area = (xs[1]! - xs[0]!) * (ys[2]! - ys[0]!) - (xs[2]! - xs[0]!) * (ys[1]! - ys[0]!);
-  if (Math.abs(area) < 1e-6) return;
-  const edges = [0, 1, 2].map((corner) => {
-    const [a, b] = [(corner + 1) % 3, (corner + 2) % 3];
-    const [u, v] = [(ys[a]! - ys[b]!) / area, (xs[b]! - xs[a]!) / area];
-    return { u, v, base: -u * xs[a]! - v * ys[a]!, height: 1 / Math.hypot(u, v) };
+function claimPixels(atlas: Atlas, material: string, corners: Corner[]) {
+  const shares = corners.map(({ spot, point, ground }, index): Share => {
+    const [[ax, ay], [bx, by]] = [corners[(index + 1) % 3]!.spot, corners[(index + 2) % 3]!.spot];
+    const area = (ay - by) * (spot[0] - ax) + (bx - ax) * (spot[1] - ay);
+    const [u, v] = [(ay - by) / area, (bx - ax) / area];
+    return {
+      spot,
+      point,
+      ground,
+      u,
+      v,
+      base: u * (0.5 - ax) + v * (0.5 - ay),
+      height: 1 / Math.hypot(u, v),
+    };
   });
+  if (!shares.every(({ height }) => height > 1e-3)) return;
+  const triangle = { material, shares };
+  const [xs, ys] = [corners.map(({ spot }) => spot[0]), corners.map(({ spot }) => spot[1])];
   const [left, right] = [Math.floor(Math.min(...xs)) - MARGIN, Math.max(...xs) + MARGIN];
   const [top, bottom] = [Math.floor(Math.min(...ys)) - MARGIN, Math.max(...ys) + MARGIN];
   for (let y = top; y < bottom; y++) {
     for (let x = left; x < right; x++) {
       let outside = 0;
-      for (const { u, v, base, height } of edges) outside = Math.max(outside, -(u * (x + 0.5) + v * (y + 0.5) + base) * height);
-      if (outside >= (claims[y * SIZE + x]?.outside ?? MARGIN)) continue;
-      const shares = edges.map(({ u, v, base }) => u * (x + 0.5) + v * (y + 0.5) + base);
-      claims[y * SIZE + x] = { outside, mesh, corners, shares };
+      for (const { u, v, base, height } of shares)
+        outside = Math.max(outside, -(u * x + v * y + base) * height);
+      if (outside >= atlas.outside[y * SIZE + x]!) continue;
+      atlas.outside[y * SIZE + x] = outside;
+      atlas.triangles[y * SIZE + x] = triangle;
     }
   }
 }
 
-function texelsOf(claims: Claims, palette: Bitmap): Texel[] {
-  return claims.flatMap((claim, pixel) => {
-    if (!claim) return [];
-    const { mesh, corners, shares } = claim;
-    const blended = (values: number[], size: number, axis: number) =>
-      shares[0]! * values[size * corners[0]! + axis]! + shares[1]! * values[size * corners[1]! + axis]! + shares[2]! * values[size * corners[2]! + axis]!;
-    // Beyond its triangle, a pixel must not slip into the next strip of the palette.
-    const row = (corner: number) => mesh.uvs[2 * corners[corner]! + 1]!;
-    const v = clamp(blended(mesh.uvs, 2, 1), Math.min(row(0), row(1), row(2)), Math.max(row(0), row(1), row(2)));
-    const [x, y, z] = [0, 1, 2].map((axis) => blended(mesh.positions, 3, axis)) as [number, number, number];
-    return { pixel, material: mesh.material, x, y, z, ground: readImage(palette, 0.5, v, new Color()) };
-  });
+function copyVertex(from: FigureMesh, at: number, to: FigureMesh) {
+  for (const list of ["positions", "normals"] as const)
+    to[list].push(...from[list].slice(3 * at, 3 * at + 3));
+  for (const list of ["joints", "weights"] as const)
+    to[list].push(...from[list].slice(4 * at, 4 * at + 4));
 }
 
 /** All of a figure as one mesh on an atlas. `detail` gives a material more pixels than others. */
 export function unwrap(figure: Figure, detail: Record<string, number>) {
-  const charts = figure.meshes.flatMap((mesh) => chartsOf(mesh, detail[mesh.material] ?? 1)).sort((a, b) => b.height - a.height);
+  const charts = figure.meshes
+    .flatMap((mesh) => chartsOf(mesh, detail[mesh.material] ?? 1))
+    .sort((a, b) => b.height - a.height);
   let scale = SIZE / 2;
   while (!shelve(charts, scale)) scale *= 0.97;
   const whole = emptyMesh("coat");
-  const claims: Claims = new Array(SIZE * SIZE);
+  const atlas: Atlas = {
+    triangles: new Array(SIZE * SIZE).fill(undefined),
+    outside: new Float32Array(SIZE * SIZE).fill(MARGIN),
+  };
   shelve(charts, scale)!.forEach(([left, top], index) => {
     const { mesh, indices, flat } = charts[index]!;
-    const placed = new Map<number, { vertex: number; spot: number[] }>();
+    const placed = new Map<number, Corner & { vertex: number }>();
     for (const [at, [u, v]] of flat) {
-      const spot = [left + u * scale, top + v * scale];
-      placed.set(at, { vertex: whole.uvs.length / 2, spot });
-      whole.uvs.push(...spot.map((value) => value / SIZE));
-      for (const list of ["positions", "normals"] as const) whole[list].push(...mesh[list].slice(3 * at, 3 * at + 3));
-      for (const list of ["joints", "weights"] as const) whole[list].push(...mesh[list].slice(4 * at, 4 * at + 4));
+      const spot: Corner["spot"] = [left + u * scale, top + v * scale];
+      const point = new Vector3().fromArray(mesh.positions, 3 * at);
+      const ground = readImage(figure.image, mesh.uvs[2 * at]!, mesh.uvs[2 * at + 1]!, new Color());
+      placed.set(at, { vertex: whole.uvs.length / 2, spot, point, ground });
+      whole.uvs.push(spot[0] / SIZE, spot[1] / SIZE);
+      copyVertex(mesh, at, whole);
     }
     for (let at = 0; at < indices.length; at += 3) {
-      const corners = indices.slice(at, at + 3);
-      whole.indices.push(...corners.map((corner) => placed.get(corner)!.vertex));
-      claimPixels(claims, mesh, corners, corners.map((corner) => placed.get(corner)!.spot));
+      const corners = indices.slice(at, at + 3).map((corner) => placed.get(corner)!);
+      whole.indices.push(...corners.map(({ vertex }) => vertex));
+      claimPixels(atlas, mesh.material, corners);
     }
   });
-  return { mesh: whole, texels: texelsOf(claims, figure.image) };
+  return { mesh: whole, atlas };
 }
 
-export function paintAtlas(texels: readonly Texel[], colourOf: (texel: Texel) => Color): Bitmap {
+/** The byte of each of these many steps of linear light. */
+const STEPS = 4095;
+const ENCODED = Uint8Array.from({ length: STEPS + 1 }, (_, step) =>
+  new Color(0, 0, step / STEPS).getHex(),
+);
+const encode = (light: number) => ENCODED[Math.round(STEPS * clamp(light))]!;
+
+/** Multiplies the sculpture's colours by what `colourOf` gives for a point of the surface. */
+export function paintAtlas(
+  { triangles }: Atlas,
+  colourOf: (material: string, point: Vector3) => Color,
+): Bitmap {
   const pixels = new Uint8Array(4 * SIZE * SIZE).fill(255);
-  const words = new DataView(pixels.buffer);
-  for (const texel of texels) words.setUint32(4 * texel.pixel, colourOf(texel).multiply(texel.ground).getHex() * 256 + 255);
+  const [place, colour, part] = [new Vector3(), new Color(), new Color()];
+  triangles.forEach((triangle, pixel) => {
+    if (!triangle) return;
+    place.setScalar(0);
+    colour.setScalar(0);
+    let total = 0;
+    for (const { u, v, base, point, ground } of triangle.shares) {
+      const share = u * (pixel % SIZE) + v * Math.floor(pixel / SIZE) + base;
+      place.addScaledVector(point, share);
+      colour.add(part.copy(ground).multiplyScalar(clamp(share)));
+      total += clamp(share);
+    }
+    colour.multiplyScalar(1 / total).multiply(colourOf(triangle.material, place));
+    pixels[4 * pixel] = encode(colour.r);
+    pixels[4 * pixel + 1] = encode(colour.g);
+    pixels[4 * pixel + 2] = encode(colour.b);
+  });
   return { width: SIZE, height: SIZE, pixels };
 }

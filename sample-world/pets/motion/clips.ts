@@ -32,7 +32,8 @@ export function petLocomotion({ motionLibrary }: PetChoice, { anatomy, scale }: 
 function gaitTravel({ id, travel }: PetMotion, pet: PetChoice, animal: Animal) {
   if (travel) return travel;
   const own = petLocomotion(pet, animal);
-  if (id === "walk" || id === "trot" || id === "run") return { speed: own![`${id}Speed`], offset: 0 };
+  if (id === "walk" || id === "trot" || id === "run")
+    return { speed: own![`${id}Speed`], offset: 0 };
   const { x, z, speed } = (pet.species === "cat" ? catTravel : huskyTravel).get(id)!;
   return { speed: id === "Walk_F_IP" ? HUSKY_WALK_SPEED : speed, offset: Math.atan2(x, z) };
 }
@@ -40,14 +41,24 @@ function gaitTravel({ id, travel }: PetMotion, pet: PetChoice, animal: Animal) {
 function turnAct({ id, travel }: PetMotion, cue: Cue): Act {
   const posture = id.startsWith("Crouch") ? CROUCHING : standing(cue.anatomy);
   const values = travel?.heading?.values;
-  if (!values) return turning(cue, (id.includes("_L") ? 1 : -1) * (id.includes("180") ? Math.PI : Math.PI / 2), posture);
+  if (!values)
+    return turning(
+      cue,
+      (id.includes("_L") ? 1 : -1) * (id.includes("180") ? Math.PI : Math.PI / 2),
+      posture,
+    );
   return turning(cue, travel.turn, posture, (phase) => {
     const at = phase * (values.length - 1);
     return mix(values[Math.floor(at)]!, values[Math.ceil(at)]!, at % 1) / values.at(-1)!;
   });
 }
 
-function travellingAct(motion: PetMotion, pet: PetChoice, animal: Animal, cue: Cue): Act | undefined {
+function travellingAct(
+  motion: PetMotion,
+  pet: PetChoice,
+  animal: Animal,
+  cue: Cue,
+): Act | undefined {
   if (/^(Crouch_?)?turn/i.test(motion.id)) return turnAct(motion, cue);
   const word = /^(walk|trot|run|crouch)(?:Fast)?(?:_[FBLR]+_(?:IP|RM))?$/i.exec(motion.id)?.[1];
   if (!word) return undefined;
@@ -58,9 +69,14 @@ function travellingAct(motion: PetMotion, pet: PetChoice, animal: Animal, cue: C
 
 export function motionClip(motion: PetMotion, pet: PetChoice, animal: Animal): Clip {
   const { id: name, duration: seconds } = motion;
-  const cue = { anatomy: animal.anatomy, seconds };
+  const cue = { anatomy: animal.anatomy, seconds, loop: motion.loop };
   const travelling = travellingAct(motion, pet, animal, cue);
   const act = travelling ?? actFor(name, cue);
   const rate = KEY_RATE[travelling ? "travelling" : seconds < 2 ? "brief" : "long"];
-  return { name, seconds, keys: Math.round(rate * seconds) + 1, pose: (phase) => solve(animal.anatomy, act(phase), animal.scale) };
+  return {
+    name,
+    seconds,
+    keys: Math.round(rate * seconds) + 1,
+    pose: (phase) => solve(animal.anatomy, act(phase), animal.scale),
+  };
 }

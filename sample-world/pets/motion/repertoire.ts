@@ -2,8 +2,32 @@
 import { swimming } from "./gaits.ts";
 import * as habits from "./habits.ts";
 import * as leaps from "./leaps.ts";
-import { alive, asleep, CARESSED, CROUCHING, change, LOOK_AROUND, lounging, ON_GUARD, onBelly, onSide, sitting, standing, YAWN } from "./postures.ts";
-import { type Act, type Cue, during, keyed, otherSide, pulse, type Stance, swing, together } from "./stance.ts";
+import {
+  alive,
+  asleep,
+  CARESSED,
+  CROUCHING,
+  change,
+  LOOK_AROUND,
+  lounging,
+  ON_GUARD,
+  onBelly,
+  onSide,
+  sitting,
+  standing,
+  YAWN,
+} from "./postures.ts";
+import {
+  type Act,
+  type Cue,
+  during,
+  keyed,
+  otherSide,
+  pulse,
+  type Stance,
+  swing,
+  together,
+} from "./stance.ts";
 
 type Entry = readonly [ids: RegExp, act: (cue: Cue, match: RegExpExecArray) => Act];
 
@@ -42,7 +66,8 @@ function postureOf({ anatomy }: Cue, family: string): Stance {
   return posture ?? standing(anatomy);
 }
 
-const holding = (cue: Cue, posture: Stance, vigour: number, ...acts: Act[]) => together(() => posture, alive(cue, vigour), ...acts);
+const holding = (cue: Cue, posture: Stance, vigour: number, ...acts: Act[]) =>
+  together(() => posture, alive(cue, vigour), ...acts);
 const sided = (side: string | undefined, left: Act) => (side === "R" ? otherSide(left) : left);
 const sideOf = (code = "") => Number(code.includes("L")) - Number(code.includes("R"));
 
@@ -72,8 +97,12 @@ const JUMPS: Entry[] = [
   [/^Jump_?Place/, () => leaps.leap(0.8, "tucked")],
   [/^Jump(Fw|_F)/, () => leaps.leap(0.65, "flying")],
   [/^Jump_?Run/, () => leaps.leap(0.45, "flying")],
-  [/^JumpAir_horiz/i, () => leaps.flight(0, true)],
-  [/^JumpAir_(high|low|up)(_F)?/i, (_, [, kind, ahead]) => leaps.flight({ low: 0.2, high: 0.6 }[kind!] ?? 1, ahead !== undefined)],
+  [/^JumpAir_horiz/i, (cue) => leaps.flight(cue, 0, true)],
+  [
+    /^JumpAir_(high|low|up)(_F)?/i,
+    (cue, [, kind, ahead]) =>
+      leaps.flight(cue, { low: 0.2, high: 0.6 }[kind!] ?? 1, ahead !== undefined),
+  ],
   [/^JumpStart_Down/, () => leaps.dropOff],
   [/^JumpStart/, () => leaps.takeOff],
   [/^JumpLand/, () => leaps.land],
@@ -82,7 +111,11 @@ const JUMPS: Entry[] = [
 ];
 
 const SWIMMING: Entry[] = [
-  [/^Swim_enter/i, () => together(keyed([0, {}], [0.35, CROUCHING], [0.8, {}]), during(0.35, 2, swimming(1, 0), 0.45))],
+  [
+    /^Swim_enter/i,
+    () =>
+      together(keyed([0, {}], [0.35, CROUCHING], [0.8, {}]), during(0.35, 2, swimming(1, 0), 0.45)),
+  ],
   [/^Swim_idle/i, () => swimming(0, 0)],
   [/^Swim_Turn_?([LR])/, (_, [, side]) => swimming(0, 2 * sideOf(side))],
   [/^Swim_([A-Z]+)_/, (_, [, code]) => swimming(code!.includes("B") ? -1 : 1, sideOf(code))],
@@ -96,20 +129,47 @@ const HITS: Record<string, Stance> = {
 
 const SCUFFLES: Entry[] = [
   [/^Attack_Bite/, () => leaps.bite],
-  [/^Attack_(J|Crouch)/, () => together(leaps.leap(0.4, "flying"), pulse(1, { jaw: 28, ears: 20 }))],
+  [
+    /^Attack_(J|Crouch)/,
+    () => together(leaps.leap(0.4, "flying"), pulse(1, { jaw: 28, ears: 20 })),
+  ],
   [/^Attack_down/, () => leaps.pounce],
   [/^Attack_([LR])/, (_, [, side]) => sided(side, leaps.swipe(0.4))],
-  [/^Co_attack_([FLR])/, (_, [, side]) => together(() => ON_GUARD, sided(side, leaps.swipe(side === "F" ? 0 : 0.4)))],
-  [/^(Co_)?Hit_([FMB])/, (_, [, guarded, where]) => together(() => (guarded ? ON_GUARD : {}), leaps.flinch(HITS[where!]!))],
+  [
+    /^Co_attack_([FLR])/,
+    (_, [, side]) => together(() => ON_GUARD, sided(side, leaps.swipe(side === "F" ? 0 : 0.4))),
+  ],
+  [
+    /^(Co_)?Hit_([FMB])/,
+    (_, [, guarded, where]) =>
+      together(() => (guarded ? ON_GUARD : {}), leaps.flinch(HITS[where!]!)),
+  ],
   // The legs point away from the side that it falls to.
-  [/^(Combat_)?(?:Die|Death)_([LR])/, (cue, [, guarded, side]) => sided(side, otherSide(leaps.collapse(cue, guarded ? ON_GUARD : {})))],
+  [
+    /^(Combat_)?(?:Die|Death)_([LR])/,
+    (cue, [, guarded, side]) =>
+      sided(side, otherSide(leaps.collapse(cue, guarded ? ON_GUARD : {}))),
+  ],
 ];
 
 const POSTURES: Entry[] = [
   [/^Trans_(\w+)_(\w+)/, (cue, [, from, to]) => change(postureOf(cue, from!), postureOf(cue, to!))],
-  [/^(\w+)_sleep_start/i, (cue, [, family]) => keyed([0, postureOf(cue, family!)], [1, asleep(postureOf(cue, family!))])],
-  [/^(\w+)_sleep_end/i, (cue, [, family]) => keyed([0, asleep(postureOf(cue, family!))], [1, postureOf(cue, family!)])],
-  [/^(\w+)_sleep/i, (cue, [, family]) => together(() => asleep(postureOf(cue, family!)), pulse(1, { chest: 0.012, hips: 0.012, nod: -1 }))],
+  [
+    /^(\w+)_sleep_start/i,
+    (cue, [, family]) => keyed([0, postureOf(cue, family!)], [1, asleep(postureOf(cue, family!))]),
+  ],
+  [
+    /^(\w+)_sleep_end/i,
+    (cue, [, family]) => keyed([0, asleep(postureOf(cue, family!))], [1, postureOf(cue, family!)]),
+  ],
+  [
+    /^(\w+)_sleep/i,
+    (cue, [, family]) =>
+      together(
+        () => asleep(postureOf(cue, family!)),
+        pulse(1, { chest: 0.012, hips: 0.012, nod: -1 }),
+      ),
+  ],
   [/^(\w+)_start/, (cue, [, family]) => change(standing(cue.anatomy), postureOf(cue, family!))],
   [/^(\w+)_end/, (cue, [, family]) => change(postureOf(cue, family!), standing(cue.anatomy))],
   [/^(\w+)_loop_2/, (cue, [, family]) => holding(cue, postureOf(cue, family!), 0.6, LOOK_AROUND)],

@@ -20,6 +20,8 @@ interface Dials {
   yaw: number;
   /** Turns the legs to the left. */
   roll: number;
+  /** The same for the hindquarters alone. */
+  twist: number;
   /** Lowers the neck, as far as the floor lets the head. */
   neck: number;
   /** The head: down, sideways and askew, whatever the body's slope. */
@@ -55,6 +57,7 @@ export type Act = (phase: number) => Stance;
 export interface Cue {
   anatomy: Anatomy;
   seconds: number;
+  loop: boolean;
 }
 
 const dialsOf = (stance: Stance) => Object.entries(stance) as [Dial, number][];
@@ -72,18 +75,29 @@ export const paw = (which: Paw, dials: PawDials): Stance =>
   Object.fromEntries(Object.entries(dials).map(([dial, value]) => [`${which}.${dial}`, value]));
 
 /** Both paws of a pair; `x` is outwards. */
-const pair = (left: Paw, right: Paw) => (dials: PawDials) => sum(paw(left, dials), paw(right, { ...dials, x: -(dials.x ?? 0) }));
+const pair = (left: Paw, right: Paw) => (dials: PawDials) =>
+  sum(paw(left, dials), paw(right, { ...dials, x: -(dials.x ?? 0) }));
 export const fore = pair("fl", "fr");
 export const hind = pair("bl", "br");
 
-const SIDEWAYS = /^(x|bend|yaw|roll|look|tilt|wrap|wag|..\.x)$/;
+const SIDEWAYS = /^(x|bend|yaw|roll|twist|look|tilt|wrap|wag|..\.x)$/;
 
 export function otherSide(act: Act): Act {
-  const swapped = (dial: string) => dial.replace(/[lr](?=\.)/, (side) => (side === "l" ? "r" : "l"));
-  return (phase) => Object.fromEntries(dialsOf(act(phase)).map(([dial, value]) => [swapped(dial), SIDEWAYS.test(dial) ? -value : value]));
+  const swapped = (dial: string) =>
+    dial.replace(/[lr](?=\.)/, (side) => (side === "l" ? "r" : "l"));
+  return (phase) =>
+    Object.fromEntries(
+      dialsOf(act(phase)).map(([dial, value]) => [
+        swapped(dial),
+        SIDEWAYS.test(dial) ? -value : value,
+      ]),
+    );
 }
 
-export const together = (...acts: Act[]): Act => (phase) => sum(...acts.map((act) => act(phase)));
+export const together =
+  (...acts: Act[]): Act =>
+  (phase) =>
+    sum(...acts.map((act) => act(phase)));
 
 /** From one stance to another. Paws that change place are lifted, left before right. */
 function between(from: Stance, to: Stance, share: number): Stance {
@@ -122,11 +136,19 @@ export const held = (from: number, to: number, stance: Stance, fade = 0.1) =>
 export const wave = (phase: number) => Math.sin(2 * Math.PI * phase);
 
 /** To and fro about rest, `cycles` times in the clip. */
-export const swing = (cycles: number, stance: Stance, ahead = 0): Act => (phase) => times(wave(cycles * phase + ahead), stance);
+export const swing =
+  (cycles: number, stance: Stance, ahead = 0): Act =>
+  (phase) =>
+    times(wave(cycles * phase + ahead), stance);
 
 /** From rest to the stance and back, `cycles` times in the clip. */
-export const pulse = (cycles: number, stance: Stance, ahead = 0): Act => (phase) => times(0.5 - 0.5 * wave(cycles * phase + ahead + 0.25), stance);
+export const pulse =
+  (cycles: number, stance: Stance, ahead = 0): Act =>
+  (phase) =>
+    times(0.5 - 0.5 * wave(cycles * phase + ahead + 0.25), stance);
 
 /** An act that is seen only between two phases. */
-export const during = (from: number, to: number, act: Act, fade = 0.05): Act => (phase) =>
-  times(ease(from, from + fade, phase) * ease(to, to - fade, phase), act(phase));
+export const during =
+  (from: number, to: number, act: Act, fade = 0.05): Act =>
+  (phase) =>
+    times(ease(from, from + fade, phase) * ease(to, to - fade, phase), act(phase));

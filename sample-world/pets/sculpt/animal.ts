@@ -23,12 +23,22 @@ export async function sculptAnimal(pet: PetChoice): Promise<Animal> {
   const anatomy = anatomyOf(buildOf(pet));
   const sculpted = { turns: {} };
   const parts = [...bodyParts(anatomy), ...headParts(anatomy)];
-  const figure = await buildFigure({ skeleton: anatomy.skeleton, sculpted, parts, sheets: faceSheets(anatomy), scale: 1.3 });
-  const { mesh, texels } = unwrap(figure, DETAIL);
+  const figure = await buildFigure({
+    skeleton: anatomy.skeleton,
+    sculpted,
+    parts,
+    sheets: faceSheets(anatomy),
+    scale: 1.3,
+  });
+  const { mesh, atlas } = unwrap(figure, DETAIL);
   const scale = pet.height / Math.max(...mesh.positions.filter((_, at) => at % 3 === 1));
   const meshes = [{ ...mesh, positions: mesh.positions.map((value) => scale * value) }];
   const skeleton = anatomy.skeleton.map((joint) => ({ ...joint, at: scaled(joint.at, scale) }));
-  return { anatomy, scale, wearing: (coat) => ({ skeleton, sculpted, meshes, image: paintCoat(texels, anatomy, coat) }) };
+  return {
+    anatomy,
+    scale,
+    wearing: (coat) => ({ skeleton, sculpted, meshes, image: paintCoat(atlas, anatomy, coat) }),
+  };
 }
 
 export const scaled = ([x, y, z]: Point, by: number): Point => [x * by, y * by, z * by];
