@@ -11,7 +11,17 @@ export const repository = resolve(import.meta.dirname, "..");
 /** Build-time settings; without origins the site calls on reserved example names. */
 export interface BundleSettings {
   origins?: Partial<DeploymentOrigins>;
+  constants?: Partial<Record<BuildConstant, unknown>>;
 }
+
+/** What makes a build one of the phone apps; each is read where it is declared in `src/`. */
+export type BuildConstant =
+  | "__MARQUIL_DISTRIBUTION__"
+  | "__MARQUIL_NATIVE_PROFILE__"
+  | "__MARQUIL_GOOGLE_OAUTH__"
+  | "__TOLVANE_NATIVE_SDK_DEPLOYMENT__"
+  | "__TOLVANE_NATIVE_IOS_API_DEPLOYMENT__"
+  | "__TOLVANE_NATIVE_ANALYTICS_DEPLOYMENT__";
 
 export type BuiltFile = Rolldown.RolldownOutput["output"][number];
 
@@ -29,7 +39,8 @@ const plainImports: Plugin = {
       : undefined,
 };
 
-async function bundle(config: InlineConfig, { origins }: BundleSettings): Promise<BuiltFile[]> {
+async function bundle(config: InlineConfig, settings: BundleSettings): Promise<BuiltFile[]> {
+  const { origins, constants = {} } = settings;
   const styles = `./${posix.basename(openingStyles.output)}`;
   const result = await build({
     configFile: false,
@@ -39,6 +50,9 @@ async function bundle(config: InlineConfig, { origins }: BundleSettings): Promis
     define: {
       __OPENING_CSS__: JSON.stringify(styles),
       ...(origins && { __DEPLOYMENT_ORIGINS__: JSON.stringify(origins) }),
+      ...Object.fromEntries(
+        Object.entries(constants).map(([name, value]) => [name, JSON.stringify(value)]),
+      ),
     },
     ...config,
     plugins: [plainImports, threeSources, decodersByAddress, ...(config.plugins ?? [])],

@@ -10,6 +10,7 @@ export const presenceDelivery = "mobile-opening/room-presence-delivery.js";
 /** Module scripts at fixed addresses. What they share goes into common chunks beside them. */
 export const moduleScripts: Record<string, string> = {
   "mobile-i18n.js": "src/localization/mobile-i18n.ts",
+  "app-version-label.js": "src/integrations/native-app/app-version-label.ts",
   "native-runtime.js": "src/integrations/native-app/native-runtime.ts",
   "mobile-opening/marquil-home-delivery.js": "src/mobile-opening/marquil-home.ts",
   "mobile-opening/first-room-delivery.js": "src/mobile-opening/home/room/first-room.ts",

@@ -18,6 +18,8 @@ const CONTENT = [
   "branding/",
   "distribution/",
   "every-page/mobile-display-format.ts",
+  // Answers to other pages, which translate them.
+  "integrations/native-app/media/",
   "lib/game/motion/motion-catalog.ts",
   "lib/game/motion/studio-dances.ts",
   "lib/game/local-character-shared/",

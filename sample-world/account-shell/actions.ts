@@ -18,7 +18,13 @@ async function showAccount(): Promise<void> {
   const actions = isSignedIn()
     ? [close, { id: "toggle", label: texts.signOut }, { id: "lose", label: texts.loseAnswer }]
     : [{ id: "toggle", label: texts.signIn }, close];
-  const choice = await openPanel({ title: texts.account, text: texts.aboutAccount, actions });
+  const content = document.createElement("marquil-version-label");
+  const choice = await openPanel({
+    title: texts.account,
+    text: texts.aboutAccount,
+    content,
+    actions,
+  });
   if (choice === "toggle") setSignedIn(!isSignedIn());
   if (choice === "lose") loseNextAnswer();
 }

@@ -10,6 +10,7 @@ import { answerInspirationBoxes } from "./inspiration-boxes.ts";
 import { answerPlaces } from "./places.ts";
 import { answerAuthorSpaces } from "./profile.ts";
 import { answerSession } from "./session.ts";
+import { offerUpdates } from "./updates.ts";
 
 answerAccountRequests();
 answerActions();
@@ -19,3 +20,4 @@ answerInspirationBoxes();
 answerEntrance();
 answerPlaces();
 answerSession();
+void offerUpdates();

@@ -1,3 +1,4 @@
+import { onPageEvent } from "../../src/lib/page-events.ts";
 import styles from "./sheet.css?inline";
 
 export interface Sheet {
@@ -27,10 +28,16 @@ export function openSheet(sheet: Sheet): Promise<string | undefined> {
   dialog.addEventListener("click", (click) => {
     if (sheet.closesOutside && isOutside(click, dialog)) dialog.close();
   });
+  const stopHearingBack = onPageEvent("marquil:native-back", (_, press) => {
+    if (press.defaultPrevented) return;
+    press.preventDefault();
+    dialog.close();
+  });
   document.body.append(dialog);
   dialog.showModal();
   return new Promise((resolve) => {
     dialog.addEventListener("close", () => {
+      stopHearingBack();
       dialog.remove();
       resolve(dialog.returnValue || undefined);
     });

@@ -57,8 +57,8 @@ export function startupArt(origin: string): Response {
   });
 }
 
-/** No newer package was ever published here. */
-export const packageReleases = () => Response.json({ schemaVersion: 1, releases: [] });
+export const packageReleases = (releases: readonly object[]) =>
+  Response.json({ schemaVersion: 1, releases });
 
 /** Codes of the usual WMO table, with degrees Celsius: clear, cloudy, drizzle, rain, fog, snow. */
 const WEATHERS = [

@@ -46,6 +46,8 @@ export interface LocalServer {
   faults: FaultSwitches;
   /** Method, address and body of every request so far, preflights left out. */
   requests: string[];
+  /** The rows of every list of app packages; none until a test adds one. */
+  releases: object[];
   /** The certificate's key digest for Chromium; only when secure. */
   spki?: string;
   close(): Promise<void>;
@@ -89,7 +91,8 @@ export async function startServer(options: ServerOptions): Promise<LocalServer> 
   const cast = options.residents === false ? { ...sized, casts: {} } : sized;
   const world = withSocial(cast, origins.cnShare);
   const backend = createBackend(world);
-  answer = byHost(origins, options, world, backend);
+  const releases: object[] = [];
+  answer = byHost(origins, options, world, backend, releases);
   return {
     port,
     origins,
@@ -97,6 +100,7 @@ export async function startServer(options: ServerOptions): Promise<LocalServer> 
     backend,
     faults,
     requests,
+    releases,
     spki: certificate?.spki,
     close: () =>
       new Promise((closed) => {
@@ -112,6 +116,7 @@ function byHost(
   { siteDir, worldDir }: ServerOptions,
   world: WorldIndex,
   backend: Backend,
+  releases: readonly object[],
 ): Handler {
   const hosts = new Map<string, Handler>();
   const assign = (handler: Handler, ...roles: (keyof DeploymentOrigins)[]) => {
@@ -121,7 +126,8 @@ function byHost(
   const store = storeFiles(worldDir, origins);
   assign(store, "cnModelStore", "globalModelStore", "cnRoomBakeStore");
   assign(
-    (request) => (/\/releases\.json$/.test(request.url) ? packageReleases() : store(request)),
+    (request) =>
+      /\/releases\.json$/.test(request.url) ? packageReleases(releases) : store(request),
     "staticAssetStore",
   );
   assign((request) => {

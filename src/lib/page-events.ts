@@ -96,6 +96,17 @@ export interface PageEvents {
   "marquil:open-companions": Partial<CompanionChooserHost> & { tab: "human" | "pets" };
 
   // Native shell
+  /** These four say that a promise on the window exists, not that it has settled. */
+  "marquil:session-vault-ready": undefined;
+  "marquil:entry-privacy-ready": undefined;
+  "marquil:location-ready": undefined;
+  "marquil:package-updates-ready": undefined;
+  "marquil:native-ready": undefined;
+  "marquil:native-error": undefined;
+  "marquil:native-network": Record<string, unknown>;
+  "marquil:native-appearance-refresh": undefined;
+  "marquil:notification-open": undefined;
+  /** Cancelled by whoever has closed something; otherwise the shell goes back. */
   "marquil:native-back": undefined;
   "marquil:native-state": { isActive?: boolean };
 }

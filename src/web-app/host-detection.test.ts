@@ -11,6 +11,8 @@ test.each([
   [{ __MARQUIL_NATIVE_READY__: ready, __MARQUIL_SESSION_VAULT_READY__: ready }, false],
   [{ __wxjs_environment: "miniprogram" }, false],
   [{ marquilDesktop: {} }, false],
+  [{ __MARQUIL_SHELL__: { platform: "ios" } }, false],
+  [{ __MARQUIL_SHELL__: { platform: "web" } }, true],
   [{ top: {} }, false],
 ])("a window with %o is a plain tab: %s", (marks, plain) => {
   const page = {};

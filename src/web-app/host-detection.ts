@@ -1,3 +1,5 @@
+import { nativePlatform } from "../integrations/native-app/native-shell.ts";
+
 /** What the hosts of the web app put into its window. */
 interface HostMarks {
   top: unknown;
@@ -18,6 +20,7 @@ export function isPlainWebTopLevel(): boolean {
       page.appWebViewBridge ||
       page.marquilDesktop ||
       page.__wxjs_environment === "miniprogram" ||
+      nativePlatform() ||
       page.__MARQUIL_APP_HOST__ ||
       // The native runtime makes the first promise in every browser, the second only in the shell.
       (page.__MARQUIL_NATIVE_READY__ && page.__MARQUIL_SESSION_VAULT_READY__);

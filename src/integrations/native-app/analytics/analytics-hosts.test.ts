@@ -1,0 +1,257 @@
+import { describe, expect, test, vi } from "vitest";
+import * as records from "../../../../sample-world/phone-shell/sample-records.ts";
+import type { DistributionId } from "../../../distribution/distributions.ts";
+import { without } from "../../../distribution/record-forms.ts";
+import { linearCongruence } from "../../../lib/linear-congruence.ts";
+import type { NativePlatform } from "../native-shell.ts";
+import { inPhoneShell, settle } from "../test-shell.ts";
+import { createAnalyticsHosts } from "./analytics-hosts.ts";
+import { normalizeNativeBusinessEvent } from "./analyticsBusinessEvent.ts";
+
+const PLUGIN = "TolvaneAttribution";
+const operation_id = crypto.randomUUID();
+const eventOf = (
+  event_name = "start_design_click",
+  properties: Record<string, unknown> = { operation_id, entry_source: "create" },
+  at = Date.now(),
+) => ({
+  event_id: crypto.randomUUID(),
+  event_name,
+  occurred_at: new Date(at).toISOString(),
+  properties,
+});
+
+function openApp(distribution: DistributionId, sdkRecord = (record: object) => record) {
+  const shell = inPhoneShell(distribution);
+  const { builtAt, profile } = shell.device;
+  const iosApi = records.sampleIosApiRecord("ios-global", builtAt);
+  const firstParty = records.sampleFirstPartyRecord(distribution, builtAt);
+  vi.stubGlobal("__TOLVANE_NATIVE_SDK_DEPLOYMENT__", sdkRecord(records.sampleSdkRecord(builtAt)));
+  vi.stubGlobal("__TOLVANE_NATIVE_IOS_API_DEPLOYMENT__", iosApi);
+  vi.stubGlobal("__TOLVANE_NATIVE_ANALYTICS_DEPLOYMENT__", firstParty);
+  const native = { distribution, region: profile.region };
+  return createAnalyticsHosts(native, profile.platform as NativePlatform).then((hosts) => ({
+    shell,
+    sent: shell.device.sent,
+    ...hosts,
+  }));
+}
+
+test("events pass only in their exact shape and while they are fresh", () => {
+  const now = Date.now();
+  const local = { operation_id, revision: 1, duration_ms: 5, outcome: "committed" };
+  const cleared = { ...local, action: "clear", draft_base: "cloud" };
+  const roam = { operation_id, entry: "opening", stage: "exit" };
+  const view = { view_id: "v1", publication_id: "p1", viewer_kind: "account" };
+  const login = { attempt_no: 1, login_method: "wechat", status: "success", duration_ms: 1 };
+  const signIn = eventOf("login_request_result", { ...login, operation_id });
+  const cases: [object, boolean, boolean?][] = [
+    [eventOf(undefined, undefined, now - 120_000), true],
+    [eventOf(undefined, undefined, now - 120_001), false],
+    [eventOf(undefined, undefined, now + 5001), false],
+    [{ ...eventOf(), occurred_at: new Date(now).toUTCString() }, false],
+    [eventOf("local_save_result", { ...cleared, room_count: 0 }), true],
+    [eventOf("local_save_result", { ...cleared, room_count: 1 }), false],
+    [eventOf("roam_journey_observed", { ...roam, outcome: "returned" }), true],
+    [eventOf("roam_journey_observed", { ...roam, outcome: "presented" }), false],
+    [eventOf("constructor"), false, true],
+    [eventOf("comments_view", view), false],
+    [eventOf("comments_view", view), true, true],
+    [eventOf("comments_view", { ...view, viewer_kind: "guest" }), false, true],
+    [eventOf("comments_view", { ...view, text: "private" }), false, true],
+    [signIn, false, true],
+    [{ ...signIn, event_id: operation_id }, true, true],
+    [{ ...signIn, event_id: operation_id }, false],
+  ];
+  for (const [event, passes, cnJourney] of cases)
+    expect(normalizeNativeBusinessEvent(event, now, cnJourney)).toEqual(passes ? event : undefined);
+});
+
+describe("the SDK host", () => {
+  async function open(sdkRecord?: (record: object) => object) {
+    const app = await openApp("android-cn", sdkRecord);
+    const host = app.analyticsSdk!;
+    const { settings, business } = host;
+    const report = async (event = eventOf()) =>
+      (await business.report(event, business.generation())).status;
+    const consent = () => {
+      settings.requestEnable();
+      return settings.confirmEnable();
+    };
+    const setActive = (active: boolean) => {
+      host.setActive(active);
+      return settle();
+    };
+    await setActive(true);
+    return { ...app, settings, report, consent, setActive };
+  }
+
+  test("starts after both steps, rests in the background, and remembers 512 events", async () => {
+    const { settings, sent, report, consent, setActive } = await open();
+    await settings.confirmEnable();
+    expect([await report(), sent]).toEqual(["blocked", []]);
+    await consent();
+    const event = eventOf();
+    expect([await report(event), await report(event)]).toEqual(["sdk_submitted", "duplicate"]);
+    await setActive(false);
+    expect(settings.snapshot()).toMatchObject({ status: "analysis_paused", consent: "granted" });
+    expect(await report()).toBe("blocked");
+    await setActive(true);
+    const statuses = await Promise.all(Array.from({ length: 512 }, () => report()));
+    expect(statuses.slice(-2)).toEqual(["sdk_submitted", "window_event_limit"]);
+  });
+
+  test("doesn't start under the record of another build", async () => {
+    const { settings, sent, consent } = await open((record) => ({
+      ...without(record, "production_qualification"),
+      version: 3,
+      environment: "test",
+    }));
+    await consent();
+    expect([settings.snapshot().status, sent]).toEqual(["host_configuration_unverified", []]);
+  });
+
+  test("without a kept grant, a start that a hide overtook is undone", async () => {
+    const { shell, settings, consent, setActive } = await open();
+    const { runtime } = shell.plugins[PLUGIN];
+    shell.plugins[PLUGIN].runtime = (none) => without(runtime(none) as object, "lifecycleMode");
+    await settings.refresh();
+    const answer = shell.hold(`${PLUGIN}.begin`);
+    void consent();
+    await settle();
+    await setActive(false);
+    answer();
+    await setActive(true);
+    expect(shell.callsOf(`${PLUGIN}.clear`)).toHaveLength(2);
+    expect(settings.snapshot()).toMatchObject({ consent: "withdrawn", canEnable: false });
+  });
+
+  test("a failed stop is said, and the kept grant is taken away all the same", async () => {
+    const { shell, settings, consent } = await open();
+    await consent();
+    shell.fail(`${PLUGIN}.invalidate`);
+    await settings.withdraw();
+    expect(settings.snapshot()).toMatchObject({ status: "withdrawal_unconfirmed", pending: false });
+    expect(shell.callsOf(`${PLUGIN}.clear`)).toHaveLength(1);
+  });
+});
+
+describe("the iOS host", () => {
+  async function open() {
+    const app = await openApp("ios-global");
+    const host = app.nativeIOSAnalytics!;
+    await host.bindCurrentSession({ token: "secret" });
+    const report = async () =>
+      (await host.business.report(eventOf(), host.business.generation())).status;
+    return { ...app, host, report };
+  }
+
+  test("reports between consent and sign-out, and skips a binding that the sign-out overtook", async () => {
+    const { shell, host, report } = await open();
+    expect(await report()).toBe("suppressed");
+    await host.settings.enable();
+    expect(await report()).toBe("queued");
+    const done = [host.bindCurrentSession({ token: "other" }), host.invalidateSession()];
+    expect(host.settings.snapshot()).toMatchObject({ sessionClearPending: true, canEnable: false });
+    await Promise.all(done);
+    expect(await report()).toBe("suppressed");
+    expect(shell.callsOf(`${PLUGIN}.bindNativeSession`)).toHaveLength(1);
+  });
+
+  test("a report of consent that was on its way doesn't undo a withdrawal", async () => {
+    const { shell, host, report } = await open();
+    await host.settings.enable();
+    const granted = host.settings.snapshot();
+    await host.settings.withdraw();
+    await shell.emit(PLUGIN, "nativeTransportStateChanged", granted);
+    expect(await report()).toBe("suppressed");
+  });
+
+  test("a state of another app unbinds it for good", async () => {
+    const { shell, host } = await open();
+    const valid = host.settings.snapshot();
+    await shell.emit(PLUGIN, "nativeTransportStateChanged", { ...valid, appId: 1 });
+    await shell.emit(PLUGIN, "nativeTransportStateChanged", valid);
+    expect([valid.canEnable, host.settings.snapshot().canEnable]).toEqual([true, false]);
+  });
+});
+
+test("attribution is withdrawn even when a listener throws, and a late enable is dropped", async () => {
+  const { shell, appsFlyerAttribution } = await openApp("ios-global");
+  const host = appsFlyerAttribution!;
+  await host.refresh();
+  const answer = shell.hold("TolvaneAppsFlyer.enable");
+  host.requestEnable();
+  const enabling = host.confirmEnable();
+  const unsubscribe = host.subscribe(() => {
+    unsubscribe();
+    throw new Error("broken screen");
+  });
+  await expect(host.withdraw()).rejects.toThrow("broken screen");
+  answer();
+  await enabling;
+  expect(host.snapshot()).toMatchObject({
+    consent: "withdrawn",
+    status: "stopped",
+    pending: false,
+  });
+});
+
+test("first-party analytics is allowed to the global Android app, in the foreground", async () => {
+  expect(await openApp("android-global-test")).not.toHaveProperty("firstPartyAnalytics");
+  const host = (await openApp("android-global")).firstPartyAnalytics!;
+  const after = (step: () => void) => [step(), host.allowed(), host.generation()].slice(1);
+  expect(after(() => host.setActive(false))).toEqual([false, 0]);
+  expect(after(() => host.setActive(true))).toEqual([true, 1]);
+  expect(after(host.dispose)).toEqual([false, 2]);
+});
+
+test.each(["android-cn", "ios-global"] as const)(
+  "%s sends nothing outside consent, in whatever order the shell answers",
+  async (distribution) => {
+    let sentWithConsent = 0;
+    for (let seed = 1; seed <= 150; seed++) {
+      const random = linearCongruence(seed * 7919);
+      const index = (list: unknown[]) => Math.floor(random() * list.length);
+      const {
+        shell,
+        sent,
+        analyticsSdk: sdk,
+        nativeIOSAnalytics: ios,
+      } = await openApp(distribution);
+      const { settings, business } = (sdk ?? ios)!;
+      sdk?.setActive(true);
+      await Promise.all([settings.refresh(), ios?.bindCurrentSession({})]);
+
+      const answers: (() => void)[] = [];
+      const { call } = shell.port;
+      shell.port.call = (plugin, operation, options) => {
+        answers.push(shell.hold(`${plugin}.${operation}`));
+        return call(plugin, operation, options);
+      };
+      let consents = false;
+      const enable = () => {
+        consents ||= settings.snapshot().canEnable;
+        sdk?.settings.requestEnable();
+        return (sdk?.settings.confirmEnable ?? ios!.settings.enable)();
+      };
+      const withdraw = () => {
+        consents = false;
+        return settings.withdraw();
+      };
+      const answer = () => answers.splice(index(answers), 1)[0]?.();
+      const report = () => business.report(eventOf(), business.generation());
+      const move = () => sdk?.setActive(random() < 0.7) ?? ios?.bindCurrentSession({});
+      const steps = [enable, enable, withdraw, settings.refresh, move, report, report];
+      steps.push(...Array(7).fill(answer));
+      for (let count = 0; count < 60; count++) {
+        void steps[index(steps)]();
+        await new Promise((resolve) => setImmediate(resolve));
+        const fresh = sent.splice(0);
+        if (consents) sentWithConsent += fresh.length;
+        else expect(fresh, `seed ${seed}, step ${count}`).toEqual([]);
+      }
+    }
+    expect(sentWithConsent).toBeGreaterThan(100);
+  },
+);

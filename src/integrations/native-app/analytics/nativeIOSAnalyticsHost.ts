@@ -1,0 +1,213 @@
+/**
+ * Analytics on iOS, which the shell itself carries to the backend. The consent is the shell's to
+ * grant: this host only ever takes it away, until the shell reports otherwise.
+ */
+import { normalizeNativeIosApiDeployment } from "../../../distribution/native-ios-api-deployment.ts";
+import { agreesWith } from "../../../distribution/record-forms.ts";
+import { createListeners } from "../listeners.ts";
+import { createSerialQueue } from "../serial-queue.ts";
+import type { Answer, NativeTransportPlugin } from "../shell-plugins.ts";
+import { type NativeBusinessEvent, reportResult } from "./analyticsBusinessEvent.ts";
+import { type AnalyticsHostOptions, isIssuedFor } from "./host-options.ts";
+import {
+  connect,
+  isUsable,
+  isValidState,
+  providerMarks,
+  publish,
+  STOPPED,
+  snapshotOf,
+  type Transport,
+} from "./ios-transport.ts";
+
+type Report = Pick<NativeBusinessEvent, "event_name" | "properties">;
+
+/**
+ * Asks the shell and takes its answer as the state, or lays `failure` over the old one; but neither
+ * once a later operation on the consent has begun. False when it failed.
+ */
+async function askInTime(
+  transport: Transport,
+  generation: number,
+  ask: (port: NativeTransportPlugin) => Promise<Answer>,
+  failure: Answer,
+): Promise<boolean> {
+  const isLatest = () => transport.consentGeneration === generation;
+  try {
+    const port = isLatest() && (await connect(transport));
+    const state = port && isLatest() && (await ask(port));
+    if (isLatest()) transport.state = { ...state };
+    return true;
+  } catch {
+    if (isLatest()) transport.state = { ...transport.state, ...failure };
+    return false;
+  }
+}
+
+async function refresh(transport: Transport): Promise<void> {
+  const failure = { state: "native_ios_unavailable", configured: false };
+  const generation = transport.consentGeneration;
+  await askInTime(transport, generation, (port) => port.nativeTransportStatus(), failure);
+  publish(transport);
+}
+
+async function enable(transport: Transport): Promise<void> {
+  if (!snapshotOf(transport).canEnable) return;
+  const generation = ++transport.consentGeneration;
+  transport.withdrawn = false;
+  publish(transport, { pending: true });
+  const failure = { state: "enable_unconfirmed" };
+  await askInTime(transport, generation, (port) => port.activateNativeTransport(), failure);
+  if (transport.consentGeneration === generation) publish(transport, { pending: false });
+}
+
+/** Its outcome applies whatever has begun since. */
+async function withdraw(transport: Transport): Promise<void> {
+  transport.consentGeneration += 1;
+  transport.withdrawn = true;
+  publish(transport, { pending: true, consentGranted: false, localCollectionStopped: true });
+  try {
+    transport.state = await (await connect(transport)).withdrawNativeTransport();
+  } catch {
+    transport.state = { ...transport.state, state: "withdrawal_unknown", retirementPending: true };
+  }
+  publish(transport, { pending: false });
+}
+
+/** The sign-in passes through to the shell; nothing of it is kept here. */
+async function bindSession(transport: Transport, session: Answer): Promise<void> {
+  if (transport.retired) throw new Error("native_ios_host_retired");
+  transport.bindings += 1;
+  transport.businessGeneration += 1;
+  const generation = transport.consentGeneration;
+  publish(transport);
+  const configurationReference = transport.record.configuration_reference;
+  const bind = (port: NativeTransportPlugin) =>
+    port.bindNativeSession({ ...session, configurationReference });
+  await transport.inTurn(async () => {
+    const succeeded = await askInTime(transport, generation, bind, {
+      sessionBound: false,
+      sessionBindingFailed: true,
+      state: "native_session_binding_unconfirmed",
+    });
+    transport.bindings -= 1;
+    publish(transport);
+    if (!succeeded) throw new Error("native_ios_session_binding_unconfirmed");
+  });
+}
+
+/** The shell hears of it at once; its answer is taken in turn, whatever has begun since. */
+function clearSession(transport: Transport, reason: string): Promise<void> {
+  transport.consentGeneration += 1;
+  transport.clearings += 1;
+  const clear = async (port: NativeTransportPlugin) => port.clearNativeSession({ reason });
+  const early = transport.port && clear(transport.port);
+  early?.catch(() => {});
+  publish(transport, STOPPED);
+  return transport.inTurn(async () => {
+    try {
+      transport.state = await (early ?? clear(await connect(transport)));
+      transport.withdrawn = false;
+    } catch {
+      const failure = "NATIVE_SESSION_CLEAR_UNCONFIRMED";
+      const state = "native_session_clear_unconfirmed";
+      transport.state = { ...transport.state, ...STOPPED, state, failure };
+      throw new Error("native_ios_session_clear_unconfirmed");
+    } finally {
+      transport.clearings -= 1;
+      publish(transport);
+    }
+  });
+}
+
+const isAllowed = (transport: Transport) =>
+  isUsable(transport) &&
+  !transport.withdrawn &&
+  transport.bindings === 0 &&
+  transport.port?.recordNativeBusinessEvent !== undefined &&
+  isValidState(transport.state, transport.record) &&
+  agreesWith(transport.state, {
+    sessionBound: true,
+    consentGranted: true,
+    serverGrantAcknowledged: true,
+    foreground: true,
+    localCollectionStopped: false,
+    collectionGeneration: (value) => typeof value === "number",
+  });
+
+async function report(transport: Transport, event: Report, generation: number) {
+  const isOpen = () => transport.businessGeneration === generation && isAllowed(transport);
+  if (!isOpen()) return reportResult("suppressed");
+  try {
+    const result = await transport.port?.recordNativeBusinessEvent?.({
+      eventName: event.event_name,
+      properties: event.properties,
+      collectionGeneration: transport.state.collectionGeneration,
+    });
+    if (!isOpen()) return reportResult("unknown", result?.event_id);
+    return reportResult(result?.status === "queued" ? "queued" : "suppressed", result?.event_id);
+  } catch {
+    return reportResult("unknown");
+  }
+}
+
+async function dispose(transport: Transport): Promise<void> {
+  await clearSession(transport, "dispose");
+  transport.retired = true;
+  transport.bound = false;
+  transport.listeners.clear();
+  await transport.registration?.remove();
+}
+
+export function createNativeIOSAnalyticsHost(
+  options: AnalyticsHostOptions & { plugin(): NativeTransportPlugin },
+) {
+  const record = normalizeNativeIosApiDeployment(options.record);
+  if (!record || !isIssuedFor(record, options)) return undefined;
+  const transport: Transport = {
+    record,
+    plugin: options.plugin,
+    identity: options.identity,
+    listeners: createListeners(),
+    inTurn: createSerialQueue(),
+    state: {
+      configured: false,
+      sessionBound: false,
+      state: "disabled",
+      consentGranted: false,
+      pending: false,
+    },
+    bound: false,
+    retired: false,
+    withdrawn: false,
+    consentGeneration: 0,
+    businessGeneration: 0,
+    fingerprint: "",
+    bindings: 0,
+    clearings: 0,
+  };
+  return {
+    settings: {
+      snapshot: () => snapshotOf(transport),
+      subscribe: transport.listeners.subscribe,
+      refresh: () => refresh(transport),
+      enable: () => enable(transport),
+      withdraw: () => withdraw(transport),
+    },
+    business: {
+      allowed: () => isAllowed(transport),
+      /** Taken together with `allowed`, and handed to `report`. */
+      generation: () => transport.businessGeneration,
+      report: (event: Report, generation: number) => report(transport, event, generation),
+    },
+    bindCurrentSession: (session: Answer) => bindSession(transport, session),
+    invalidateSession: (reason = "logout") => clearSession(transport, reason),
+    dispose: () => dispose(transport),
+    describe: {
+      mode: record.mode,
+      configurationReference: record.configuration_reference,
+      endpoint: record.endpoint,
+      ...providerMarks(record),
+    },
+  };
+}

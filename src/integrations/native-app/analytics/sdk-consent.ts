@@ -1,0 +1,151 @@
+/** Starting, resuming, pausing and withdrawing the analytics SDK. None of these rejects. */
+import { oneOf } from "../../../distribution/record-forms.ts";
+import type { AnalyticsSdkPlugin, Answer } from "../shell-plugins.ts";
+import { refresh } from "./sdk-runtime.ts";
+import {
+  canEnable,
+  foregroundOf,
+  hasPersistentGrant,
+  isCurrent,
+  isLive,
+  isPackageApproval,
+  publish,
+  type SdkSettings,
+  type SdkState,
+  type StopReason,
+} from "./sdk-state.ts";
+
+const hasStarted = (result: Answer) => result.status === "started" || result.vendorStarted === true;
+const isStoppedStatus = oneOf("stopped", "stopped_cache_unverified", "never_started");
+
+/** The plugin's answer, or nothing when it failed. */
+async function answerOf(call: () => Promise<unknown> | undefined): Promise<Answer | undefined> {
+  try {
+    return Object(await call());
+  } catch {
+    return undefined;
+  }
+}
+
+/** Begins a run of the SDK, and gives what the plugin must know of it. */
+function openWindow(sdk: SdkState): Answer {
+  sdk.startAttempted = true;
+  sdk.window = crypto.randomUUID().replaceAll("-", "");
+  const { environment, configuration_reference: configurationReference } = sdk.record;
+  return { region: "cn", environment, configurationReference, window: sdk.window };
+}
+
+export async function confirmEnable(sdk: SdkState): Promise<void> {
+  const { port } = sdk;
+  if (!sdk.settings.confirmation || !canEnable(sdk) || !port) return;
+  const generation = ++sdk.generation;
+  publish(sdk, { confirmation: false, pending: true, consent: "granted", status: "initializing" });
+  const isPersistent = hasPersistentGrant(sdk);
+  await Promise.resolve();
+  if (isCurrent(sdk, generation)) {
+    const result = await answerOf(() => port.begin(openWindow(sdk)));
+    if (isCurrent(sdk, generation))
+      Object.assign(sdk.settings, takeStart(sdk, result, isPersistent));
+    else if (result && !isPersistent) {
+      // It may have started only after the stop that overtook it.
+      await answerOf(() => port.invalidate());
+      await answerOf(() => port.clear());
+    }
+  }
+  if (!sdk.disposed && sdk.generation === generation) publish(sdk, { pending: false });
+}
+
+function takeStart(
+  sdk: SdkState,
+  result: Answer | undefined,
+  isPersistent: boolean,
+): Partial<SdkSettings> {
+  if (!result) return { consent: "unknown", status: "sdk_start_unknown", retired: true };
+  if (isPersistent) sdk.foregroundGeneration = foregroundOf(result);
+  if (!hasStarted(result) || (isPersistent && sdk.foregroundGeneration === undefined))
+    return { consent: "not_granted", status: "sdk_start_not_confirmed" };
+  const expiresAt = sdk.record.expires_at_ms;
+  if (!isPackageApproval(sdk.record) && expiresAt !== undefined) {
+    const wait = Math.max(0, expiresAt - Date.now());
+    sdk.expiry = setTimeout(() => stop(sdk, "configuration_expired"), wait);
+  }
+  return { initialized: true, status: "sdk_initialized_unverified" };
+}
+
+/** Back in the foreground, the SDK goes on under the grant that the shell has kept. */
+export async function restore(sdk: SdkState): Promise<void> {
+  await sdk.pauses;
+  await refresh(sdk);
+  const isGranted = hasPersistentGrant(sdk) && sdk.runtime.consentGranted === true;
+  if (!isLive(sdk) || !isGranted || sdk.settings.pending || sdk.window) return;
+  const generation = ++sdk.generation;
+  const run = openWindow(sdk);
+  publish(sdk, { consent: "granted", pending: true, status: "restoring_analysis" });
+  // A listener may have withdrawn.
+  if (!isCurrent(sdk, generation)) return;
+  const result = await answerOf(() => sdk.port?.resumeGranted?.(run));
+  if (!isCurrent(sdk, generation)) return;
+  if (result) sdk.foregroundGeneration = foregroundOf(result);
+  if (result && hasStarted(result) && sdk.foregroundGeneration !== undefined)
+    return publish(sdk, {
+      pending: false,
+      initialized: true,
+      status: "sdk_initialized_unverified",
+    });
+  sdk.window = undefined;
+  const status = result ? "sdk_resume_not_confirmed" : "sdk_resume_unknown";
+  publish(sdk, { pending: false, initialized: false, status });
+}
+
+async function pause(sdk: SdkState): Promise<void> {
+  const { port } = sdk;
+  sdk.generation += 1;
+  sdk.window = sdk.foregroundGeneration = undefined;
+  sdk.pauses = sdk.pauses.then(async () => {
+    const result = await answerOf(() => port?.suspend?.());
+    if (!result && !sdk.disposed) publish(sdk, { status: "pause_unconfirmed" });
+  });
+  const status = "analysis_paused";
+  publish(sdk, { confirmation: false, pending: false, initialized: false, status });
+  await sdk.pauses;
+}
+
+export async function stop(sdk: SdkState, reason: StopReason): Promise<void> {
+  const isLeaving = reason === "host_hidden" || reason === "disposed";
+  if (isLeaving && hasPersistentGrant(sdk)) return pause(sdk);
+  clearTimeout(sdk.expiry);
+  sdk.generation += 1;
+  const { initialized, retired, consent } = sdk.settings;
+  if (isLeaving && !sdk.startAttempted && !initialized && !retired && consent !== "unknown") {
+    const status = "ready_for_explicit_consent";
+    return publish(sdk, { confirmation: false, pending: false, consent: "not_granted", status });
+  }
+  sdk.window = undefined;
+  const withdrawn = { retired: true, confirmation: false, consent: "withdrawn" } as const;
+  publish(sdk, { ...withdrawn, status: reason, pending: true });
+  const outcome = sdk.port && (await withdrawFrom(sdk.port, hasPersistentGrant(sdk)));
+  Object.assign(sdk.settings, outcome ?? { status: "withdrawal_unconfirmed" });
+  if (!sdk.disposed) publish(sdk, { pending: false });
+}
+
+async function withdrawFrom(
+  port: AnalyticsSdkPlugin,
+  isPersistent: boolean,
+): Promise<Partial<SdkSettings> | undefined> {
+  const invalidated = await answerOf(() => port.invalidate());
+  // Asked even after a failure: it is this call that takes the kept grant away.
+  const cleared = await answerOf(() => port.clear());
+  if (!invalidated || !cleared) return undefined;
+  const vendorStopped =
+    [invalidated.vendorStopped, invalidated.stopped, cleared.stopped].includes(true) ||
+    isStoppedStatus(invalidated.status);
+  const isPersisted = !isPersistent || cleared.withdrawalPersisted === true;
+  return {
+    vendorStopped,
+    queueCleared: cleared.queuePurged === true || cleared.queueCleared === true,
+    restartAllowed: cleared.restartAllowed === true,
+    status: vendorStopped && isPersisted ? "stopped_cache_unverified" : "withdrawal_unconfirmed",
+    ...(vendorStopped && { initialized: false }),
+    ...(!isPersisted && { consent: "unknown" }),
+  };
+}

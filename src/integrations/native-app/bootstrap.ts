@@ -1,0 +1,142 @@
+/** The start of the page in the phone shell, as an ordered list of steps. */
+import { onPageLeft, sendPageEvent } from "../../lib/page-events.ts";
+import { bindClipboardOpeningSafety } from "../../mobile-opening/social/sharing/clipboard-opening-safety.ts";
+import { createShareClipboardEntry } from "../../mobile-opening/social/sharing/clipboard-room-entry.ts";
+import { createAnalyticsHosts } from "./analytics/analytics-hosts.ts";
+import { createAppHost, type NativeAppHost } from "./app-host.ts";
+import { bindNativeAppearance } from "./appearance.ts";
+import { googleSettings, nativeProfile } from "./build-constants.ts";
+import { createGoogleOAuth, type GoogleOAuth } from "./google-oauth.ts";
+import {
+  bindNativeClipboardEntry,
+  dispatchNativeRoomUrl,
+  type NativeRoomEntry,
+  nativeClipboardReader,
+} from "./links/native-clipboard-entry.ts";
+import { nativeClipboardRoomLink, nativeRoomLinkQuery } from "./links/room-links.ts";
+import { bindNativePhotoExport, bindNativeVideoExport } from "./media/media-export.ts";
+import { installShareFunctions } from "./media/native-share.ts";
+import { type NativePlatform, shellPlugin } from "./native-shell.ts";
+import { createNativeNotifications } from "./notifications/notifications.ts";
+import { createReadiness, type NativeReadiness } from "./readiness.ts";
+import type { NativeRuntimeInfo } from "./shell-plugins.ts";
+
+export * from "./service-language-capabilities.ts";
+
+const OPENING_PAGE = "/mobile-opening/index.html";
+const ANDROID_BACKGROUND = `html[data-native-platform="android"],
+html[data-native-platform="android"] body { background-color: var(--zul-native-background, #0c0d10) }`;
+
+const host = shellPlugin("MarquilHost");
+const app = shellPlugin("App");
+const browser = shellPlugin("Browser");
+const ignore = () => {};
+
+export function prepare(native: NativeRuntimeInfo, platform: NativePlatform) {
+  const readiness = createReadiness(host, native, platform);
+  return { ...readiness, boot: () => boot(native, platform, readiness) };
+}
+
+/** A failure ends it where it is; what was published until then stays. */
+async function boot(native: NativeRuntimeInfo, platform: NativePlatform, ready: NativeReadiness) {
+  const notifications = await createNativeNotifications(() => host.openNotificationSettings(), {
+    host,
+    androidPush: shellPlugin("MarquilPush"),
+    androidPushProvider: native.region === "CN" ? "jpush" : "fcm",
+  }).catch(() => null);
+  const google = createGoogleOAuth({
+    ...googleSettings(),
+    vault: ready.vault.storage,
+    open: (url) => browser.open({ url }),
+    close: () => browser.close(),
+  });
+  const analytics = await createAnalyticsHosts(native, platform);
+  const bridge = createAppHost({ native, platform, ready, notifications, google, analytics });
+  Object.defineProperty(window, "__MARQUIL_APP_HOST__", { value: bridge });
+
+  bindMediaExport(bridge);
+  installShareFunctions(navigator, bridge.share);
+  bindSystemBars(platform);
+  await followShell(bridge, google, bindRoomEntry(bridge));
+  sendPageEvent("marquil:native-ready");
+}
+
+function bindMediaExport({ photoSaveProductApp, videoMimeTypes: mimeTypes }: NativeAppHost) {
+  if (photoSaveProductApp) onPageLeft(bindNativePhotoExport({ window, savePhoto: host.savePhoto }));
+  if (mimeTypes)
+    onPageLeft(bindNativeVideoExport({ window, mimeTypes, saveVideo: host.saveVideo }));
+}
+
+function bindSystemBars(platform: NativePlatform): void {
+  document.documentElement.dataset.nativePlatform = platform;
+  bindNativeAppearance({
+    document,
+    window,
+    apply: ({ theme, color }) =>
+      platform === "android"
+        ? host.setAppearance({ theme, color })
+        : shellPlugin("StatusBar").setStyle({ style: theme === "night" ? "dark" : "light" }),
+  });
+  const style = document.createElement("style");
+  style.textContent = ANDROID_BACKGROUND;
+  document.head.append(style);
+}
+
+function bindRoomEntry({ native, storage }: NativeAppHost): NativeRoomEntry {
+  const profile = nativeProfile();
+  const clipboardSupported = native.clipboardRead === true;
+  const currentQuery = () => location.search;
+  const safety = bindClipboardOpeningSafety({ window, document });
+  const entry = createShareClipboardEntry({
+    parse: (text) => nativeClipboardRoomLink(text, profile),
+    readClipboard: nativeClipboardReader({ host, supported: clipboardSupported }),
+    storage,
+    currentQuery,
+    canNavigate: safety.safe,
+    navigate: (query) => location.assign(`${OPENING_PAGE}?${query}`),
+  });
+  const binding = bindNativeClipboardEntry({
+    window,
+    entry,
+    safety,
+    clipboardSupported,
+    currentQuery,
+    // Unlike the clipboard's, an opened link's query brings its own question mark.
+    navigate: (query) => location.assign(OPENING_PAGE + query),
+  });
+  onPageLeft(binding.dispose);
+  return binding;
+}
+
+function goBack({ canGoBack }: { canGoBack: boolean }): void {
+  if (!sendPageEvent("marquil:native-back", undefined, { cancelable: true })) return;
+  if (canGoBack) history.back();
+  else app.minimizeApp().catch(ignore);
+}
+
+async function followShell(bridge: NativeAppHost, google: GoogleOAuth, binding: NativeRoomEntry) {
+  const roomQuery = (url: string) => nativeRoomLinkQuery(url, nativeProfile());
+  const open = (url: string) =>
+    dispatchNativeRoomUrl(url, { roomQuery, google, binding }).catch(ignore);
+  const tellAnalytics = (isActive: boolean) => {
+    bridge.analyticsSdk?.setActive(isActive);
+    bridge.firstPartyAnalytics?.setActive(isActive);
+  };
+
+  await app.addListener("appStateChange", ({ isActive }) => {
+    tellAnalytics(isActive);
+    binding.setActive(isActive);
+    sendPageEvent("marquil:native-state", { isActive });
+  });
+  await app.addListener("backButton", goBack);
+  await browser.addListener("closed", () => google.dismiss().catch(ignore));
+  await app.addListener("appUrlOpen", ({ url }) => open(url));
+  const launch = await app.getLaunchUrl();
+  if (launch?.url) await open(launch.url);
+  const isActive = (await app.getState().catch(ignore))?.isActive === true;
+  tellAnalytics(isActive);
+  binding.start(isActive);
+  await shellPlugin("Network").addListener("statusChange", (status) =>
+    sendPageEvent("marquil:native-network", status),
+  );
+}

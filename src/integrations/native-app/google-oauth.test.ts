@@ -1,0 +1,73 @@
+import { expect, onTestFinished, test, vi } from "vitest";
+import {
+  createSignInProvider,
+  sampleSignInSettings,
+} from "../../../sample-world/phone-shell/sign-in-provider.ts";
+import { createGoogleOAuth } from "./google-oauth.ts";
+import { shellPlugin } from "./native-shell.ts";
+import { createReadiness } from "./readiness.ts";
+import { inPhoneShell, settle } from "./test-shell.ts";
+
+async function beginSignIn() {
+  const shell = inPhoneShell("ios-global");
+  const browser = shellPlugin("Browser");
+  const native = { distribution: "ios-global", region: "GLOBAL" } as const;
+  const loadPage = (now = Date.now) =>
+    createGoogleOAuth({
+      ...sampleSignInSettings,
+      vault: createReadiness(shellPlugin("MarquilHost"), native, "ios").vault.storage,
+      open: (url) => browser.open({ url }),
+      close: browser.close,
+      now,
+    });
+  const google = loadPage();
+  const outcome = google.request().catch((error: Error) => error.message);
+  while (!shell.device.browsing) await settle();
+  const provider = createSignInProvider();
+  const callback = provider.agree(shell.device.browsing, "scheme");
+  return { shell, google, outcome, provider, callback, loadPage };
+}
+
+test("only the flow's own answer ends it, even when the browser closes at the same moment", async () => {
+  const { shell, google, outcome, provider, callback } = await beginSignIn();
+  await expect(google.request()).rejects.toThrow("GOOGLE_SIGN_IN_BUSY");
+  const foreign = [
+    callback.replace("state=", "state=x"),
+    callback.replace("//oauth", "//oauth:1"),
+    callback.replace("tolvane-oauth", "https"),
+    `${callback}&state=x`,
+    `${callback}&code=x`,
+    `${callback}#x`,
+  ];
+  for (const url of foreign) expect(await google.accept(url), url).toBe(false);
+  expect(await Promise.all([google.accept(callback), google.dismiss()])).toEqual([true, undefined]);
+  expect(provider.redeem(Object(await outcome))).toBe(true);
+  expect(shell.device.secure.size).toBe(0);
+  expect(await google.accept(callback)).toBe(false);
+});
+
+test.each(["refusal", "closed browser", "five minutes"])("%s: cancelled", async (end) => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { shell, google, outcome, callback } = await beginSignIn();
+  if (end === "refusal") await google.accept(`${callback}&error=access_denied`);
+  else if (end === "closed browser") await google.dismiss();
+  else vi.advanceTimersByTime(300_000);
+  expect(await outcome).toBe("GOOGLE_SIGN_IN_CANCELED");
+  await settle();
+  expect([shell.device.secure.size, shell.device.browsing]).toEqual([0, undefined]);
+});
+
+test("a code is not handed over while its record can't be removed", async () => {
+  const { shell, google, outcome, callback } = await beginSignIn();
+  shell.fail("MarquilHost.secureRemove");
+  await expect(google.accept(callback)).rejects.toThrow();
+  expect(await outcome).toBe("GOOGLE_SIGN_IN_STORAGE_FAILED");
+});
+
+test.each([301_000, -60_000])("a record that is %i ms old is thrown away", async (age) => {
+  const { shell, google, callback, loadPage } = await beginSignIn();
+  expect(await loadPage(() => Date.now() + age).accept(callback)).toBe(false);
+  expect(shell.device.secure.size).toBe(0);
+  await google.cancel();
+});

@@ -1,0 +1,47 @@
+/** The one port to the phone shell: its platform, and its plugins by name. */
+import type { ShellPlugins } from "./shell-plugins.ts";
+
+export type NativePlatform = "android" | "ios";
+
+/** What the shell puts on the window before the page's scripts run. Only JSON crosses it. */
+export interface InjectedShell {
+  platform: string;
+  /** The names of each plugin's operations. */
+  plugins: Record<string, readonly string[]>;
+  /** Rejects with an error that carries a `code`. */
+  call(plugin: string, operation: string, options?: unknown): Promise<unknown>;
+  listen(plugin: string, event: string, listener: (data: never) => void): Promise<Registration>;
+}
+
+export interface Registration {
+  remove(): unknown;
+}
+
+declare global {
+  interface Window {
+    __MARQUIL_SHELL__?: InjectedShell;
+  }
+}
+
+/** Undefined in a browser and in the mini-program's web view. */
+export function nativePlatform(): NativePlatform | undefined {
+  const platform = globalThis.window?.__MARQUIL_SHELL__?.platform;
+  return platform === "android" || platform === "ios" ? platform : undefined;
+}
+
+export const hasPlugin = (name: keyof ShellPlugins): boolean =>
+  window.__MARQUIL_SHELL__?.plugins[name] !== undefined;
+
+/** Asks the shell nothing. An operation that this shell lacks is a missing member. */
+export function shellPlugin<Name extends keyof ShellPlugins>(name: Name): ShellPlugins[Name] {
+  const shell = window.__MARQUIL_SHELL__;
+  const operations = shell?.plugins[name];
+  const plugin: Record<string, unknown> = {};
+  if (shell && operations) {
+    plugin.addListener = (event: string, listener: () => void) =>
+      shell.listen(name, event, listener);
+    for (const operation of operations)
+      plugin[operation] = (options?: unknown) => shell.call(name, operation, options);
+  }
+  return plugin as unknown as ShellPlugins[Name];
+}

@@ -1,0 +1,65 @@
+import { expect, test, vi } from "vitest";
+import { shellPlugin } from "../native-shell.ts";
+import { inPhoneShell } from "../test-shell.ts";
+import { createNativeNotifications } from "./notifications.ts";
+
+const ready = {
+  version: 1,
+  eventId: "e1",
+  ownerUserId: "u1",
+  scope: "s",
+  title: "书房",
+  kind: "space_ready",
+  publicationId: "p1",
+};
+
+async function open(locale = () => "zh-CN") {
+  const shell = inPhoneShell("android-cn");
+  const plugins = { host: shellPlugin("MarquilHost"), androidPush: shellPlugin("MarquilPush") };
+  return { shell, host: await createNativeNotifications(async () => {}, { locale, ...plugins }) };
+}
+
+test("a notice needs permission, replaces itself, and is cleared without touching others", async () => {
+  const { shell, host } = await open();
+  await expect(host.deliver(ready)).rejects.toThrow("NOTIFICATION_UNAVAILABLE");
+  expect(await host.requestPermission()).toBe("granted");
+  await expect(host.deliver({ ...ready, eventId: "a b" })).rejects.toThrow("UNAVAILABLE");
+  await host.deliver(ready);
+  await host.deliver({ ...ready, secret: "dropped" });
+  expect(shell.device.notices).toMatchObject([{ body: "书房 · 轻点查看作品。" }]);
+  expect(shell.device.notices[0].extra).toEqual(ready);
+
+  shell.device.notices.push({ id: 7 });
+  await Promise.all([host.deliver({ ...ready, eventId: "e2" }), host.clear()]);
+  expect(shell.device.notices).toEqual([{ id: 7 }]);
+});
+
+test("nothing is posted while the language keeps changing", async () => {
+  let reads = 0;
+  const { host } = await open(() => (reads++ % 2 ? "en-US" : "zh-CN"));
+  await host.requestPermission();
+  await expect(host.deliver(ready)).rejects.toThrow("NOTIFICATION_LOCALE_CHANGED");
+});
+
+test("a tap waits for its taker", async () => {
+  const { shell, host } = await open();
+  await shell.emit("MarquilPush", "pushOpen", ready);
+  await shell.tapNotice({ id: 1, extra: { ...ready, version: 2 } });
+  host.consume("another");
+  const listener = vi.fn();
+  host.subscribeTap(listener);
+  expect(listener.mock.calls).toEqual([[ready]]);
+  host.consume("e1");
+  expect(host.peek()).toBeNull();
+});
+
+test("revisions are given out one by one, and a damaged record stays as it is", async () => {
+  const { shell, host } = await open();
+  const next = () => host.remote!.nextRevision("s");
+  const [first, second] = await Promise.all([next(), next()]);
+  expect([first.revision, second]).toEqual([1, { ...first, revision: 2 }]);
+  const [[key, text]] = shell.device.secure;
+  shell.device.secure.set(key, text.slice(1));
+  await expect(next()).rejects.toThrow(/^PUSH_INSTALLATION_INVALID$/);
+  expect(shell.device.secure.get(key)).toBe(text.slice(1));
+});

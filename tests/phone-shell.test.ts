@@ -1,0 +1,262 @@
+import type { Frame, Page } from "playwright";
+import { afterAll, afterEach, beforeAll, describe, expect, test } from "vitest";
+import { createPhoneShell, type PhoneShell } from "../sample-world/phone-shell/phone-shell.ts";
+import { createSignInProvider } from "../sample-world/phone-shell/sign-in-provider.ts";
+import { attachWebView } from "../sample-world/phone-shell/web-view.ts";
+import { signingCertificates, storePages } from "../src/distribution/phone-app-settings.ts";
+import { packageUpdateSources } from "../src/integrations/native-app/updates/update-sources.ts";
+import { data } from "./harness/room-page.ts";
+import { keepScreenshot, openSite, type TestSite, waitForRoom } from "./harness/site.ts";
+
+let site: TestSite;
+beforeAll(async () => {
+  site = await openSite();
+});
+afterEach(async () => {
+  site.releases.length = 0;
+  await site.endVisits();
+  expect(site.errors.splice(0)).toEqual([]);
+});
+afterAll(() => site.close());
+
+const poll = <T>(read: () => T | Promise<T>) => expect.poll(read, { timeout: 30_000 });
+const roomId = (index: number) => site.world.rows[index]!.public_share_id;
+const booted = (page: Page) => page.evaluate(() => window.__MARQUIL_NATIVE_READY__);
+
+async function startApp(shell: PhoneShell, path: string): Promise<Page> {
+  const page = await site.visit("about:blank", { savesData: true });
+  await attachWebView(shell, page);
+  await page.goto(site.origins.nativeApp + path);
+  await booted(page);
+  return page;
+}
+
+async function startInRoom(shell: PhoneShell): Promise<Page> {
+  const page = await startApp(shell, `/mobile-opening/index.html?room=${roomId(0)}`);
+  await waitForRoom(page, "ready");
+  return page;
+}
+
+test("on the web the runtime is one resolved promise, in under 1 kB that fetch nothing", async () => {
+  const page = await site.visit("/oauth/google/callback/index.html");
+  const before = site.requests.length;
+  await page.addScriptTag({ type: "module", url: "/native-runtime.js" });
+  await booted(page);
+  const names = await page.evaluate(() => Object.getOwnPropertyNames(window));
+  expect(names.filter((name) => /^__MARQUIL.*(READY|HOST)/.test(name))).toEqual([
+    "__MARQUIL_NATIVE_READY__",
+  ]);
+  expect(site.requests.slice(before).filter((line) => line.endsWith(".js"))).toHaveLength(1);
+  const script = await page.evaluate(async () => (await fetch("/native-runtime.js")).text());
+  expect(script.length).toBeLessThan(1000);
+});
+
+test("a shell that can't describe itself leaves every promise resolved and no bridge", async () => {
+  const shell = createPhoneShell("android-cn");
+  shell.fail("MarquilHost.runtime");
+  const page = await startApp(shell, "/mobile.html");
+  const left = await page.evaluate(async () => [
+    document.documentElement.dataset.nativeError,
+    await window.__MARQUIL_SESSION_VAULT_READY__?.then(String),
+    "__MARQUIL_APP_HOST__" in window,
+  ]);
+  expect(left).toEqual(["host-unavailable", "undefined", false]);
+});
+
+test("a sign-in whose answer comes after a reload is handed over without a second browser", async () => {
+  const shell = createPhoneShell("ios-global");
+  const provider = createSignInProvider();
+  const page = await startApp(shell, "/mobile.html");
+  await page.evaluate(() => void window.__MARQUIL_APP_HOST__!.auth.google());
+  await poll(() => shell.device.browsing).toBeDefined();
+  await page.reload();
+  await booted(page);
+  await shell.openUrl(provider.agree(shell.device.browsing!));
+  await poll(() => shell.device.browsing).toBeUndefined();
+  const credential = await page.evaluate(() => window.__MARQUIL_APP_HOST__!.auth.google());
+  expect(provider.redeem(credential)).toBe(true);
+  const opened = shell.callsOf("Browser.open");
+  expect(opened).toHaveLength(1);
+  const kept = await page.evaluate(() => JSON.stringify([localStorage, sessionStorage, location]));
+  const seen = JSON.stringify([kept, opened, site.requests, [...shell.device.secure]]);
+  for (const secret of [credential.code, credential.code_verifier])
+    expect(seen).not.toContain(secret);
+});
+
+/** Posts a photo from this frame, and collects the answers in `window.answers`. */
+const savePhoto = (frame: Frame, requestId: string, fileName = "marquil-roam-1.jpg") =>
+  frame.evaluate(
+    (request) => {
+      const answers: string[] = Reflect.get(window, "answers") ?? [];
+      Reflect.set(window, "answers", answers);
+      window.onmessage = ({ data }) => answers.push(`${data.requestId} ${data.status}`);
+      const page = Object.fromEntries(new URLSearchParams(location.search));
+      const photo = { dataUrl: "data:image/jpeg;base64,/9j/2Q==", permit: "permit", ...request };
+      top!.postMessage({ source: "marquil-roam", type: "photo-save", ...page, ...photo }, "*");
+    },
+    { requestId, fileName },
+  );
+
+async function addRoamFrame(page: Page, origin: string, hidden = false): Promise<Frame> {
+  const src = `${origin}/marquil-roam/index.html?scene=${roomId(0)}&context=catalog&embedded=1`;
+  const element = await page.evaluateHandle(
+    (members) =>
+      new Promise<HTMLIFrameElement>((loaded) => {
+        const frame = Object.assign(document.createElement("iframe"), members);
+        document.body.appendChild(frame).onload = () => loaded(frame);
+      }),
+    { src, hidden },
+  );
+  return (await element.contentFrame())!;
+}
+
+describe.each(["android-cn", "ios-global"] as const)("in the app %s", (distribution) => {
+  const isAndroid = distribution === "android-cn";
+
+  test("back closes what lies on top, the background stops the music, the bars follow the light", async () => {
+    const shell = createPhoneShell(distribution);
+    const page = await startInRoom(shell);
+    const music = () => poll(() => page.locator("#musicToggle").getAttribute("data-state"));
+    await page.click("#commentsToggle");
+    await page.locator("dialog[open]").waitFor();
+    await shell.pressBack();
+    await page.locator("dialog[open]").waitFor({ state: "hidden" });
+
+    await music().toBe("playing");
+    await shell.setActive(false);
+    await music().not.toBe("playing");
+    await shell.setActive(true);
+
+    const bars = () =>
+      shell.callsOf(isAndroid ? "MarquilHost.setAppearance" : "StatusBar.setStyle");
+    expect(bars().at(-1)).toMatchObject(isAndroid ? { theme: "day" } : { style: "light" });
+    await page.locator("#timeSlider").press("End");
+    await poll(() => bars().at(-1)).toMatchObject(
+      isAndroid ? { theme: "night" } : { style: "dark" },
+    );
+
+    await page.click("#ambientToggle");
+    await page.locator(".phone[data-ambient-shot]").waitFor();
+    await shell.pressBack();
+    await page.locator(".phone[data-ambient-shot]").waitFor({ state: "detached" });
+    expect(shell.callsOf("App.minimizeApp")).toHaveLength(0);
+    await shell.pressBack();
+    await poll(() => shell.callsOf("App.minimizeApp")).toHaveLength(1);
+    expect(shell.device.sent).toEqual([]);
+  });
+
+  test("a copied link waits for a dialog to close and opens its room once, also across a restart", async () => {
+    const shell = createPhoneShell(distribution);
+    const reads = () => shell.callsOf("MarquilHost.readClipboardText").length;
+    const page = await startInRoom(shell);
+    await poll(reads).toBe(1);
+    await page.click("#commentsToggle");
+    await shell.setActive(false);
+    const host = isAndroid ? site.origins.cnShare : site.origins.globalShare;
+    shell.device.clipboard = `${host}/?id=${roomId(1)}&source=ruskel_tool`;
+    await shell.setActive(true);
+    await shell.openUrl(`https://foreign.example/?room=${roomId(2)}`);
+    expect([await data(page, "roomId"), reads()]).toEqual([roomId(0), 1]);
+    await shell.pressBack();
+    await page.locator(`#viewport[data-room-id="${roomId(1)}"][data-load-state="ready"]`).waitFor();
+    await poll(reads).toBe(3);
+    await page.close();
+
+    const again = await startInRoom(shell);
+    await poll(reads).toBe(4);
+    await shell.openUrl(`marquil://room?room=${roomId(2)}`);
+    await again.waitForURL(new RegExp(`room=${roomId(2)}`));
+    expect(shell.callsOf("MarquilHost.secureSet")).toHaveLength(1);
+  });
+
+  test("a newer release brings the prompt, and agreeing opens the source's address", async () => {
+    const shell = createPhoneShell(distribution);
+    const url = packageUpdateSources[distribution]?.downloadUrls[0] ?? storePages.appStoreGlobal;
+    site.releases.push({
+      distribution,
+      platform: shell.device.profile.platform,
+      applicationId: shell.device.profile.appId,
+      version: "2.1.0",
+      buildNumber: 21,
+      downloadUrl: url,
+      sha256: "0a".repeat(32),
+      signingCertificateSha256: signingCertificates.cn,
+    });
+    const opening = `MarquilHost.openPackage${isAndroid ? "Download" : "Store"}`;
+    const page = await startInRoom(shell);
+    const prompt = page.getByRole("dialog", { name: "发现新版本" });
+    await prompt.getByText("新版本 2.1.0").waitFor();
+    await keepScreenshot(page, `update-${distribution}`);
+    shell.fail(opening);
+    await prompt.getByRole("button", { name: "下载更新" }).click();
+    await prompt.getByText("暂时无法打开更新页面，请重试").waitFor();
+    await prompt.getByRole("button", { name: "下载更新" }).click();
+    await prompt.waitFor({ state: "detached" });
+    expect(shell.callsOf(opening)).toEqual([{ url }, { url }]);
+    await page.locator("#mineNav").click();
+    await page.getByText("版本 2.0.0").waitFor();
+  });
+
+  test("a photo from the roaming frame reaches the album; hidden and foreign frames get no answer", async () => {
+    const shell = createPhoneShell(distribution);
+    const page = await startApp(shell, "/mobile.html");
+    const answers = (frame: Frame) => frame.evaluate(() => Reflect.get(window, "answers"));
+    const shown = await addRoamFrame(page, site.origins.nativeApp);
+    await savePhoto(shown, "unpermitted");
+    await poll(() => answers(shown)).toEqual(["unpermitted error"]);
+    await page.evaluate(() => {
+      window.__MARQUIL_MEDIA_SAVE_AUTHORITY__ = { consume: () => ({ current: () => true }) };
+    });
+    const hidden = await addRoamFrame(page, site.origins.nativeApp, true);
+    const foreign = await addRoamFrame(page, site.origins.productWeb);
+    await savePhoto(hidden, "hidden");
+    await savePhoto(foreign, "foreign");
+    await savePhoto(shown, "misnamed", "../marquil-roam-1.jpg");
+    const finish = shell.hold("MarquilHost.savePhoto");
+    for (const id of ["first", "first", "busy"]) await savePhoto(shown, id);
+    finish();
+    await poll(async () => (await answers(shown)).slice(1)).toEqual([
+      "misnamed error",
+      "busy error",
+      "first saved",
+    ]);
+    expect([await answers(hidden), await answers(foreign)]).toEqual([[], []]);
+    expect(shell.device.album).toHaveLength(1);
+  });
+
+  test("the bridge shares files, posts notices, and reports only after consent", async () => {
+    const shell = createPhoneShell(distribution);
+    const page = await startApp(shell, "/mobile.html");
+    const statuses = await page.evaluate(async () => {
+      const host = window.__MARQUIL_APP_HOST__!;
+      await navigator.share({ files: [new File(["hi"], "../my (1).txt")] });
+      await host.notifications!.requestPermission();
+      const about = { eventId: "e", ownerUserId: "u", scope: "s", publicationId: "p" };
+      await host.notifications!.deliver({ version: 1, kind: "space_ready", title: "", ...about });
+
+      const { analyticsSdk: sdk, nativeIOSAnalytics: ios } = host;
+      const { settings, business } = (sdk ?? ios)!;
+      const report = async () => {
+        const event_id = crypto.randomUUID();
+        const properties = { operation_id: event_id, entry_source: "create" };
+        const occurred_at = new Date().toISOString();
+        const event = { event_id, event_name: "start_design_click", occurred_at, properties };
+        return (await business.report(event, business.generation())).status;
+      };
+      await Promise.all([settings.refresh(), ios?.bindCurrentSession({})]);
+      const before = await report();
+      sdk?.settings.requestEnable();
+      await (sdk?.settings.confirmEnable() ?? ios?.settings.enable());
+      const during = await report();
+      await settings.withdraw();
+      return [before, during, await report()];
+    });
+    const [refused, taken] = isAndroid ? ["blocked", "sdk_submitted"] : ["suppressed", "queued"];
+    expect(statuses).toEqual([refused, taken, refused]);
+    expect(shell.device.sent).toHaveLength(2);
+    expect(shell.device.notices).toMatchObject([{ title: "你的空间已打包完成" }]);
+    expect([...shell.device.cache]).toEqual([
+      [expect.stringMatching(/^share\/[\w-]{36}-\.\._my__1_\.txt$/), "aGk="],
+    ]);
+  });
+});
