@@ -33,6 +33,11 @@ const MODULE_TARGET = "es2022";
 const plainImports: Plugin = {
   name: "plain-imports",
   enforce: "pre",
+  // Each importer gets a helper of its own; a shared one would be a file to fetch.
+  resolveId: (id, importer) =>
+    id.includes("vite/preload-helper")
+      ? `${id}?${encodeURIComponent(`${importer}`)}.js`
+      : undefined,
   load: (id) =>
     id.includes("vite/preload-helper")
       ? "export const __vitePreload = (load) => load();"
