@@ -3,8 +3,10 @@ import { afterAll, afterEach, beforeAll, describe, expect, test } from "vitest";
 import { createPhoneShell, type PhoneShell } from "../sample-world/phone-shell/phone-shell.ts";
 import { createSignInProvider } from "../sample-world/phone-shell/sign-in-provider.ts";
 import { attachWebView } from "../sample-world/phone-shell/web-view.ts";
+import type { DistributionId } from "../src/distribution/distributions.ts";
 import { signingCertificates, storePages } from "../src/distribution/phone-app-settings.ts";
 import { packageUpdateSources } from "../src/integrations/native-app/updates/update-sources.ts";
+import { noonToday } from "./harness/built-site.ts";
 import { data } from "./harness/room-page.ts";
 import { keepScreenshot, openSite, type TestSite, waitForRoom } from "./harness/site.ts";
 
@@ -19,12 +21,13 @@ afterEach(async () => {
 });
 afterAll(() => site.close());
 
+const phone = (distribution: DistributionId) => createPhoneShell(distribution, noonToday());
 const poll = <T>(read: () => T | Promise<T>) => expect.poll(read, { timeout: 30_000 });
 const roomId = (index: number) => site.world.rows[index]!.public_share_id;
 const booted = (page: Page) => page.evaluate(() => window.__MARQUIL_NATIVE_READY__);
 
 async function startApp(shell: PhoneShell, path: string): Promise<Page> {
-  const page = await site.visit("about:blank", { savesData: true });
+  const page = await site.visit("/oauth/google/callback/index.html", { savesData: true });
   await attachWebView(shell, page);
   await page.goto(site.origins.nativeApp + path);
   await booted(page);
@@ -52,7 +55,7 @@ test("on the web the runtime is one resolved promise, in under 1 kB that fetch n
 });
 
 test("a shell that can't describe itself leaves every promise resolved and no bridge", async () => {
-  const shell = createPhoneShell("android-cn");
+  const shell = phone("android-cn");
   shell.fail("MarquilHost.runtime");
   const page = await startApp(shell, "/mobile.html");
   const left = await page.evaluate(async () => [
@@ -64,7 +67,7 @@ test("a shell that can't describe itself leaves every promise resolved and no br
 });
 
 test("a sign-in whose answer comes after a reload is handed over without a second browser", async () => {
-  const shell = createPhoneShell("ios-global");
+  const shell = phone("ios-global");
   const provider = createSignInProvider();
   const page = await startApp(shell, "/mobile.html");
   await page.evaluate(() => void window.__MARQUIL_APP_HOST__!.auth.google());
@@ -114,7 +117,7 @@ describe.each(["android-cn", "ios-global"] as const)("in the app %s", (distribut
   const isAndroid = distribution === "android-cn";
 
   test("back closes what lies on top, the background stops the music, the bars follow the light", async () => {
-    const shell = createPhoneShell(distribution);
+    const shell = phone(distribution);
     const page = await startInRoom(shell);
     const music = () => poll(() => page.locator("#musicToggle").getAttribute("data-state"));
     await page.click("#commentsToggle");
@@ -146,7 +149,7 @@ describe.each(["android-cn", "ios-global"] as const)("in the app %s", (distribut
   });
 
   test("a copied link waits for a dialog to close and opens its room once, also across a restart", async () => {
-    const shell = createPhoneShell(distribution);
+    const shell = phone(distribution);
     const reads = () => shell.callsOf("MarquilHost.readClipboardText").length;
     const page = await startInRoom(shell);
     await poll(reads).toBe(1);
@@ -170,7 +173,7 @@ describe.each(["android-cn", "ios-global"] as const)("in the app %s", (distribut
   });
 
   test("a newer release brings the prompt, and agreeing opens the source's address", async () => {
-    const shell = createPhoneShell(distribution);
+    const shell = phone(distribution);
     const url = packageUpdateSources[distribution]?.downloadUrls[0] ?? storePages.appStoreGlobal;
     site.releases.push({
       distribution,
@@ -198,7 +201,7 @@ describe.each(["android-cn", "ios-global"] as const)("in the app %s", (distribut
   });
 
   test("a photo from the roaming frame reaches the album; hidden and foreign frames get no answer", async () => {
-    const shell = createPhoneShell(distribution);
+    const shell = phone(distribution);
     const page = await startApp(shell, "/mobile.html");
     const answers = (frame: Frame) => frame.evaluate(() => Reflect.get(window, "answers"));
     const shown = await addRoamFrame(page, site.origins.nativeApp);
@@ -225,7 +228,7 @@ describe.each(["android-cn", "ios-global"] as const)("in the app %s", (distribut
   });
 
   test("the bridge shares files, posts notices, and reports only after consent", async () => {
-    const shell = createPhoneShell(distribution);
+    const shell = phone(distribution);
     const page = await startApp(shell, "/mobile.html");
     const statuses = await page.evaluate(async () => {
       const host = window.__MARQUIL_APP_HOST__!;
@@ -239,7 +242,7 @@ describe.each(["android-cn", "ios-global"] as const)("in the app %s", (distribut
       const report = async () => {
         const event_id = crypto.randomUUID();
         const properties = { operation_id: event_id, entry_source: "create" };
-        const occurred_at = new Date().toISOString();
+        const occurred_at = new Date(Date.now()).toISOString();
         const event = { event_id, event_name: "start_design_click", occurred_at, properties };
         return (await business.report(event, business.generation())).status;
       };

@@ -9,12 +9,12 @@ import type {
 export type Operations = Record<string, (options: never) => unknown>;
 export type Emit = (plugin: string, event: string, data?: unknown) => Promise<void>;
 
-export function createDevice(distribution: DistributionId) {
+export function createDevice(distribution: DistributionId, builtAt: number) {
   return {
     distribution,
     profile: distributions[distribution],
     /** When the build's analytics records were made. */
-    builtAt: Date.now(),
+    builtAt,
     isActive: true,
     /** Given out once, as at a real start. */
     launchUrl: undefined as string | undefined,

@@ -11,8 +11,8 @@ import { devicePlugins } from "./device-plugins.ts";
 
 const asJson = (value: unknown) => JSON.parse(JSON.stringify(value) ?? "null") ?? undefined;
 
-export function createPhoneShell(distribution: DistributionId) {
-  const device = createDevice(distribution);
+export function createPhoneShell(distribution: DistributionId, builtAt = Date.now()) {
+  const device = createDevice(distribution, builtAt);
   const listeners = new Set<Emit>();
   const emit: Emit = async (plugin, event, data) => {
     for (const listener of [...listeners]) await listener(plugin, event, asJson(data));

@@ -48,7 +48,7 @@ export async function openBuiltSite(options: ServerOptions): Promise<TestSite> {
       if (!withStartup) await context.addInitScript(markStartupSeen);
       if (savesData) await context.addInitScript(saveData);
       if (!onPlanet) await context.addInitScript(stepIntoRoom);
-      await context.addInitScript(startAtNoon);
+      await context.addInitScript(shiftClock, noonToday() - Date.now());
       const page = await context.newPage();
       page.on("pageerror", (error) => errors.push(String(error)));
       await page.goto(new URL(path, server.origins.productWeb).href);
@@ -96,10 +96,11 @@ export function stepIntoRoom(): void {
 }
 
 /** The rooms' light follows their clock (UTC+8), but a test must not depend on the hour of its run. */
-function startAtNoon(): void {
+export const noonToday = () => new Date().setUTCHours(4, 0, 0, 0);
+
+/** By the same amount at every load of a visit, whose clock so never runs backwards. */
+function shiftClock(shift: number): void {
   const realNow = Date.now.bind(Date);
-  const noon = 4 * 3_600_000;
-  const shift = noon - (realNow() % 86_400_000);
   Date.now = () => realNow() + shift;
 }
 
