@@ -44,8 +44,10 @@ export function createActionDrawer(target: PresenceMenuTarget, on: DrawerHandler
   element.firstElementChild!.append(collapse, tabs?.element ?? nameLabel(target));
   list.addEventListener("scroll", updateHint, { passive: true });
   showKind(target.initialAction?.kind === "dance" ? "dance" : "signature");
-  const initial = target.initialAction && buttons.get(target.initialAction);
-  if (initial) initial.dataset.state = "chosen";
+  // The card before this one hands over a copy.
+  const { id, label } = target.initialAction ?? {};
+  for (const [action, { dataset }] of buttons)
+    if (action.id === id && action.label === label) dataset.state = "chosen";
 
   return {
     element,

@@ -1,6 +1,6 @@
 import { actionKind } from "../../../lib/game/action-kinds.ts";
 import { setUiText } from "../../../localization/ui-text.ts";
-import { instantExperience } from "../../social/experience-observation.ts";
+import { instantExperience, traceCharacterAction } from "../../social/experience-observation.ts";
 import { createActionDrawer } from "./action-drawer.ts";
 import { createCardView } from "./card-view.ts";
 import { createChooser, PREPARING, REFUSED, showFailure } from "./menu-parts.ts";
@@ -138,14 +138,17 @@ class NpcConversation {
     const latest = this.#beginRequest();
     this.status(PREPARING);
     this.#drawer.mark(action, "busy");
+    const { wrapped, notRun } = traceCharacterAction(action, target);
     let started = false;
     try {
       target.onBeforeAction?.({ ...action, kind: actionKind(action) });
-      started = (await onPlay(action)) === true;
+      started = (await onPlay(wrapped)) === true;
+      notRun(latest() ? "refused" : "canceled");
       const unexplained = status.dataset.uiText === PREPARING;
       if (latest() && started) this.status("");
       else if (latest() && unexplained) this.status(target.notice || REFUSED);
     } catch (error) {
+      notRun("failed");
       if (latest()) showFailure(status, error, REFUSED);
     }
     if (latest()) this.#drawer.mark(started ? action : undefined, "chosen");

@@ -55,6 +55,23 @@ test("a declined action runs in place, the last one only, and a declined focus s
   expect(said(".npc-status")).toBe("暂时无法聚焦，请稍后再试");
 });
 
+test.each<[string, InteractionHandler]>([
+  ["refused", () => undefined],
+  ["failed", () => Promise.reject(new Error("no camera"))],
+  ["canceled", (request) => request.onFocusCommitted()],
+])("an action that never runs is observed as %s", async (stage, handler) => {
+  const stages: unknown[] = [];
+  onTestFinished(
+    onPageEvent("tolvane:social-observation", ({ name, properties }) => {
+      if (name === "character_action") stages.push(properties.stage);
+    }),
+  );
+  open(handler);
+  listed()[0].click();
+  await settled();
+  expect(stages).toEqual(["requested", stage]);
+});
+
 test("a focus takes the card's place and brings it back, but not into another room", () => {
   const requests: ActorInteraction[] = [];
   const { context } = open((request) => requests.push(request) > 0);
