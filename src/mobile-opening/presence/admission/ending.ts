@@ -64,9 +64,12 @@ function hasNewSource({ host, context, signal, key }: StartupRun): boolean {
   return open && sameLoad && wanted && !sameStage(live, context);
 }
 
-function settle({ host, context, signal, key, finished }: StartupRun) {
+function settle(run: StartupRun) {
+  const { host, context, signal, key, finished } = run;
   const live = host.options.getContext();
   host.startup.pending = undefined;
+  // What cancelled it is over already. The `sync` that told so has joined it, and no other will come.
+  if (!finished && (run.owns() || hasNewGpu(run))) run.retry = true;
   if (finished && !signal.aborted && sameStage(live, context) && !live.presenceBlocked)
     host.startup.settled = { root: context.root, key };
 }

@@ -53,8 +53,11 @@ async function drainStartups({ host, context, wait }: Reveal, awaitHumanReady: b
     const { root, loadGeneration } = running.context;
     if (root !== context.root || loadGeneration !== context.loadGeneration)
       throw abortError("Presence startup owner changed");
-    await wait((awaitHumanReady ? running.ready : running.done).opened);
-    if (awaitHumanReady && host.resident) return;
+    if (awaitHumanReady) {
+      await wait(running.ready.opened);
+      if (host.resident) return;
+    }
+    await wait(running.done.opened);
   }
 }
 

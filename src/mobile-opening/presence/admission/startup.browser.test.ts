@@ -1,5 +1,7 @@
+import type { Vector3 } from "three";
 import { beforeEach, expect, test, vi } from "vitest";
 import { sendPageEvent } from "../../../lib/page-events.ts";
+import type { PlacementOccupant } from "../../room-model/room-context.ts";
 import { createRoomPresence } from "../host/create-host.ts";
 import { createTestStage, type TestStage } from "../host/test-stage.ts";
 import type { RoomPresence } from "../presence-operations.ts";
@@ -91,6 +93,73 @@ test("a start-up that keeps being cancelled is tried three times, and then says 
   await becomes(stage, "ready");
 });
 
+function loseGpu({ context }: TestStage) {
+  for (const type of ["webglcontextlost", "webglcontextrestored"])
+    context.renderer!.domElement.dispatchEvent(new Event(type));
+}
+
+test.each<[string, (stage: TestStage) => void]>([
+  ["a panel", ({ context }) => Object.assign(context, { blocked: true })],
+  ["a lost GPU context", loseGpu],
+])("%s that is over before the start-up has wound down leaves nobody loading", async (_, upset) => {
+  const stage = createTestStage();
+  const { answer } = stage.store;
+  stage.store.answer = () => {
+    stage.store.answer = answer;
+    upset(stage);
+    return answer();
+  };
+  // The trace tells the moment at which it has given up.
+  const address = location.href;
+  history.replaceState(null, "", "?presenceTasks");
+  const presence = stage.open(createRoomPresence);
+  history.replaceState(null, "", address);
+  const failed = new MutationObserver(() => {
+    if (!stage.status.presenceStartupTasks?.includes('"catch"')) return;
+    failed.disconnect();
+    stage.context.blocked = false;
+    void presence.sync();
+  });
+  failed.observe(stage.viewport, { attributes: true });
+  await becomes(stage, "ready");
+  expect(stage.people()).toBe(1);
+});
+
+/** Somebody who stands on this point, and takes up so many metres around it. */
+const person = (position: Vector3, radius: number) =>
+  ({ kind: "human", position, radius, minY: 0, maxY: 1.7 }) as const;
+
+test("a resident that is placed looks for another spawn where the first is taken", async () => {
+  const stage = createTestStage();
+  const others: PlacementOccupant[] = [];
+  const presence = stage.open(createRoomPresence, {
+    movementPolicy: "placement",
+    sceneTime: () => ({ minutes: 480 }),
+    getHumanPlacementOccupants: () => others,
+  });
+  async function moveIn() {
+    presence.detach();
+    await presence.sync();
+    return presence.tourContext();
+  }
+  const first = (await moveIn()).actor!.position.clone();
+  expect(stage.status.presenceSpawnOccupancy).toBe("no-additional-human-occupants");
+
+  others.push(person(first, 0.22));
+  const { actor, room } = await moveIn();
+  expect(stage.status.presenceSpawnOccupancy).toBe("human-occupants-checked");
+  expect(actor!.position.distanceTo(first)).toBeGreaterThan(0.44);
+  expect([room!.home, room!.isCurrent?.()]).toEqual([actor!.position, true]);
+
+  others.push(person(first, 10));
+  await moveIn();
+  expect([stage.status.presence, stage.status.presenceError, stage.people()]).toEqual([
+    "no-clear-floor",
+    "human-spawn-occupied",
+    0,
+  ]);
+});
+
 const upsets: Record<string, (stage: TestStage, presence: RoomPresence) => void> = {
   "a swipe": (stage, presence) => {
     presence.detach();
@@ -101,10 +170,7 @@ const upsets: Record<string, (stage: TestStage, presence: RoomPresence) => void>
     document.dispatchEvent(new Event("visibilitychange"));
     state.mockRestore();
   },
-  "a lost GPU context": ({ context }) => {
-    context.renderer!.domElement.dispatchEvent(new Event("webglcontextlost"));
-    context.renderer!.domElement.dispatchEvent(new Event("webglcontextrestored"));
-  },
+  "a lost GPU context": loseGpu,
 };
 
 test.each(Object.keys(upsets))(

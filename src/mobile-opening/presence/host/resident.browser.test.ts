@@ -1,6 +1,7 @@
 import { Vector3 } from "three";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { sendPageEvent } from "../../../lib/page-events.ts";
+import { onPageEvent, sendPageEvent } from "../../../lib/page-events.ts";
+import { isPointPlacementRoom } from "../../legacy-human/placement/placement-types.ts";
 import { setRoomVisitorCharacter } from "../companion-selection.ts";
 import type { RoomPresence, RoomPresenceOptions } from "../presence-operations.ts";
 import { createRoomPresenceGroup } from "../room-presence-group.ts";
@@ -91,6 +92,50 @@ test.each<[string, (home: Awaited<ReturnType<typeof moveIn>>) => unknown]>([
   interrupt(home);
   expect(JSON.parse(home.status.presencePlacement!).phase).toBe("cancelled");
   expect(home.presence.tourContext().furnitureState("5")).toBeNull();
+});
+
+/** In the evening a resident that is placed starts on the sofa. */
+const EVENING = { movementPolicy: "placement", sceneTime: () => ({ minutes: 1140 }) } as const;
+
+test("a resident that is placed takes the furniture of the hour by itself", async () => {
+  const { presence, playUntil } = await moveIn(EVENING);
+  const { activity, actionRequest } = presence.tourContext();
+  await expect.poll(() => actionRequest()?.targetKey).toBe("5");
+  playUntil(() => placeOf(presence).z < -1.2);
+  expect([activity(), placeOf(presence).z < -1.2]).toEqual(["relax", true]);
+});
+
+test("a floor tap goes before the furniture of the hour", async () => {
+  const { presence, tapOn, playUntil } = await moveIn(EVENING);
+  expect(presence.interactAt(tapOn(-1.3, 0, 1.3))).toBe(true);
+  const { room, actionRequest } = presence.tourContext();
+  const tapped = actionRequest();
+  expect(isPointPlacementRoom(room) && (await room.prepareTarget("relax", "5"))).toBeTruthy();
+  playUntil(() => placeOf(presence).z > 1.2);
+  expect([actionRequest(), placeOf(presence).z > 1.2]).toEqual([tapped, true]);
+});
+
+test("a tap on the resident, its card and what is asked of it are observed", async () => {
+  const seen: string[] = [];
+  onTestFinished(
+    onPageEvent("tolvane:social-observation", ({ name, properties: { target, stage } }) => {
+      seen.push(`${name} ${target} ${stage}`);
+    }),
+  );
+  const { presence, tapOn } = await moveIn({ onInteraction: () => false });
+  const { x, z } = placeOf(presence);
+  presence.interactAt(tapOn(x, 1.5, z));
+  for (const control of ['[data-control="actions"]', ".presence-action-buttons button"])
+    document.querySelector<HTMLElement>(control)!.click();
+  await expect
+    .poll(() => seen)
+    .toEqual([
+      "character_interaction person hit",
+      "character_interaction person dialogue_shown",
+      "character_interaction person actions_shown",
+      "character_action person requested",
+      "character_action person accepted",
+    ]);
 });
 
 test("an invited visitor stands beside the resident, takes the taps, and stays behind on a swipe", async () => {
