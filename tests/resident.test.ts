@@ -1,5 +1,6 @@
 import type { Page } from "playwright";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import type { Fault } from "../sample-world/server/faults.ts";
 import { sendWalking, told } from "./harness/resident-page.ts";
 import { data, watchGpu } from "./harness/room-page.ts";
 import { keepScreenshot, openSite, type TestSite, waitForRoom } from "./harness/site.ts";
@@ -35,8 +36,12 @@ test("a room is uncovered with its resident in it, who walks where the floor is 
   await keepScreenshot(page, "resident-arrived");
 });
 
-test("a cut model costs the resident and not the room, and the retry brings the resident", async () => {
-  const mend = site.faults.add("/RiggedModel/", "cut");
+test.each<[string, Fault]>([
+  ["/RiggedModel/", "cut"],
+  ["/RiggedModel/", "hotel"],
+  ["locomotion", 404],
+])("%s (%s) costs the resident and not the room, and the retry brings it", async (file, fault) => {
+  const mend = site.faults.add(file, fault);
   const page = await enter();
   expect(await told(page, "presenceRevealFailure")).toMatchObject({ error: "resources" });
   expect(await data(page, "presence")).not.toBe("loading");
