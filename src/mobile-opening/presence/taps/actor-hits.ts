@@ -72,10 +72,13 @@ export function createPresenceActorHitTest<Pet extends { distance?: number }>(
     const owner = getCharacter();
     const sameScene = capturePresenceReactionScope(getContext);
     const current = () => isActive() && sameScene() && getCharacter() === owner;
+    const distance = owner ? posedDistance(ray, owner.root) : Infinity;
+    const nearPet = options.pickPet?.(ray, distance);
+    // The room's ray is the dearest, and a tap that meets nobody has the picker cast it anyway.
+    if (!nearPet && distance === Infinity) return null;
     const surface = firstVisiblePresenceHit(ray, options.getGeometryRoot?.() ?? root);
     const toRoom = surface?.distance ?? Infinity;
-    const distance = owner ? posedDistance(ray, owner.root) : Infinity;
-    const pet = options.pickPet?.(ray, Math.min(toRoom, distance));
+    const pet = nearPet && toRoom < distance ? options.pickPet?.(ray, toRoom) : nearPet;
     if (!current()) return null;
     if (pet) return { kind: "pet", pet, current, distance: pet.distance ?? distance };
     if (!owner || distance === Infinity || distance > toRoom + SINKING) return null;

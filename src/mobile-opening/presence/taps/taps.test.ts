@@ -7,7 +7,7 @@ import {
   PerspectiveCamera,
   Vector3,
 } from "three";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { Character } from "../../../lib/game/character/character.ts";
 import {
   type FurnitureItem,
@@ -102,6 +102,20 @@ test.each([
   expect(hit?.kind).toBe(kind);
   context.loadGeneration++;
   expect(hit?.current()).toBeFalsy();
+});
+
+test("a pet is hit unless the room hides it, and a tap that meets nobody casts no ray at the room", () => {
+  const root = slab(1);
+  const raycast = vi.spyOn(root, "raycast");
+  const hitOf = (distance?: number) =>
+    createPresenceActorHitTest({
+      getContext: () => ({ root, camera }),
+      getRect: () => RECT,
+      getCharacter: () => null,
+      pickPet: (_, reach) => (distance && distance <= reach ? { distance } : null),
+    })(MIDDLE);
+  expect([hitOf(), raycast.mock.calls]).toEqual([null, []]);
+  expect([hitOf(3.9)?.kind, hitOf(4.1)]).toEqual(["pet", null]);
 });
 
 test("a marked seat outlasts getting up and walking, and fades after the arrival", () => {
