@@ -2,7 +2,8 @@ import type { MenuForm, MenuOpening } from "./menu-opening.ts";
 import type { FocusCallbacks, InteractionHandler, PresenceMenuAction } from "./menu-records.ts";
 import { createNpcConversation } from "./npc-conversation.ts";
 
-const COVERED = ".bottom-nav, #timePanel, #roomNavigation";
+/** All that the stylesheet fades out under the card; the keyboard must not reach it either. */
+const COVERED = ".bottom-nav, #timePanel, #roomNavigation, .scene-ambient-rail";
 
 /** Moves the panel to the foot of the phone, whose own controls rest until the answer is called. */
 function dock({ viewport, panel, target }: MenuOpening): () => void {

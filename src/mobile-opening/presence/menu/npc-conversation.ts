@@ -160,6 +160,7 @@ class NpcConversation {
     const latest = this.#beginRequest();
     button.disabled = true;
     this.status("");
+    this.#drawer.mark(undefined, "busy");
     try {
       const answer = await this.#options.onFocus?.({ expandActions: true });
       if (latest() && answer !== true && !status.textContent) this.status(NO_FOCUS);

@@ -14,7 +14,7 @@ const listed = () => [
 const settled = () => new Promise((resolve) => setTimeout(resolve));
 
 function open(onInteraction?: InteractionHandler, more: Partial<PresenceMenuTarget> = {}) {
-  document.body.innerHTML = `<main class="phone"><div id="viewport"></div><nav class="bottom-nav"></nav><div id="timePanel" inert></div></main>`;
+  document.body.innerHTML = `<main class="phone"><div id="viewport"></div><nav class="bottom-nav"></nav><div id="timePanel" inert></div><div class="scene-ambient-rail"></div></main>`;
   const context = { root: new Group(), camera: new PerspectiveCamera().translateZ(5) };
   const menu = createPresenceActions(find("#viewport"), () => context, { onInteraction });
   const run = vi.fn(async () => true);
@@ -37,6 +37,7 @@ test("the card holds the navigation while it is open, and gives back what it fou
   const { onClose } = open(() => true);
   const inert = () => [find(".bottom-nav").inert, find("#timePanel").inert];
   expect([inert(), find(".npc-card strong").textContent]).toEqual([[true, true], "<b>"]);
+  expect(find(".scene-ambient-rail").inert).toBe(true);
   find('[data-control="actions"]').click();
   expect(document.activeElement).toBe(find(".npc-collapse"));
   document.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape" }));
@@ -70,6 +71,14 @@ test.each<[string, InteractionHandler]>([
   listed()[0].click();
   await settled();
   expect(stages).toEqual(["requested", stage]);
+});
+
+test("an action that a focus request has overtaken no longer looks busy", async () => {
+  open(async () => false);
+  listed()[0].click();
+  find('[data-control="focus"]').click();
+  await settled();
+  expect(listed()[0].dataset.state).toBeUndefined();
 });
 
 test("a focus takes the card's place and brings it back, but not into another room", () => {
