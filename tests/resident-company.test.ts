@@ -13,7 +13,7 @@ afterEach(async () => {
 });
 afterAll(() => site.close());
 
-const SLOW = { timeout: 180_000 };
+const SLOW = { timeout: 300_000 };
 const PATIENT = { timeout: 40_000 };
 
 async function openCard() {
@@ -39,7 +39,8 @@ test(
     // From here on only the dance's own output is listened to.
     await page.evaluate(() => void (window as Tapped).taps!.splice(0));
     for (const key of ["Tab", "Enter"]) await page.keyboard.press(key);
-    await page.locator('.screensaver-active [data-presence-dance*="playing"]').waitFor(PATIENT);
+    // Getting up, planning the shot and the camera's flight all go frame by frame.
+    await page.locator('.screensaver-active [data-presence-dance*="playing"]').waitFor(SLOW);
     expect(await music()).toBe("paused");
     await expect.poll(() => sounding(page), PATIENT).toBe(1);
     await page.keyboard.press("Escape");

@@ -17,26 +17,18 @@ export function createDanceMusic(
   let output: GainNode | undefined;
   let recording: InstanceType<DanceRuntime["DanceRecording"]> | undefined;
   let score: InstanceType<DanceRuntime["DanceScore"]> | undefined;
-  let resuming: Promise<void> | undefined;
+  let unlocking = false;
 
   function adjustVolume() {
     if (output) output.gain.value = audible() ? VOLUME : 0;
   }
 
   /** A refusal leaves the dance silent until the next gesture. */
-  function resume() {
-    resuming = context
-      ?.resume()
-      .catch(() => {})
-      .finally(() => {
-        resuming = undefined;
-      });
-    return resuming;
-  }
+  const resume = async () => context?.resume().catch(() => {});
 
   return {
     /** Call it inside the visitor's tap, before any wait. */
-    wake(): Promise<void> | undefined {
+    wake(): Promise<void> {
       if (Context && !context) {
         context = new Context();
         output = context.createGain();
@@ -66,10 +58,14 @@ export function createDanceMusic(
       recording?.stop();
       score?.stop();
     },
-    unlock() {
+    /** Never held up by `wake`, which waits for a gesture where the camera's flight outlasted the tap. */
+    async unlock() {
       adjustVolume();
       const asleep = context && context.state !== "running" && context.state !== "closed";
-      if (asleep && audible() && !resuming) void resume();
+      if (!asleep || !audible() || unlocking) return;
+      unlocking = true;
+      await resume();
+      unlocking = false;
     },
     dispose() {
       recording?.dispose();

@@ -1,3 +1,4 @@
+import { isAbortError } from "../../../lib/abort.ts";
 import { roomSoundEnabled } from "../../../lib/room-sound.ts";
 import { displayError } from "../../../localization/shell-display-locale.ts";
 import { setUiText } from "../../../localization/ui-text.ts";
@@ -115,7 +116,7 @@ export class DancePicker {
   }
 
   unlock(): void {
-    if ((this.#opened || this.#choice) && this.#current()) this.#music.unlock();
+    if ((this.#opened || this.#choice) && this.#current()) void this.#music.unlock();
   }
 
   dispose(): void {
@@ -176,8 +177,9 @@ export class DancePicker {
       await this.#perform(choice, id);
       return true;
     } catch (error) {
-      if (this.#runs(choice)) this.#fail(choice, error);
-      else observation.stage("canceled");
+      if (!this.#runs(choice)) observation.stage("canceled");
+      else if (isAbortError(error)) this.stop();
+      else this.#fail(choice, error);
       return false;
     }
   }

@@ -1,13 +1,13 @@
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { notingResident } from "../test-resident.ts";
-import { DancePicker } from "./dance-picker.ts";
+import { DancePicker, type HomeDanceOptions } from "./dance-picker.ts";
 import type { DanceOperations, DanceReport } from "./dance-records.ts";
 import { createPresenceDanceSession } from "./presence-dance.ts";
 
 afterEach(() => document.body.replaceChildren());
 
 /** The real picker on a real session, without audio, and so with recorded dances. */
-function stage() {
+function stage(more: Partial<HomeDanceOptions> = {}) {
   document.body.innerHTML = `<main><nav></nav></main>`;
   const resident = notingResident();
   const reports: DanceReport[] = [];
@@ -42,6 +42,7 @@ function stage() {
     musicEnabled: () => true,
     loadRuntime: async () => ({}) as never,
     Context: null,
+    ...more,
   });
   onTestFinished(() => picker.dispose());
   async function frames(count: number, dt = 0.5) {
@@ -116,4 +117,44 @@ test("a second song, or another room, retires a choice in silence", async () => 
   home.scope = "b";
   await frames(1);
   expect([await left, session.state, home.music]).toEqual([false, null, true]);
+});
+
+test("a preparation that the host cancels ends without a message, and gives the music back", async () => {
+  const { picker, frames, home, songs, session, host } = stage();
+  const load = host.load.getMockImplementation()!;
+  host.load.mockImplementationOnce((url) => load(url).finally(() => session.cancel()));
+  const choice = picker.danceInline(songs[0].id);
+  await frames(2);
+  expect([await choice, session.state, home.music]).toEqual([false, null, true]);
+});
+
+test("a choice whose sound waits for a gesture goes on at the next touch", async () => {
+  const waiting: (() => void)[] = [];
+  let touched = false;
+  class Locked extends AudioContext {
+    override get state() {
+      return "suspended" as const;
+    }
+    override resume() {
+      return new Promise<void>((resolve) => {
+        waiting.push(resolve);
+        if (touched) for (const resumed of waiting) resumed();
+      });
+    }
+  }
+  class Silent {
+    prepare() {}
+    update() {}
+    stop() {}
+    dispose() {}
+  }
+  const loadRuntime = async () => ({ DanceRecording: Silent, DanceScore: Silent }) as never;
+  const { picker, frames, songs, session } = stage({ Context: Locked, loadRuntime });
+  void picker.danceInline(songs[0].id);
+  await frames(3);
+  expect(session.state).toBeNull();
+  touched = true;
+  document.querySelector("nav")!.dispatchEvent(new PointerEvent("pointerdown"));
+  await frames(3);
+  expect(session.state?.id).toBe(songs[0].id);
 });
