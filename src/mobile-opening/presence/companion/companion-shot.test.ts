@@ -84,3 +84,34 @@ test("a dance is framed anew for a pet that joins, but not for its steps", () =>
   bounds.translate(new Vector3(0.1, 0, 0));
   expect(update(1)).toBeNull();
 });
+
+test("somebody who gets up is fitted again until they have stood for half a second", () => {
+  const { context, actor } = room();
+  const session = { id: "idle", phase: "exit" };
+  Object.assign(context.resident, { sessionState: () => session });
+  const shot = planCompanionShot(context);
+  const turnAt = (elapsed: number, force?: boolean) => {
+    actor.rotateY(Math.PI / 2);
+    return shot.refreshFrame?.(elapsed, force);
+  };
+  expect(shot.refreshFrame?.(0)).toBe(false);
+  expect([turnAt(1), shot.eye.x > 1]).toEqual([true, true]);
+  session.phase = "free";
+  for (const elapsed of [2, 2.5]) shot.refreshFrame?.(elapsed);
+  expect([turnAt(3), turnAt(3, true), shot.eye.x < -1]).toEqual([false, true, true]);
+});
+
+test("a pet stays in the picture as it runs, and is lost behind a screen", () => {
+  const { context } = room(block([4, 4, 0.05], [6, 2, 0.6]));
+  const position = new Vector3();
+  const focusFrame = () => {
+    const bounds = new Box3(new Vector3(-0.1, 0, -0.2), new Vector3(0.1, 0.3, 0.2));
+    const forward = new Vector3(0, 0, 1);
+    return { bounds: bounds.translate(position), head: null, position, forward };
+  };
+  const shot = planCompanionShot(context, { pet: true, position: () => position, focusFrame });
+  position.x = 2;
+  expect([seen(shot, position).x, shot.clearView()]).toEqual([expect.closeTo(0), true]);
+  position.x = 6;
+  expect([shot.kind, shot.clearView()]).toEqual(["宠物", false]);
+});
