@@ -1,5 +1,6 @@
 import { Vector3 } from "three";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { turningMotion } from "../../../lib/game/character/test-rig.ts";
 import { onPageEvent, sendPageEvent } from "../../../lib/page-events.ts";
 import { isPointPlacementRoom } from "../../legacy-human/placement/placement-types.ts";
 import { setRoomVisitorCharacter } from "../companion-selection.ts";
@@ -136,6 +137,27 @@ test("a tap on the resident, its card and what is asked of it are observed", asy
       "character_action person requested",
       "character_action person accepted",
     ]);
+});
+
+test("a dance outlasts a cut file, runs at full rate under reduced motion, and ends with a tap", async () => {
+  const reduced = vi.spyOn(window, "matchMedia").mockReturnValue(matchMedia("all"));
+  onTestFinished(() => reduced.mockRestore());
+  const onDanceFrame = vi.fn();
+  const { presence, status, tier, tapOn, playUntil } = await moveIn({ onDanceFrame });
+  const [{ id, clip }] = presence.danceChoices();
+  const file = JSON.stringify(turningMotion(clip));
+  const answers = [file.slice(0, 50), file];
+  vi.stubGlobal("fetch", async () => new Response(answers.shift()));
+  await expect(presence.prepareDance(id)).rejects.toThrow();
+  expect([status.presence, tier()?.reduced]).toEqual(["ready", true]);
+
+  const { danceStage } = presence.tourContext();
+  expect(presence.startDance(await presence.prepareDance(id))).toBe(true);
+  playUntil(danceStage);
+  expect([onDanceFrame.mock.lastCall?.[1]?.reducedMotion, tier()?.reduced]).toEqual([true, false]);
+  presence.interactAt(tapOn(1.4, 0.7, 1.4));
+  expect(onDanceFrame).toHaveBeenLastCalledWith(null, undefined);
+  expect([danceStage(), tier()?.reduced]).toEqual([undefined, true]);
 });
 
 test("an invited visitor stands beside the resident, takes the taps, and stays behind on a swipe", async () => {

@@ -107,6 +107,7 @@ export function createTestStage() {
 
   const updates: ((dt: number, now: number) => void)[] = [];
   let now = 0;
+  let getTier: (() => { reduced: boolean }) | undefined;
   return {
     viewport,
     status: viewport.dataset,
@@ -123,7 +124,8 @@ export function createTestStage() {
         draw() {},
         sceneTime: () => ({ minutes: 720 }),
         movementPolicy: "artifact-first",
-        frameLoopFactory({ update }) {
+        frameLoopFactory({ update, getState }) {
+          getTier = getState;
           updates.push(update);
           return { start() {}, pause() {}, targetFps: 30 };
         },
@@ -139,6 +141,8 @@ export function createTestStage() {
         for (const update of updates) update(1 / 30, now);
       }
     },
+    /** What the host tells its frame loop. */
+    tier: () => getTier?.(),
     /** How many bodies are in the scene. */
     people: () =>
       scene.children.filter((child) => child.getObjectByProperty("isBone", true)).length,
