@@ -45,6 +45,16 @@ export interface Tween extends Passage {
   fromQ: Quaternion;
   q: Quaternion;
   fromPoseWeight: number;
+  climb?: TweenClimb;
+}
+
+/** A tween's stretch of the way into a bed, on which 0 is standing and 1 lying. */
+export interface TweenClimb {
+  show(progress: number): void;
+  /** The root's rotation at 0. */
+  standing: Quaternion;
+  from: number;
+  to: number;
 }
 
 export interface TransferPlayback extends Passage {

@@ -1,10 +1,12 @@
 /** Into furniture and out of it again. */
 import { MathUtils, type Quaternion, type Vector3 } from "three";
+import { CATEGORY } from "../../body/furniture-categories.ts";
 import { smooth } from "../../body/pose-curves.ts";
 import { isFinitePoint } from "../../room-model/floor-graph-port.ts";
 import { type ActionAnchor, yawRotation } from "../action-request.ts";
 import { isSeatedOn, keepFeetAboveFloor } from "../motion/seated-legs.ts";
 import type { PointRoom } from "../point-room-port.ts";
+import { createBedClimb } from "../transfers/bed-climb.ts";
 import type { FurnitureTransfer, RefusedTransfer } from "../transfers/furniture-transfer.ts";
 import { prepareFurnitureWalkContact } from "../transfers/furniture-walk-contact.ts";
 import { prepareLegacyBedWalkTransfer } from "../transfers/legacy-bed-walk-transfer.ts";
@@ -19,6 +21,7 @@ import {
   fail,
   type TransferPlayback,
   type Tween,
+  type TweenClimb,
 } from "./director-state.ts";
 
 const TWEEN_SECONDS = 1.05;
@@ -42,6 +45,35 @@ function tweenFromHere({ character, motion, state }: Director, to: Vector3, q: Q
   const weight = state.current?.id === "plant" ? motion.diagnostics.plantCare?.weight : 1;
   const from = { from: position.clone(), fromQ: quaternion.clone() };
   return { t: 0, ...from, to: to.clone(), q, fromPoseWeight: weight ?? 1 };
+}
+
+/** A tween that goes over the edge, if the furniture is a bed. */
+function withClimb(
+  { character }: Director,
+  { category }: ActionAnchor,
+  tween: ReturnType<typeof tweenFromHere>,
+  kind: Tween["kind"],
+) {
+  if (category !== CATEGORY.bed) return tween;
+  const here = { position: tween.from, quaternion: tween.fromQ };
+  const there = { position: tween.to, quaternion: tween.q };
+  const [standing, lying, to] = kind === "enter" ? [here, there, 1] : [there, here, 0];
+  const show = createBedClimb(character, standing, lying);
+  return { ...tween, climb: { show, standing: standing.quaternion, from: 1 - to, to } };
+}
+
+const climbedAfter = ({ from, to }: TweenClimb, seconds: number) =>
+  MathUtils.lerp(from, to, Math.min(1, seconds / TWEEN_SECONDS));
+
+/** Whoever is called back on the way into a bed returns from where they are. */
+function exitTween(director: Director, anchor: ActionAnchor) {
+  const running = director.state.transition;
+  if (running && "climb" in running && running.climb) {
+    const climb = { ...running.climb, from: climbedAfter(running.climb, running.t), to: 0 };
+    return { ...tweenFromHere(director, anchor.approach, climb.standing), climb };
+  }
+  const tween = tweenFromHere(director, anchor.approach, yawRotation(anchor.yaw));
+  return withClimb(director, anchor, tween, "exit");
 }
 
 const entry = (director: Director) =>
@@ -78,7 +110,7 @@ export function enter(director: Director): void {
   if (!pointRoom) {
     const to = motion.targetPosition(anchor, id);
     const tween = tweenFromHere(director, to, poseRotation(motion, anchor, id));
-    state.transition = { ...entry(director), ...tween };
+    state.transition = { ...entry(director), ...withClimb(director, anchor, tween, "enter") };
   } else if (pointRoom.walkingContact) {
     const { wallClear, wallSegment } = room.structuralCollision ?? {};
     const way = { pointRoom, anchor, id, wallClear, wallSegment, time: () => state.clock };
@@ -102,7 +134,7 @@ export function leave(director: Director, anchor: ActionAnchor, done: () => void
     const way = { transfer, fromProgress: transfer.progress, toProgress: 0 };
     state.transition = { ...exit, ...way, t: 0, to: approach.clone() };
   } else {
-    state.transition = { ...exit, ...tweenFromHere(director, approach, yawRotation(anchor.yaw)) };
+    state.transition = { ...exit, ...exitTween(director, anchor) };
   }
 }
 
@@ -181,7 +213,10 @@ function playTween(director: Director, tween: Tween, dt: number, time: number): 
   motion.animate({ dt, time, request, id, anchor, reducedMotion, transition });
   const furniture = anchor ?? contactAnchor;
   if (progress === 1) finish(director, tween);
-  else if (isSeatedOn(furniture, id)) keepFeetAboveFloor(character, furniture);
+  else if (tween.climb) {
+    tween.climb.show(climbedAfter(tween.climb, tween.t));
+    character.syncAppearance();
+  } else if (isSeatedOn(furniture, id)) keepFeetAboveFloor(character, furniture);
 }
 
 /** One frame of the running transition. Tells whether the actor moved from its place. */

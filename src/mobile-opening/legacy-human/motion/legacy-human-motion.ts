@@ -6,6 +6,7 @@ import {
   type PlantWateringOptions,
 } from "../watering/legacy-plant-watering.ts";
 import { measureBody } from "./body-measures.ts";
+import { findEyelids } from "./eyelids.ts";
 import { animateFrame, approachPlant } from "./motion-frame.ts";
 import {
   checkpoint,
@@ -38,6 +39,7 @@ function createState(character: Character, options: LegacyHumanMotionOptions): M
     character,
     body: { ...body, character, reach: (side, target) => character.reach(side, target) },
     restoreScales: pinAuthoredScales(character),
+    shutEyes: findEyelids(character),
     walkSpeed: movementPolicy === "placement" ? 0 : calibrateWalkSpeed(character),
     layers: createPoseLayers(character),
     seats: createSeatFitting(character, body),
@@ -92,7 +94,10 @@ export function createLegacyHumanMotion(
         state.presented = outer;
       }
     },
-    advanceFurnitureTransition: (frame) => approachPlant(state, frame),
+    advanceFurnitureTransition(frame) {
+      approachPlant(state, frame);
+      watering?.stow(frame.time);
+    },
     prepareTransferStanding: () => showBase(state, "idle", STANDING_SECONDS),
     prepareTransferRest: () => showBase(state, "lie", 0),
     cancelPlantWatering: (reason) => watering?.inactive(reason),

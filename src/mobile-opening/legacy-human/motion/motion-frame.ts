@@ -137,6 +137,7 @@ function poseActivity(state: MotionState, frame: Frame): void {
   else if (id === "read") overlayRead(body, t);
   else if (id === "relax") overlayRelax(body, t, isSeated);
   else if (id === "tired") overlayTired(body, t);
+  else if (id === "sleep") state.shutEyes();
 }
 
 function pose(state: MotionState, frame: Frame): void {

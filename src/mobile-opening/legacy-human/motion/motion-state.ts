@@ -21,6 +21,7 @@ export interface MotionState {
   /** The walk clip's own speed over the ground in m/s, or 0. */
   readonly walkSpeed: number;
   readonly restoreScales: () => void;
+  readonly shutEyes: () => void;
   readonly layers: PoseLayers;
   readonly seats: ReturnType<typeof createSeatFitting>;
   readonly plantCare: LegacyPlantCarePose;

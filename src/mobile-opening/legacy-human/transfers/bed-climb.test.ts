@@ -1,6 +1,7 @@
+import { Box3, Quaternion, Vector3 } from "three";
 import { expect, it } from "vitest";
 import { KEYS, moveIn, plainRoom } from "../testing/furnished-home.ts";
-import { jointOf, onFloor } from "../testing/test-resident.ts";
+import { benchRoom, jointOf, onFloor, startResident } from "../testing/test-resident.ts";
 
 const JOINTS = ["Hips", "LeftLeg", "RightLeg", "LeftFoot", "RightFoot"];
 
@@ -28,4 +29,43 @@ it.each([
   expect(driver.state.entryFallback).toBeNull();
   driver.release();
   until(() => isDone("free"));
+});
+
+it.each([
+  ["after sleeping with shut eyes", 3],
+  ["when called back halfway", 0.4],
+])("takes a stored bed over its edge too, and leaves it so %s", (_, seconds) => {
+  const { room, seat } = benchRoom();
+  const bounds = new Box3(new Vector3(0.6, 0, -0.5), new Vector3(2, 0.5, 1.7));
+  const bed = {
+    ...seat,
+    bounds,
+    category: "床",
+    position: new Vector3(1.3, 0.62, 1.5),
+    approach: onFloor(0.25, 0.6),
+    yaw: Math.PI / 2,
+    quaternion: new Quaternion().setFromAxisAngle(new Vector3(1, 0, 0), -Math.PI / 2),
+  };
+  const { character, driver, until, walkTo } = startResident(room);
+  const mattress = bounds.clone().expandByScalar(-0.03);
+  const lid = character.bones.LeftEyelid!.quaternion;
+  const open = lid.clone();
+  let hips: Vector3 | undefined;
+  function isSound(): true {
+    for (const name of JOINTS)
+      expect(mattress.containsPoint(jointOf(character, name)), name).toBe(false);
+    expect(jointOf(character, "Hips").distanceTo(hips ?? jointOf(character, "Hips"))).toBeLessThan(
+      0.12,
+    );
+    hips = jointOf(character, "Hips");
+    return true;
+  }
+  driver.dispatch({ id: "sleep", anchor: bed, manual: true });
+  until(({ phase }) => phase === "enter");
+  let frames = 30 * seconds;
+  until(() => isSound() && --frames <= 0);
+  if (driver.state.phase === "contact") expect(lid.angleTo(open)).toBeGreaterThan(0.5);
+  walkTo(onFloor(-1, 0));
+  until(({ phase }) => isSound() && phase === "free");
+  expect(lid.angleTo(open)).toBeLessThan(0.05);
 });

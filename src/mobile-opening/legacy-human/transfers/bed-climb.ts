@@ -5,6 +5,8 @@ import { SIDES, type Side } from "../../../lib/game/character/character-rig.ts";
 import { positionIn, updateWorld } from "../../../lib/game/character/rig-space.ts";
 import { yawRotation } from "../action-request.ts";
 
+export type RootPose = Pick<BonePose, "position" | "quaternion">;
+
 /** When each movement begins and ends, as shares of the way in. */
 const STAGES = {
   turnAway: [0, 0.37],
@@ -50,10 +52,10 @@ function drawLegUp(character: Character, side: Side, yaw: number, progress: numb
  * returned overlay turns the body about its hips instead: it sits down on the edge, swings its legs up
  * and lies back. `standing` and `lying` are the root at the two ends.
  */
-export function createBedClimb(character: Character, standing: BonePose, lying: BonePose) {
+export function createBedClimb(character: Character, standing: RootPose, lying: RootPose) {
   const { root, bones } = character;
   const hips = bones.Hips ? positionIn(root, bones.Hips) : new Vector3();
-  const hipsFor = ({ position, quaternion }: BonePose) =>
+  const hipsFor = ({ position, quaternion }: RootPose) =>
     hips.clone().applyQuaternion(quaternion).add(position);
   const [from, to] = [hipsFor(standing), hipsFor(lying)];
   const footward = yawOf(new Vector3(0, -1, 0).applyQuaternion(lying.quaternion));

@@ -83,6 +83,8 @@ export interface LegacyPlantWatering {
   preview(anchor: ActionAnchor | null, plan: PlantCarePlan): WateringPreview;
   before(frame: WateringFrame): WateringToolTarget | null;
   after(diagnostic: PlantCareDiagnostic | null): void;
+  /** While a transfer takes the body away from the plant: lets the can dwindle in the hand. */
+  stow(time: number): void;
   inactive(reason: string): void;
   bindRequest(request: ActionRequest, token: RequestToken): void;
   dispose(): void;
@@ -110,6 +112,9 @@ interface Watering {
   /** The owner was ended; it is kept for its way out of the pose. */
   hasEnded: boolean;
   held: HeldFrame | null;
+  /** The last frame that showed the can in full. */
+  lastInHand: HeldFrame | null;
+  isStowing: boolean;
   fact: PlantWateringFact | null;
 }
 
@@ -224,6 +229,7 @@ function hold(
 
 function putAway(watering: Watering): void {
   watering.can.hide();
+  watering.isStowing = false;
   watering.held = null;
 }
 
@@ -297,7 +303,9 @@ function after(watering: Watering, diagnostic: PlantCareDiagnostic | null): void
   if (!held || !owner || !fact || !palm || !hand || !can.stream) return;
   const inHand = { ...held, grip: palmPoint(hand, palm) };
   owner.inHand += held.dt;
-  can.show(inHand, smooth(Math.min(held.weight, owner.inHand) / CAN_APPEARS));
+  const size = smooth(Math.min(held.weight, owner.inHand) / CAN_APPEARS);
+  can.show(inHand, size);
+  watering.lastInHand = size === 1 ? inHand : null;
   const water = pourWater(watering, owner, inHand, diagnostic?.status === "posed");
   const isOver = held.isContact && hasRetracted(owner);
   if (isOver) owner.completed = owner.reason === null;
@@ -305,10 +313,23 @@ function after(watering: Watering, diagnostic: PlantCareDiagnostic | null): void
   watering.fact = { ...factOf(watering, owner, isOver ? ending : fact.phase), ...water };
 }
 
+function stow(watering: Watering, time: number): void {
+  const { lastInHand, palm, can } = watering;
+  const hand = watering.character.bones.RightHand;
+  if (!lastInHand || !palm || !hand) return;
+  const size = smooth(1 - (time - lastInHand.time) / CAN_APPEARS);
+  putAway(watering);
+  can.show({ ...lastInHand, grip: palmPoint(hand, palm) }, size);
+  watering.isStowing = size > 0;
+  if (!watering.isStowing) watering.lastInHand = null;
+}
+
 function inactive(watering: Watering, reason: string): void {
   const { owner } = watering;
+  // The end that a transfer's frame reports leaves that frame's can; any further one takes it.
+  if (watering.isStowing) watering.isStowing = false;
+  else putAway(watering);
   if (!owner || watering.hasEnded) return;
-  putAway(watering);
   watering.hasEnded = true;
   const ending = owner.reason ? "failed" : "cancelled";
   if (!owner.completed) owner.reason ??= reason;
@@ -331,6 +352,8 @@ export function createLegacyPlantWatering(
     owner: null,
     hasEnded: false,
     held: null,
+    lastInHand: null,
+    isStowing: false,
     fact: null,
   };
   return {
@@ -341,6 +364,7 @@ export function createLegacyPlantWatering(
     preview: (anchor, plan) => preview(watering, anchor, plan),
     before: (frame) => before(watering, frame),
     after: (diagnostic) => after(watering, diagnostic),
+    stow: (time) => stow(watering, time),
     inactive: (reason) => inactive(watering, reason),
     bindRequest(request, token) {
       watering.tokens.set(request, token);
