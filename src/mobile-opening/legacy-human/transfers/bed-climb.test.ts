@@ -46,7 +46,8 @@ it.each([
     yaw: Math.PI / 2,
     quaternion: new Quaternion().setFromAxisAngle(new Vector3(1, 0, 0), -Math.PI / 2),
   };
-  const { character, driver, until, walkTo } = startResident(room);
+  const anchors = { ...room.anchors, beds: [bed] };
+  const { character, driver, until, walkTo } = startResident({ ...room, anchors });
   const mattress = bounds.clone().expandByScalar(-0.03);
   const lid = character.bones.LeftEyelid!.quaternion;
   const open = lid.clone();
@@ -60,7 +61,7 @@ it.each([
     hips = jointOf(character, "Hips");
     return true;
   }
-  driver.dispatch({ id: "sleep", anchor: bed, manual: true });
+  expect(driver.dispatch({ id: "sleep", anchor: bed, manual: true }).reason).toBeFalsy();
   until(({ phase }) => phase === "enter");
   let frames = 30 * seconds;
   until(() => isSound() && --frames <= 0);
