@@ -167,7 +167,7 @@ const DOGS: Record<string, Build> = {
     limb: 0.055,
     ears: { kind: "hanging", length: 1.25, width: 0.44 },
     tail: TAILS.plume,
-    fluff: 0.9,
+    fluff: 1.15,
     cheeks: 0.84,
   },
   "free-great_dane": {

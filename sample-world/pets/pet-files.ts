@@ -20,7 +20,9 @@ import { type Animal, sculptAnimal } from "./sculpt/animal.ts";
 export type PetFiles = Record<string, Uint8Array>;
 
 const PORTRAIT_SIZE = 320;
-const BACKDROPS = ["#d3e6ee", "#d6e9d8", "#fbe0dc", "#f8e9c6", "#dfdff4"];
+/** Coats are mixed for the illustration style, which a portrait goes without. */
+const PORTRAIT_TONE = { brightness: 1.08, saturation: 1.2 };
+const BACKDROPS = ["#c3d4db", "#c6d6c8", "#e4cfcb", "#e2d5b8", "#cfcfe0"];
 
 /** Each bone is a root of the scene, which lets the page build the clips one at a time. */
 function flatPack({ skeleton }: Figure, clips: Clip[]) {
@@ -33,7 +35,7 @@ function flatPack({ skeleton }: Figure, clips: Clip[]) {
 
 function portrait(pet: PetChoice, { anatomy, scale }: Animal, figure: Figure) {
   const { head, skull, spine } = anatomy;
-  const pose = solve(anatomy, sum(sitting(anatomy), { tilt: 7, look: 10, nod: -3 }), scale);
+  const pose = solve(anatomy, sum(sitting(anatomy), { tilt: 7, look: 10, nod: 4 }), scale);
   const centre = [
     0,
     scale * (skull[1] + 0.1 * spine - 0.1 * head),
@@ -48,7 +50,7 @@ function portrait(pet: PetChoice, { anatomy, scale }: Animal, figure: Figure) {
     pitch: 6,
   };
   const background = BACKDROPS[petCatalog.indexOf(pet) % BACKDROPS.length];
-  return photograph(figure, pose, view).flatten({ background }).webp({ quality: 90 }).toBuffer();
+  return photograph(figure, pose, view).flatten({ background }).modulate(PORTRAIT_TONE).webp({ quality: 90 }).toBuffer();
 }
 
 /** `id` is the pet whose coat the model comes in. */

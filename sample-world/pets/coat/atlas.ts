@@ -3,7 +3,7 @@
  * would not do: six cats with stripes, bibs or patches share one model.
  */
 import { Color, Vector3 } from "three";
-import { clamp } from "../../figures/fields.ts";
+import { clamp, ease } from "../../figures/fields.ts";
 import { emptyMesh, type Figure, type FigureMesh } from "../../figures/figure.ts";
 import type { Bitmap } from "../../figures/palette.ts";
 import { readImage } from "../../figures/snapshot.ts";
@@ -11,6 +11,9 @@ import { readImage } from "../../figures/snapshot.ts";
 const SIZE = 640;
 /** Pixels round each chart that continue its colours. */
 const MARGIN = 2;
+
+/** What is left of a colour that faces down. A room lights figures flatly; this keeps them round. */
+const UNDERSIDE = new Color(0.76, 0.7, 0.7);
 
 /** Neighbouring triangles that face the same way, seen from there. */
 interface Chart {
@@ -156,6 +159,7 @@ export function unwrap(figure: Figure, detail: Record<string, number>) {
       const spot: Corner["spot"] = [left + u * scale, top + v * scale];
       const point = new Vector3().fromArray(mesh.positions, 3 * at);
       const ground = readImage(figure.image, mesh.uvs[2 * at]!, mesh.uvs[2 * at + 1]!, new Color());
+      ground.lerp(ground.clone().multiply(UNDERSIDE), ease(0.9, -0.7, mesh.normals[3 * at + 1]!));
       placed.set(at, { vertex: whole.uvs.length / 2, spot, point, ground });
       whole.uvs.push(spot[0] / SIZE, spot[1] / SIZE);
       copyVertex(mesh, at, whole);
@@ -181,7 +185,8 @@ export function paintAtlas(
   { triangles }: Atlas,
   colourOf: (material: string, point: Vector3) => Color,
 ): Bitmap {
-  const pixels = new Uint8Array(4 * SIZE * SIZE).fill(255);
+  // Grey between the charts shows least where a distant view samples it.
+  const pixels = new Uint8Array(4 * SIZE * SIZE).fill(128);
   const [place, colour, part] = [new Vector3(), new Color(), new Color()];
   triangles.forEach((triangle, pixel) => {
     if (!triangle) return;

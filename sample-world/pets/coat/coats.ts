@@ -1,4 +1,4 @@
-/** The colours of each pet of the catalogue. They are light, because a room's light darkens them. */
+/** The colours of each pet of the catalogue. They are mild, because the illustration style deepens them. */
 import {
   back,
   belly,
@@ -20,9 +20,9 @@ import {
 } from "./markings.ts";
 import type { Coat } from "./paint-coat.ts";
 
-const WHITE = "#fffaf2";
-const CREAM = "#fff0d8";
-const BLACK = "#45414b";
+const WHITE = "#f5eee6";
+const CREAM = "#f8ecd9";
+const BLACK = "#575360";
 const PINK = "#ee9092";
 const BROWN_EYES = "#9a5c2c";
 
@@ -48,13 +48,13 @@ const husky = (fur: string, dark: string): Coat => ({
 });
 
 export const COATS: Record<string, Coat> = {
-  "red-deer-husky": husky("#858a98", "#555866"),
-  "cat-orange": tabby("#f7b264", "#dc7f35", CREAM, "#a9c650"),
-  "cat-tabby": tabby("#ad9c86", "#5c4e45", "#f1e6d4", "#b9c95a"),
+  "red-deer-husky": husky("#9a9fab", "#70737f"),
+  "cat-orange": tabby("#f3bc7c", "#dc9552", CREAM, "#a9c650"),
+  "cat-tabby": tabby("#b8aa98", "#74675e", "#f1e6d4", "#b9c95a"),
   "cat-white": { fur: WHITE, marks: [], iris: "#6fbdf0", nose: PINK, whiskers: "#b9a69e" },
   "cat-black": {
     fur: BLACK,
-    marks: [["#57525d", muzzle(0.45, 0.4), bib(0.6, 0.5)]],
+    marks: [["#686371", muzzle(0.45, 0.4), bib(0.6, 0.5)]],
     iris: "#ffd23e",
     nose: "#8d6870",
     innerEar: "#b9838a",
@@ -81,7 +81,7 @@ export const COATS: Record<string, Coat> = {
     fur: WHITE,
     marks: [
       [
-        "#f0a04e",
+        "#efb26e",
         patch(0.15, 0.9, 0.48, 0.17),
         patch(-0.08, 0.6, 0.1, 0.17),
         patch(0.12, 0.52, -0.28, 0.17),
@@ -98,12 +98,12 @@ export const COATS: Record<string, Coat> = {
     iris: "#e2b640",
     nose: PINK,
   },
-  "free-husky": husky("#bb8562", "#94593c"),
+  "free-husky": husky("#c69a7b", "#a87757"),
   "free-labrador_retriever": {
-    fur: "#fbdfb2",
+    fur: "#f6e2bf",
     marks: [
-      ["#ebbd84", ears],
-      ["#f5d09c", back(0.1)],
+      ["#e3c092", ears],
+      ["#efd5ab", back(0.1)],
       [CREAM, muzzle(0.55, 0.4), bib(0.6, 0.5)],
     ],
     iris: BROWN_EYES,
@@ -125,36 +125,36 @@ export const COATS: Record<string, Coat> = {
     iris: "#c98438",
   },
   "free-boxer": {
-    fur: "#cf8647",
+    fur: "#d69e68",
     marks: [
-      ["#94572f", ears, goggles(0.27, 0.27, 0.4)],
-      ["#4f3c38", muzzle(0.66, 0.2)],
+      ["#a8744c", ears, goggles(0.27, 0.27, 0.4)],
+      ["#63524e", muzzle(0.66, 0.2)],
       [WHITE, bib(0.55), belly(0.7), socks(0.11), blaze(0.06, 0.75, 0.03)],
     ],
     iris: BROWN_EYES,
   },
   "free-dalmatian": { fur: WHITE, marks: [[BLACK, spots, ears]], iris: BROWN_EYES },
   "free-golden_retriever": {
-    fur: "#e8a850",
+    fur: "#e8bc74",
     marks: [
-      ["#d38b3a", ears],
-      ["#f8d496", bib(0.8, 0.4), muzzle(0.55, 0.4), belly(0.5, 0.05), socks(0.1, 0.08)],
+      ["#d6a25a", ears],
+      ["#f6dfb0", bib(0.8, 0.4), muzzle(0.55, 0.4), belly(0.5, 0.05), socks(0.1, 0.08)],
     ],
     iris: BROWN_EYES,
   },
   "free-great_dane": {
-    fur: "#8c97ab",
+    fur: "#a0a8b8",
     marks: [
-      ["#6a7388", ears, muzzle(0.6, 0.4)],
+      ["#828a9c", ears, muzzle(0.6, 0.4)],
       [WHITE, bib(0.25)],
     ],
     iris: "#c99a4a",
     innerEar: "#c9a5a8",
   },
   "free-pitbull": {
-    fur: "#a08878",
+    fur: "#b19d90",
     marks: [
-      ["#887063", ears],
+      ["#9a8579", ears],
       [WHITE, bib(0.72), belly(0.6), socks(0.1), muzzle(0.56), blaze(0.08, 0.9, 0.2)],
     ],
     iris: "#c99a4a",
@@ -164,7 +164,7 @@ export const COATS: Record<string, Coat> = {
     fur: BLACK,
     marks: [
       [
-        "#cf8442",
+        "#d89e62",
         socks(0.22, 0.025),
         muzzle(0.6, 0.1),
         brows(0.075),
@@ -176,7 +176,7 @@ export const COATS: Record<string, Coat> = {
     iris: "#c07a34",
   },
   "free-shiba_inu": {
-    fur: "#eb9c48",
+    fur: "#ebb06a",
     marks: [
       [
         CREAM,

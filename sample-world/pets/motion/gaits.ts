@@ -66,9 +66,9 @@ export const GAITS = {
     reach: 0.95,
     step: 0.32,
     carriage: together(
-      () => ({ chest: -0.05, hips: -0.04, neck: 26, ears: 28, droop: 0.4 }),
+      () => ({ chest: -0.05, hips: -0.04, arch: 6, neck: 26, ears: 28, droop: 0.4 }),
       swing(1, { chest: 0.11, hips: -0.09, nod: -4, ears: -14, droop: 0.12 }, 0.05),
-      swing(1, { squash: 0.12, arch: 14, z: -0.05 }, 0.38),
+      swing(1, { squash: 0.11, arch: 9, z: -0.05 }, 0.38),
     ),
   },
 } satisfies Record<string, Gait>;

@@ -27,7 +27,7 @@ const PUSHING = sum(
   hind({ fold: 35 }),
 );
 const FLYING = sum(
-  { chest: 0.08, hips: 0.06, squash: -0.07, arch: -6, neck: 18, ears: 28, droop: 0.4 },
+  { chest: 0.08, hips: 0.06, squash: -0.07, arch: 3, neck: 18, ears: 28, droop: 0.4 },
   fore({ y: 0.52, z: 0.58, fold: -45, curl: 15 }),
   hind({ y: 0.42, z: -0.62, fold: 80, curl: 110 }),
 );

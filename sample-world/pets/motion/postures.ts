@@ -106,8 +106,8 @@ export const ON_GUARD: Stance = sum(
 export const asleep = (posture: Stance): Stance =>
   sum(
     posture,
-    { neck: 68, nod: 8, lids: 1, ears: 14, wrap: 45 },
-    posture.roll! > 50 ? { tilt: 42 } : { look: 24, tilt: -14, bend: 10 },
+    { neck: 68, nod: 0, lids: 1, ears: 14, wrap: 45 },
+    posture.roll! > 50 ? { tilt: 42 } : { look: 24, tilt: -20, bend: 14 },
   );
 
 /** Breath, a tail that never quite rests, and a blink. It ends as it began. */

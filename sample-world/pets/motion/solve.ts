@@ -77,6 +77,9 @@ function placeTrunk(puppet: Puppet, anatomy: Anatomy, stance: Stance) {
   return pitch;
 }
 
+/** Degrees. Visitors look down on a pet, and should see its face. */
+const CHIN_UP = 7;
+
 function placeHead(puppet: Puppet, anatomy: Anatomy, stance: Stance, pitch: number) {
   const { head, skull, muzzle, onHead } = anatomy;
   const {
@@ -96,7 +99,7 @@ function placeHead(puppet: Puppet, anatomy: Anatomy, stance: Stance, pitch: numb
   let neck = (stance.neck ?? 0) + 0.25 * pitch;
   for (let attempt = 0; attempt < 12; attempt++) {
     puppet.place("neck", chain(turn(0, yaw + bend + 0.5 * look, 0.4 * roll), turn(neck)));
-    puppet.place("head", chain(turn(0, yaw + bend + look, tilt), turn(nod)));
+    puppet.place("head", chain(turn(0, yaw + bend + look, tilt), turn(nod - CHIN_UP)));
     const sunk = Math.max(
       head * (0.88 + 0.4 * Math.abs(sine(tilt))) - puppet.carried("head", skull).y,
       head * (1.3 * muzzle.girth + 0.008 * jaw) - puppet.carried("head", chin).y,

@@ -136,7 +136,7 @@ export function bodyParts(anatomy: Anatomy): Part[] {
     ramp: BARE,
     cell: 0.0125,
     triangles: 5600,
-    shade: 0.8,
+    shade: 1,
   };
   return [body, tail(anatomy), ...collar(anatomy, trunk, body)];
 }

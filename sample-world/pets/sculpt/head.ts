@@ -11,8 +11,7 @@ import {
 import {
   blend,
   clamp,
-  cone,
-  ellipsoid,
+  cone, ease, ellipsoid,
   type Field,
   grown,
   mirrored,
@@ -160,7 +159,25 @@ export function headParts(anatomy: Anatomy): Part[] {
   ];
 }
 
-/** Eyes that the lids press down onto a lash line, and a cat's whiskers. */
+/** A thin line that the jaw draws open: a cat's own jaw is too short to show a mouth. */
+function catMouth({ head, skull }: Anatomy, ground: Field): Sheet {
+  const [half, y] = [0.12 * head, skull[1] + (MUZZLE_Y - 0.1) * head];
+  return layDecal(ground, {
+    material: "mouth",
+    drawing: area(-half, half, (x) => {
+      const lip = y + 0.045 * head * ease(0.5 * half, 0, Math.abs(x));
+      return [lip - 0.012 * head, lip];
+    }),
+    ramp: BARE,
+    lift: 0.002,
+    weights([x], height) {
+      const share = 0.7 * (1 - height) * roundness(x, half);
+      return new Map([["head", 1 - share], ["jaw", share]]);
+    },
+  });
+}
+
+/** Eyes that the lids press down onto a lash line, and a cat's whiskers and mouth. */
 export function faceSheets(anatomy: Anatomy): Sheet[] {
   const { head, skull, eyes, species } = anatomy;
   const ground = placed(anatomy, skullShape(anatomy));
@@ -207,6 +224,6 @@ export function faceSheets(anatomy: Anatomy): Sheet[] {
       closing,
     ),
     ...pair("lash", stroke(lash, 0.021), 0.003),
-    ...(species === "cat" ? whiskers.flatMap((whisker) => pair("whisker", whisker, 0.002)) : []),
+    ...(species === "cat" ? [...whiskers.flatMap((whisker) => pair("whisker", whisker, 0.002)), catMouth(anatomy, ground)] : []),
   ];
 }
