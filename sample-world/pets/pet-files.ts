@@ -22,7 +22,7 @@ export type PetFiles = Record<string, Uint8Array>;
 const PORTRAIT_SIZE = 320;
 /** Coats are mixed for the illustration style, which a portrait goes without. */
 const PORTRAIT_TONE = { brightness: 1.08, saturation: 1.2 };
-const BACKDROPS = ["#c3d4db", "#c6d6c8", "#e4cfcb", "#e2d5b8", "#cfcfe0"];
+const BACKDROPS = ["#c3d4db", "#c6d6c8", "#e4cfcb", "#b9d3d1", "#cfcfe0"];
 
 /** Each bone is a root of the scene, which lets the page build the clips one at a time. */
 function flatPack({ skeleton }: Figure, clips: Clip[]) {
@@ -45,12 +45,16 @@ function portrait(pet: PetChoice, { anatomy, scale }: Animal, figure: Figure) {
     width: PORTRAIT_SIZE,
     height: PORTRAIT_SIZE,
     centre,
-    span: scale * head * (3.05 + 0.7 * anatomy.ears.length),
+    span: scale * head * (3 + 0.85 * anatomy.ears.length),
     yaw: -22,
     pitch: 6,
   };
   const background = BACKDROPS[petCatalog.indexOf(pet) % BACKDROPS.length];
-  return photograph(figure, pose, view).flatten({ background }).modulate(PORTRAIT_TONE).webp({ quality: 90 }).toBuffer();
+  return photograph(figure, pose, view)
+    .flatten({ background })
+    .modulate(PORTRAIT_TONE)
+    .webp({ quality: 90 })
+    .toBuffer();
 }
 
 /** `id` is the pet whose coat the model comes in. */

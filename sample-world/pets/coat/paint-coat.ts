@@ -108,7 +108,7 @@ export function paintCoat(atlas: Atlas, anatomy: Anatomy, coat: Coat): Bitmap {
     eye: painter(DARK, eyeLayers(anatomy, coat.iris)),
     nose: painter(coat.nose ?? "#332628", [[BARE, shine]]),
     lash: painter(DARK),
- mouth: painter(MOUTH),
+    mouth: painter(MOUTH),
     whisker: painter(coat.whiskers ?? "#8a6a5c"),
     trim: painter(BARE),
   };

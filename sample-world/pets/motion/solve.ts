@@ -112,7 +112,7 @@ function placeHead(puppet: Puppet, anatomy: Anatomy, stance: Stance, pitch: numb
   const ear = (side: number, back: number) =>
     turn(-0.7 * back * (1 - hang), side * 0.5 * back, side * back * (hang - 0.45));
   Object.assign(puppet.pose.turns, {
-    jaw: turn(jaw),
+    jaw: turn(anatomy.species === "cat" ? 0.6 * jaw : jaw),
     lids: turn(radToDeg(lidAngle(anatomy)) * clamp(lids)),
     tongue: turn(24 * tongue),
     ear_l: ear(1, ears + flick),

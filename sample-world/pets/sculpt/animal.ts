@@ -17,7 +17,17 @@ export interface Animal {
 }
 
 /** Pixels for the face, relative to the body. */
-const DETAIL = { head: 1.9, jaw: 1.9, ear: 1.2, nose: 2, eye: 5, lash: 3, mouth: 4, whisker: 3, trim: 0.6 };
+const DETAIL = {
+  head: 1.9,
+  jaw: 1.9,
+  ear: 1.2,
+  nose: 2,
+  eye: 5,
+  lash: 3,
+  mouth: 4,
+  whisker: 3,
+  trim: 0.6,
+};
 
 export async function sculptAnimal(pet: PetChoice): Promise<Animal> {
   const anatomy = anatomyOf(buildOf(pet));

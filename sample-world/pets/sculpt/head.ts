@@ -11,7 +11,9 @@ import {
 import {
   blend,
   clamp,
-  cone, ease, ellipsoid,
+  cone,
+  ease,
+  ellipsoid,
   type Field,
   grown,
   mirrored,
@@ -153,7 +155,10 @@ export function headParts(anatomy: Anatomy): Part[] {
     { ...part("nose", noseShape(anatomy), "head", 0.07 * girth, 160), shade: 0 },
     {
       ...part("ear", mirrored(earShape(anatomy)), "ear_l", 0.04, 1200),
-      skin: flowingSkin("ear_l", [["ear_l", "ear_r", (x) => Number(x < 0)]]),
+      skin: flowingSkin("head", [
+        ["head", "ear_l", (x, y, z) => ease(-0.05 * head, 0.25 * head, skull.shape(x, y, z))],
+        ["ear_l", "ear_r", (x) => Number(x < 0)],
+      ]),
       cover: grown(skull.shape, -0.15 * head),
     },
   ];
@@ -171,8 +176,11 @@ function catMouth({ head, skull }: Anatomy, ground: Field): Sheet {
     ramp: BARE,
     lift: 0.002,
     weights([x], height) {
-      const share = 0.7 * (1 - height) * roundness(x, half);
-      return new Map([["head", 1 - share], ["jaw", share]]);
+      const share = (1 - height) * roundness(x, half);
+      return new Map([
+        ["head", 1 - share],
+        ["jaw", share],
+      ]);
     },
   });
 }
@@ -224,6 +232,11 @@ export function faceSheets(anatomy: Anatomy): Sheet[] {
       closing,
     ),
     ...pair("lash", stroke(lash, 0.021), 0.003),
-    ...(species === "cat" ? [...whiskers.flatMap((whisker) => pair("whisker", whisker, 0.002)), catMouth(anatomy, ground)] : []),
+    ...(species === "cat"
+      ? [
+          ...whiskers.flatMap((whisker) => pair("whisker", whisker, 0.002)),
+          catMouth(anatomy, ground),
+        ]
+      : []),
   ];
 }

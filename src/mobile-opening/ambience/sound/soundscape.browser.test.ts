@@ -78,6 +78,22 @@ test("a walk sounds every stride and asks for the floor only then", async () => 
   expect([played(0.5), sound.diagnostics.footsteps.voices]).toEqual([4, 0]);
 });
 
+test("a cat meows at its motion's moment, and falls silent when it leaves", async () => {
+  const sound = await unlocked();
+  let sequence = 0;
+  // Moments pass in silence until the recording is decoded.
+  const perform = () => {
+    sequence++;
+    sound.activity({
+      pets: [{ id: "cat-white", motionId: "Idle_2", sequence, time: 2.4, playing: true }],
+    });
+    return sound.diagnostics;
+  };
+  await expect.poll(perform).toMatchObject({ petVocals: { played: 1 }, voices: 1 });
+  sound.activity({ pets: [] });
+  expect(sound.diagnostics).toMatchObject({ petVocals: { tracked: 0 }, voices: 0 });
+});
+
 test("all five floors fit the budget of a roaming view", async () => {
   vi.spyOn(window, "fetch").mockImplementation(fetcher);
   const steps = createRoamFootsteps();
