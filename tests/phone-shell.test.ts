@@ -113,6 +113,38 @@ async function addRoamFrame(page: Page, origin: string, hidden = false): Promise
   return (await element.contentFrame())!;
 }
 
+test("a video is saved only in a format of the phone's, and never by a direct call", async () => {
+  const shell = phone("ios-global");
+  const page = await startApp(shell, "/mobile.html");
+  const outcomes = await page.evaluate(async () => {
+    window.__MARQUIL_MEDIA_SAVE_AUTHORITY__ = { consume: () => ({ current: () => true }) };
+    const save = (format: string, ending: string, data = "AAAA") =>
+      new Promise((answered) => {
+        window.onmessage = ({ data }) => data.status && answered(data.status);
+        const dataUrl = `data:video/${format};base64,${data}`;
+        const file = { dataUrl, fileName: `marquil-roam-1.${ending}` };
+        const requestId = crypto.randomUUID();
+        postMessage({ source: "marquil-roam", type: "video-save", requestId, ...file }, "*");
+      });
+    return [
+      await save("webm", "webm"),
+      await save("mp4", "webm"),
+      await save("mp4", "mp4", `${"A".repeat(34_000_000)}!`),
+      await save("mp4", "mp4"),
+      await window.__MARQUIL_APP_HOST__!.saveVideo!({}).catch(({ code }) => code),
+    ];
+  });
+  expect(outcomes).toEqual(["error", "error", "error", "saved", "MEDIA_SAVE_ENTRY_REQUIRED"]);
+  expect(shell.device.album).toHaveLength(1);
+});
+
+test("the link that launched the app leads to its room", async () => {
+  const shell = phone("android-cn");
+  shell.device.launchUrl = `marquil://room?room=${roomId(1)}`;
+  const page = await startApp(shell, "/mobile-opening/index.html");
+  await page.waitForURL(({ search }) => search === `?room=${roomId(1)}&env=prod`);
+});
+
 describe.each(["android-cn", "ios-global"] as const)("in the app %s", (distribution) => {
   const isAndroid = distribution === "android-cn";
 
@@ -154,6 +186,7 @@ describe.each(["android-cn", "ios-global"] as const)("in the app %s", (distribut
     const page = await startInRoom(shell);
     await poll(reads).toBe(1);
     await page.click("#commentsToggle");
+    await page.locator("dialog[open]").waitFor();
     await shell.setActive(false);
     const host = isAndroid ? site.origins.cnShare : site.origins.globalShare;
     shell.device.clipboard = `${host}/?id=${roomId(1)}&source=ruskel_tool`;

@@ -82,6 +82,7 @@ const KEPT_NAMES = "globalThis.__name ??= (value) => value";
 
 /** What a tab remembers after the visitor has once chosen to look around as a guest. */
 function markStartupSeen(): void {
+  if (window.top !== window) return;
   sessionStorage.setItem("dravenly-startup-v1", "seen");
   sessionStorage.setItem("tolvane-startup-guest-choice-v1", "browse");
 }

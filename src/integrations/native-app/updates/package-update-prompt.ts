@@ -52,6 +52,8 @@ function offer(release: PackageRelease, updates: PackageUpdateHost): Promise<voi
   dialog.setAttribute("aria-labelledby", "package-update-title");
   dialog.append(Object.assign(document.createElement("style"), { textContent: styles }));
   document.body.appendChild(dialog).showModal();
+  // It comes unasked, so no button waits for a key that was meant for something else.
+  dialog.focus();
   return new Promise<void>((resolve) => (dialog.onclose = () => resolve())).finally(() =>
     dialog.remove(),
   );
