@@ -1,6 +1,7 @@
 import type { Page } from "playwright";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import { sounding, type Tapped, tapOutputs } from "./harness/audio-taps.ts";
+import { hurryFrames } from "./harness/hurried-frames.ts";
 import { data } from "./harness/room-page.ts";
 import { openSite, type TestSite, waitForRoom } from "./harness/site.ts";
 
@@ -26,7 +27,7 @@ async function open() {
 
 const music = (page: Page) => page.locator("#musicToggle").getAttribute("data-state");
 
-test("music and rain start at the first press, and rest under a hidden tab, a panel and the switch", async () => {
+test("music and rain start at the first press, and rest under a hidden tab, a panel, the plaza and the switch", async () => {
   const page = await open();
   const heard = () => expect.poll(() => sounding(page), { timeout: 20_000 });
   const hide = (value: boolean) =>
@@ -46,6 +47,7 @@ test("music and rain start at the first press, and rest under a hidden tab, a pa
   for (const [away, back] of [
     [() => hide(true), () => hide(false)],
     [() => cover("mine"), () => cover(null)],
+    [() => page.locator(".bottom-nav button").first().click(), () => page.click(".hex-back")],
   ]) {
     await away();
     await heard().toBe(0);
@@ -109,6 +111,15 @@ test("a drag takes the tour's camera, and Escape gives back the very picture", a
   const page = await open();
   const picture = () => page.screenshot({ clip: { x: 0, y: 200, width: 390, height: 300 } });
   const camera = () => page.locator(".phone").getAttribute("data-ambient-camera");
+  // A room is "ready" while it still fades in.
+  await page.waitForFunction(() =>
+    document
+      .getAnimations()
+      .every(
+        ({ effect, playState }) =>
+          playState !== "running" || effect?.getTiming().iterations === Infinity,
+      ),
+  );
   const before = await picture();
   await page.click("#ambientToggle");
   await page.locator(".phone[data-ambient-shot]").waitFor();
@@ -122,38 +133,10 @@ test("a drag takes the tour's camera, and Escape gives back the very picture", a
   await expect.poll(async () => (await picture()).equals(before), { timeout: 30_000 }).toBe(true);
 });
 
-/** Takes over the page's frames, and spares the GPU their work. Runs in the page. */
-function hurryFrames() {
-  let waiting = new Map<number, FrameRequestCallback>();
-  let [handles, now, pictures, nodes] = [1e6, performance.now(), 0, 0];
-  window.requestAnimationFrame = (tick) => waiting.set(++handles, tick) && handles;
-  window.cancelAnimationFrame = (handle) => void waiting.delete(handle);
-  const gl = WebGL2RenderingContext.prototype;
-  gl.drawElements = gl.uniformMatrix4fv = gl.bindVertexArray = () => {};
-  gl.clear = () => void pictures++;
-  const { createGain } = BaseAudioContext.prototype;
-  BaseAudioContext.prototype.createGain = function () {
-    nodes++;
-    return createGain.call(this);
-  };
-  return (seconds: number, hertz: number) => {
-    pictures = 0;
-    for (let frame = 0; frame < seconds * hertz; frame++) {
-      const due = waiting;
-      waiting = new Map();
-      now += 1000 / hertz;
-      for (const tick of due.values()) tick(now);
-    }
-    return { picturesASecond: pictures / seconds, audioNodes: nodes };
-  };
-}
-
 test("half an hour of the tour keeps to 30 pictures a second and leaves nothing behind", async () => {
   const page = await open();
   const devtools = await page.context().newCDPSession(page);
-  const hurry = await page.evaluateHandle(hurryFrames);
-  const pass = (seconds: number, hertz: number) =>
-    hurry.evaluate((run, [seconds, hertz]) => run(seconds, hertz), [seconds, hertz]);
+  const pass = await hurryFrames(page);
   const held = async () => {
     await devtools.send("HeapProfiler.collectGarbage");
     const { usedSize } = await devtools.send("Runtime.getHeapUsage");

@@ -1,6 +1,7 @@
 import type { Page } from "playwright";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import type { Fault } from "../sample-world/server/faults.ts";
+import { hurryFrames } from "./harness/hurried-frames.ts";
 import { sendWalking, told } from "./harness/resident-page.ts";
 import { data, watchGpu } from "./harness/room-page.ts";
 import { keepScreenshot, openSite, type TestSite, waitForRoom } from "./harness/site.ts";
@@ -34,6 +35,29 @@ test("a room is uncovered with its resident in it, who walks where the floor is 
   const { position } = await told(page, "presenceTapResult");
   expect(Math.hypot(position[0] - target[0], position[2] - target[2])).toBeLessThan(0.04);
   await keepScreenshot(page, "resident-arrived");
+});
+
+test("a walk is heard step by step, and softer on the rug", async () => {
+  const page = await enter();
+  await page.keyboard.press("x");
+  await page.locator('#viewport[data-footstep-samples="15"]').waitFor();
+  const pass = await hurryFrames(page);
+  async function walkTo(x: number, y: number) {
+    const before = Number(await data(page, "footstepsPlayed"));
+    await page.touchscreen.tap(x, y);
+    await expect.poll(() => told(page, "presenceLastTap")).toMatchObject({ x, y, accepted: true });
+    const { target } = await told(page, "presenceLastTap");
+    const result = () => pass(2, 30).then(() => told(page, "presenceTapResult"));
+    const there = [expect.closeTo(target[0], 1), expect.anything(), expect.closeTo(target[2], 1)];
+    await expect.poll(result, { timeout: 30_000 }).toMatchObject({ position: there });
+    const steps = Number(await data(page, "footstepsPlayed")) - before;
+    return { target, steps, surface: await data(page, "footstepSurface") };
+  }
+  const start = await walkTo(110, 450);
+  const across = await walkTo(195, 500);
+  const metres = Math.hypot(across.target[0] - start.target[0], across.target[2] - start.target[2]);
+  expect([across.steps, across.surface]).toEqual([Math.floor((metres + 0.43) / 0.57), "wood"]);
+  expect((await walkTo(190, 392)).surface).toBe("carpet");
 });
 
 test.each<[string, Fault]>([

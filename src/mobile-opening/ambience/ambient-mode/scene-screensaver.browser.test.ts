@@ -1,4 +1,4 @@
-import { Box3, BoxGeometry, Group, Mesh, PerspectiveCamera, Vector3 } from "three";
+import { Box3, BoxGeometry, Group, MathUtils, Mesh, PerspectiveCamera, Vector3 } from "three";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { userEvent } from "vitest/browser";
 import type { CompanionShot } from "../../presence/companion/companion-shot.ts";
@@ -148,6 +148,26 @@ test("the joystick walks at its pace as far as the walls, and the wheel keeps it
     return camera.fov;
   });
   expect(lenses).toEqual([82, 28]);
+});
+
+test("two fingers turn and zoom the view from where it stands, and a third is ignored", async () => {
+  const { mode, host, camera } = setUp();
+  await mode.enter();
+  frames.run(2);
+  const viewport = host.querySelector("#viewport")!;
+  // Only real pointers can be captured.
+  viewport.setPointerCapture = () => {};
+  const finger = (type: string, pointerId: number, clientX: number) =>
+    viewport.dispatchEvent(new PointerEvent(type, { pointerId, clientX, pointerType: "touch" }));
+  const before = camera.clone();
+  for (const id of [1, 2, 3]) finger("pointerdown", id, 100 * id);
+  finger("pointermove", 3, 0);
+  expect(camera.quaternion.equals(before.quaternion)).toBe(true);
+  finger("pointermove", 2, 300);
+  // Twice the spread halves the picture; the fingers' middle went 50 px of the view's 400.
+  expect(camera.getFocalLength() / before.getFocalLength()).toBeCloseTo(2);
+  expect(MathUtils.radToDeg(camera.quaternion.angleTo(before.quaternion))).toBeCloseTo(62 / 8);
+  expect(camera.position).toEqual(before.position);
 });
 
 test("an entry that is refused says why, and one that is cancelled or loses its room says nothing", async () => {
