@@ -37,6 +37,8 @@ export class CharacterDownloads {
   private readonly rawPending = createSharedReads<ArrayBuffer, CharacterDownloadProgress>(
     downloadCancelled,
   );
+  /** The browser's cache may still hold what proved bad, such as a hotel's sign-in page. */
+  private readonly spoilt = new Set<string>();
   private disposed = false;
 
   constructor(private readonly settings: DownloadSettings) {}
@@ -110,6 +112,7 @@ export class CharacterDownloads {
   /** For a file that proved bad, so that a retry downloads it again. */
   drop(url: string): void {
     this.raw.delete(url);
+    this.spoilt.add(url);
   }
 
   dispose(): void {
@@ -130,7 +133,9 @@ export class CharacterDownloads {
     if (!/^https?:$/.test(target.protocol) && !isBundled(target)) throw refusal("address");
     const end = stages?.begin("raw-download", { source: "fetch" });
     try {
-      const bytes = await transferFile(target, signal, timeoutMs, onProgress);
+      const cache = this.spoilt.has(url) ? "reload" : undefined;
+      const bytes = await transferFile(target, { signal, cache }, timeoutMs, onProgress);
+      this.spoilt.delete(url);
       this.check(signal);
       this.keep(url, bytes);
       end?.("ready", { bytes: bytes.byteLength });

@@ -44,7 +44,7 @@ async function readBody(response: Response, signal: AbortSignal, report: OnProgr
 /** Fails when no new bytes have come for `idleMs`. */
 export async function transferFile(
   url: URL,
-  signal: AbortSignal,
+  { signal, cache }: { signal: AbortSignal; cache?: RequestCache },
   idleMs: number,
   onProgress?: OnProgress,
 ): Promise<ArrayBuffer> {
@@ -64,6 +64,7 @@ export async function transferFile(
     const response = await fetchOptionalAsset(url.href, {
       signal: transfer.signal,
       credentials: assetRequestCredentials(url),
+      cache,
       redirect: "follow",
       onProgress: report,
     });
