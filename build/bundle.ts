@@ -14,8 +14,9 @@ export interface BundleSettings {
   constants?: Partial<Record<BuildConstant, unknown>>;
 }
 
-/** What makes a build one of the phone apps; each is read where it is declared in `src/`. */
+/** What makes a build one of the phone apps, and whose; each is read where `src/` declares it. */
 export type BuildConstant =
+  | "__AI_LABEL_PROVIDER__"
   | "__MARQUIL_DISTRIBUTION__"
   | "__MARQUIL_NATIVE_PROFILE__"
   | "__MARQUIL_GOOGLE_OAUTH__"
