@@ -24,8 +24,9 @@ export type PlacementReason =
 export type PlacementResult = { valid: true } | { valid: false; reason: PlacementReason };
 
 const FLOOR_TOLERANCE = 0.03;
-/** A corner may lie this far over an outline, so that furniture can stand flush. */
-const OUTLINE_TOLERANCE = 0.003;
+/** A corner of the room may reach this far into the furniture. */
+const CORNER_TOLERANCE = 0.003;
+const HAIR = 1e-6;
 const AXES = ["x", "y", "z"] as const;
 
 const isPosition = (point?: Position) => AXES.every((axis) => Number.isFinite(point?.[axis]));
@@ -34,11 +35,12 @@ const isBox = (box?: Box | null): box is Box =>
   isPosition(box?.max) &&
   AXES.every((axis) => box!.min[axis] <= box!.max[axis]);
 
+/** A hair smaller than the box, so that a side flush with the outline lies on one side of it. */
 const footprint = ({ min, max }: Box): Polygon => [
-  [min.x, min.z],
-  [max.x, min.z],
-  [max.x, max.z],
-  [min.x, max.z],
+  [min.x + HAIR, min.z + HAIR],
+  [max.x - HAIR, min.z + HAIR],
+  [max.x - HAIR, max.z - HAIR],
+  [min.x + HAIR, max.z - HAIR],
 ];
 
 /** What a wall shares with the furniture once that is shrunk by `margin` on every side. */
@@ -52,15 +54,14 @@ export function measureWallOverlap(furniture: Box, wall: Box, margin = 0.002) {
   return { volume: x * y * z, depth: Math.min(x, y, z) };
 }
 
-const onOutline = (point: Point, polygon: Polygon) =>
-  distanceToAny(point, edgesOf(polygon)) <= OUTLINE_TOLERANCE;
+const wellInside = (point: Point, polygon: Polygon) =>
+  insidePolygon(point, polygon) && distanceToAny(point, edgesOf(polygon)) > CORNER_TOLERANCE;
 
 /** In a room that isn't convex, all four corners may be on the floor and a wall still between them. */
 function crossesOutline(corners: Polygon, outline: Polygon): boolean {
   return edgesOf(outline).some(
     (edge) =>
-      (insidePolygon(edge[0], corners) && !onOutline(edge[0], corners)) ||
-      edgesOf(corners).some((side) => segmentsCross(edge, side)),
+      wellInside(edge[0], corners) || edgesOf(corners).some((side) => segmentsCross(edge, side)),
   );
 }
 
@@ -88,7 +89,7 @@ export function checkFurniturePlacement(
 
   const outline = floor.map(({ x, z }): Point => [x, z]);
   const corners = footprint(furniture);
-  if (!corners.every((corner) => insidePolygon(corner, outline) || onOutline(corner, outline))) {
+  if (!corners.every((corner) => insidePolygon(corner, outline))) {
     return refuse("furniture-outside-floor");
   }
   if (crossesOutline(corners, outline)) return refuse("furniture-crosses-floor-boundary");

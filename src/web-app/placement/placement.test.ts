@@ -21,6 +21,11 @@ test.each<[string | undefined, Parameters<typeof checkFurniturePlacement>]>([
   [undefined, [box(0, 0, 1, 1, 0.5), floor, walls, false]],
   ["furniture-not-on-floor", [box(0, 0, 1, 1, -0.031), floor, walls, false]],
   ["furniture-outside-floor", [box(1.5, 1.5, 2.5, 2.5), floor, walls]],
+  ["furniture-outside-floor", [box(-0.002, 1, 0.5, 2), floor, walls]],
+  // Flush with the outline all round: beside the notch, in it, and across it.
+  [undefined, [box(3, 2, 5, 4), floor, walls]],
+  ["furniture-outside-floor", [box(2, 2, 3, 4), floor, walls]],
+  ["furniture-crosses-floor-boundary", [box(0, 2, 5, 4), floor, walls]],
   ["furniture-crosses-floor-boundary", [box(1.5, 2.5, 3.5, 3), floor, walls]],
   ["furniture-crosses-floor-boundary", [box(1.5, 1.5, 3.5, 3), floor, walls]],
   ["furniture-wall-collision", [box(0, 0, 1.01, 1), floor, walls]],
