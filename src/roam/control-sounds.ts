@@ -15,10 +15,15 @@ export function bindControlSounds(document: Document): () => void {
     await context.resume();
     await bank.warm();
   };
-  return bindApprovedControls({
+  const unbind = bindApprovedControls({
     document,
     blocked: () => !roomSoundEnabled(),
     warm: () => void wake().catch(() => {}),
     emit: (cue) => void bank.play(cue),
   });
+  return () => {
+    unbind();
+    bank.dispose();
+    context?.close().catch(() => {});
+  };
 }
