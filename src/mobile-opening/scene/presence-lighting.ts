@@ -10,6 +10,7 @@ import {
   type Vector2,
   Vector3,
 } from "three";
+import { bindMaterialLighting } from "../../lib/game/material-lighting.ts";
 import type { CharacterLightingSample } from "../../lib/game/character-lighting.ts";
 import { clamp, finiteOr } from "../../lib/numbers.ts";
 import { yieldToTimers } from "../../lib/yielding.ts";
@@ -87,15 +88,7 @@ export function bindPresenceMaterialLighting(
   uniforms: Record<string, IUniform>,
   injectLighting: (fragmentShader: string) => string,
 ) {
-  const previous = material.onBeforeCompile;
-  const key = `${material.customProgramCacheKey()}|opening-presence-light-v2`;
-  material.onBeforeCompile = (shader, renderer) => {
-    previous.call(material, shader, renderer);
-    Object.assign(shader.uniforms, uniforms);
-    shader.fragmentShader = injectLighting(shader.fragmentShader);
-  };
-  material.customProgramCacheKey = () => key;
-  material.needsUpdate = true;
+  bindMaterialLighting(material, uniforms, injectLighting, "opening-presence-light-v2");
 }
 
 /** The building without its furniture; none when it can't be told apart or is too large. */

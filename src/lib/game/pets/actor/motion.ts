@@ -1,0 +1,139 @@
+/** Playing the motions of a pet's table. */
+import type { AnimationClip } from "three";
+import type { PetMotion } from "../catalog/motion-records.ts";
+import { petFailure } from "../pet-errors.ts";
+import type { LivePet } from "./actor-state.ts";
+import { cancelMotion, cancelTravel, deferUntilLanded, endTransition, setTravel } from "./cancel.ts";
+import { findMotion, motionClip, play, runAction, travelClip, turnShare } from "./clips.ts";
+import { stepTravel, turnFootprint } from "./footing.ts";
+import { motionTravel } from "./locomotion.ts";
+import { beginMotionRequest, loadMotionClip, packUrl, retainMotionPack } from "./packs.ts";
+import { recoveryOf } from "./pet-files.ts";
+import { currentPose, isSettled, prepareRest } from "./pose.ts";
+import { poseInfo } from "./pose-info.ts";
+import { isAligned } from "./turn.ts";
+
+const LONGEST_REACTION_SECONDS = 8;
+
+/** Whether a motion must wait for the pet to stand up, which this sets off, or to end its turn. */
+function mustWait(pet: LivePet, motion: PetMotion): boolean {
+  if (poseInfo(pet.actor, motion.id)) return false;
+  if (isSettled(pet)) {
+    prepareRest(pet, "stay");
+    if (pet.transitionNext !== null) return true;
+  }
+  const standsStill = pet.state.behavior === "stay" && !pet.goal && !pet.jump && !pet.state.motionId;
+  return standsStill && !motionTravel(pet.actor, motion) && !isAligned(pet.heading, pet.desiredHeading);
+}
+
+function startMotion(pet: LivePet, motion: PetMotion, source: AnimationClip): void {
+  const { actor, state } = pet;
+  cancelTravel(pet);
+  endTransition(pet);
+  const travel = motionTravel(actor, motion);
+  const clip = travel?.turn ? travelClip(actor, source, { turn: true }) : source;
+  play(pet, clip.name, !motion.loop);
+  // The clip may have been playing already, in another manner or to its end.
+  if (pet.active) runAction(motion.loop ? pet.active : pet.active.reset(), !motion.loop);
+  if (travel) setTravel(pet, { kind: "motion", status: "moving" });
+  pet.motionElapsed = 0;
+  state.behavior = "stay";
+  state.motionId = motion.id;
+  state.motionSequence = pet.motionRequest;
+  state.pendingMotion = undefined;
+  state.motionPlaying = true;
+  retainMotionPack(pet, motion.group, clip);
+}
+
+async function requestMotion(pet: LivePet, motion: PetMotion): Promise<void> {
+  const load = beginMotionRequest(pet, motion.id);
+  let url: string | null = null;
+  try {
+    let clip = motionClip(pet.actor, motion) ?? null;
+    if (!clip) {
+      url = packUrl(pet, motion);
+      clip = await loadMotionClip(pet, motion, load, url);
+    }
+    if (clip && load.current()) startMotion(pet, motion, clip);
+  } catch (error) {
+    if (!load.current()) return;
+    Object.assign(pet.state, petFailure(error, "动作加载失败，请重试"), { pendingMotion: undefined });
+    pet.motionRecovery = recoveryOf(url, { current: load.current, retry: () => playMotion(pet, motion.id) });
+  }
+}
+
+/** Resolves when the motion has started, waits its turn, or has failed, which the state tells. */
+export async function playMotion(pet: LivePet, id: string): Promise<void> {
+  if (deferUntilLanded(pet, () => playMotion(pet, id))) return;
+  const motion = findMotion(pet.actor, id);
+  if (!motion) {
+    pet.state.error = "这个宠物暂不支持该动作";
+    pet.state.errorSource = "local-pet";
+    return;
+  }
+  if (mustWait(pet, motion)) {
+    // An earlier motion whose pack is on its way would otherwise start in this one's place.
+    if (pet.state.pendingMotion) cancelMotion(pet);
+    pet.queuedMotion = id;
+    pet.state.pendingMotion = id;
+    return;
+  }
+  if (pet.goal || pet.jump) cancelTravel(pet);
+  await requestMotion(pet, motion);
+}
+
+/** False when none was waiting. */
+export function startQueuedMotion(pet: LivePet): boolean {
+  const id = pet.queuedMotion;
+  pet.queuedMotion = null;
+  if (id !== null) void playMotion(pet, id);
+  return id !== null;
+}
+
+export function stopMotion(pet: LivePet): void {
+  if (deferUntilLanded(pet, () => stopMotion(pet))) return;
+  prepareRest(pet, "stay");
+  if (pet.transitionNext === null) play(pet, "idle");
+}
+
+/** Carries the pet through `seconds` of a motion. False when the room refuses. */
+function carry(pet: LivePet, motion: PetMotion, seconds: number): boolean {
+  const { actor } = pet;
+  const travel = motionTravel(actor, motion);
+  const source = motionClip(actor, motion);
+  if (!travel || !source) return true;
+  const turn = travel.turn && travel.turn * turnShare(actor, source, pet.active?.time ?? 0, seconds);
+  const isCarried =
+    turnFootprint(pet, pet.heading + turn) && stepTravel(pet, pet.heading + travel.offset, travel.speed, seconds);
+  pet.desiredHeading = pet.heading;
+  return isCarried;
+}
+
+export function motionStep(pet: LivePet, motion: PetMotion, dt: number): void {
+  const { travel } = pet;
+  const left = (pet.active?.getClip().duration ?? 0) - pet.motionElapsed;
+  const seconds = motion.loop ? dt : Math.min(dt, left);
+  if (travel.status === "moving" && seconds > 0 && !carry(pet, motion, seconds)) {
+    pet.blocked = true;
+    travel.status = "blocked";
+    play(pet, "idle");
+  }
+  pet.motionElapsed += dt;
+  if (travel.status === "moving" && !motion.loop && pet.motionElapsed >= motion.duration) travel.status = "arrived";
+  const isOver = travel.status === "blocked" || travel.status === "arrived";
+  pet.state.motionPlaying = !isOver && pet.active?.isRunning() === true;
+}
+
+/** A short idle motion for an idle pet that is tapped, among those that need no download. */
+export function reactionMotion(pet: LivePet): string | null {
+  const { actor, state } = pet;
+  const isBusy = pet.goal || pet.jump || pet.transitionNext || pet.queuedMotion || state.pendingMotion || state.motionPlaying;
+  if (isBusy || state.error || state.behavior !== "stay" || currentPose(pet)) return null;
+  const fits = (id: string) => {
+    const motion = findMotion(actor, id);
+    const isShort = motion && motion.duration > 0 && motion.duration <= LONGEST_REACTION_SECONDS;
+    return isShort && !motionTravel(actor, motion) && motionClip(actor, motion);
+  };
+  const candidates = state.selectedId?.startsWith("cat-") ? ["Idle_3", "Idle_2"] : ["Idle_2", "Idle_3"];
+  return candidates.find(fits) ?? null;
+}
