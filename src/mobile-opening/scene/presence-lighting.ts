@@ -10,8 +10,8 @@ import {
   type Vector2,
   Vector3,
 } from "three";
-import { bindMaterialLighting } from "../../lib/game/material-lighting.ts";
 import type { CharacterLightingSample } from "../../lib/game/character-lighting.ts";
+import { bindMaterialLighting } from "../../lib/game/material-lighting.ts";
 import { clamp, finiteOr } from "../../lib/numbers.ts";
 import { yieldToTimers } from "../../lib/yielding.ts";
 import { architectureMeshes } from "../geometry/architecture-floor.ts";

@@ -1,8 +1,23 @@
 /** The one state of a pet's actor. The other modules of this folder are routines over it. */
-import { type AnimationAction, type AnimationClip, type AnimationMixer, type Object3D, Vector3 } from "three";
+import {
+  type AnimationAction,
+  type AnimationClip,
+  type AnimationMixer,
+  type Object3D,
+  Vector3,
+} from "three";
 import { ActionBlend } from "../../action-blend.ts";
-import { type CharacterLightingSample, createCharacterLightUniforms, sampleCharacterLighting, type CharacterLightUniforms } from "../../character-lighting.ts";
-import { createLoadingStageDiagnostics, type LoadingStageDiagnostics, type LoadingStageObserver } from "../../loading-stage-diagnostics.ts";
+import {
+  type CharacterLightingSample,
+  type CharacterLightUniforms,
+  createCharacterLightUniforms,
+  sampleCharacterLighting,
+} from "../../character-lighting.ts";
+import {
+  createLoadingStageDiagnostics,
+  type LoadingStageDiagnostics,
+  type LoadingStageObserver,
+} from "../../loading-stage-diagnostics.ts";
 import type { PetMotion, PetMotionGroup } from "../catalog/motion-records.ts";
 import { emptyPetState, type PetChoice } from "../catalog/pet-catalog.ts";
 import type { PetContactHeight, PetPoint } from "../ground/ground-step.ts";
@@ -12,7 +27,11 @@ import type { PetFocusFrame } from "../model/pet-bounds.ts";
 import type { ReverseWalkInspection } from "../model/reverse-walk.ts";
 import type { MotionRoot } from "../model/root-tracks.ts";
 import type { PetFailure } from "../pet-errors.ts";
-import type { PetSelectionOwner, PetSpawnAdmission, PetSpawnOptions } from "../spawn/spawn-search.ts";
+import type {
+  PetSelectionOwner,
+  PetSpawnAdmission,
+  PetSpawnOptions,
+} from "../spawn/spawn-search.ts";
 import type { PetLocomotion } from "./locomotion.ts";
 
 export type PetBehavior = "auto" | "follow" | "run" | "stay" | "sit" | "rest";

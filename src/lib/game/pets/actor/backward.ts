@@ -39,7 +39,9 @@ function findReverse(actor: LoadedPet): PetReverse {
     travelClip(actor, walk, { turn: true }),
     new Set(limbs.flatMap(({ name, uuid }) => [name, uuid])),
     rootName,
-    motionRoot ? { names: new Set([rootName, motionRoot.uuid]), parent: motionRoot.parent } : undefined,
+    motionRoot
+      ? { names: new Set([rootName, motionRoot.uuid]), parent: motionRoot.parent }
+      : undefined,
   ] as const;
   const diagnostics = { ...known, ...inspectReversePetWalk(...walkAndRig) };
   const clip = createReversePetWalk(...walkAndRig);
@@ -59,7 +61,8 @@ export function pointBehind({ position, heading }: LivePet, target: PetPoint): P
   const [dx, dz] = [target.x - position.x, target.z - position.z];
   const behind = -(dx * Math.sin(heading) + dz * Math.cos(heading));
   const aside = Math.abs(dx * Math.cos(heading) - dz * Math.sin(heading));
-  const fits = behind >= 0.08 && behind <= 1 && aside <= 0.12 && Math.atan2(aside, behind) <= Math.PI / 12;
+  const fits =
+    behind >= 0.08 && behind <= 1 && aside <= 0.12 && Math.atan2(aside, behind) <= Math.PI / 12;
   return fits ? pointAhead(position, heading, -behind) : null;
 }
 
@@ -74,7 +77,9 @@ export async function loadBackwardClip(pet: LivePet, entry: PetMotion): Promise<
     retainMotionPack(pet, entry.group, clip);
   } catch (error) {
     if (!load.current()) return;
-    Object.assign(pet.state, petFailure(error, "动作加载失败，请重试"), { pendingMotion: undefined });
+    Object.assign(pet.state, petFailure(error, "动作加载失败，请重试"), {
+      pendingMotion: undefined,
+    });
     blockTravel(pet);
   }
 }

@@ -41,13 +41,18 @@ export function behaviorStep(pet: LivePet, dt: number): void {
   if (turn === "turning") return;
   if (turn === "refused") {
     cancelMotion(pet);
-    return blockTravel(pet);
+    blockTravel(pet);
+    return;
   }
-  if (pet.blocked && pet.travel.status === "blocked") return play(pet, "idle");
+  if (pet.blocked && pet.travel.status === "blocked") {
+    play(pet, "idle");
+    return;
+  }
 
   const gait = speed > 1 ? trotClipName(pet.actor) : "walk";
   // One stride on the new course, or a follower would do nothing but turn.
-  if (behavior === "follow" && pet.navigationTurn) pet.steerTime = pet.actor.clips.get(gait)?.duration ?? 0.5;
+  if (behavior === "follow" && pet.navigationTurn)
+    pet.steerTime = pet.actor.clips.get(gait)?.duration ?? 0.5;
   pet.navigationTurn = null;
   if (!stepTravel(pet, pet.heading, speed, dt)) {
     pet.desiredHeading = pet.heading + VEER.turn;

@@ -2,7 +2,13 @@
 import { type AnimationAction, type AnimationClip, LoopOnce, LoopRepeat } from "three";
 import type { PetMotion } from "../catalog/motion-records.ts";
 import { petTurnDelta } from "../ground/ground-step.ts";
-import { pinRootPosition, pinRootYaw, rootAngles, rootPositionTrack, rootRotationTrack } from "../model/root-tracks.ts";
+import {
+  pinRootPosition,
+  pinRootYaw,
+  rootAngles,
+  rootPositionTrack,
+  rootRotationTrack,
+} from "../model/root-tracks.ts";
 import type { LivePet, LoadedPet } from "./actor-state.ts";
 
 export const CROSS_FADE_SECONDS = 0.22;
@@ -19,7 +25,8 @@ export interface PetTurnProfile {
 
 const turnProfiles = new WeakMap<AnimationClip, PetTurnProfile>();
 
-export const findMotion = ({ motions }: LoadedPet, id: string | undefined) => motions.find((motion) => motion.id === id);
+export const findMotion = ({ motions }: LoadedPet, id: string | undefined) =>
+  motions.find((motion) => motion.id === id);
 
 /** Absent until the motion's pack is loaded, unless the model has the clip itself. */
 export const motionClip = ({ clips }: LoadedPet, { baseAlias, id }: PetMotion) =>
@@ -101,7 +108,12 @@ export function turnFraction({ times, fractions }: PetTurnProfile, time: number)
 }
 
 /** The share of a clip's turn that falls into the next `seconds` of it. */
-export function turnShare(actor: LoadedPet, source: AnimationClip, time: number, seconds: number): number {
+export function turnShare(
+  actor: LoadedPet,
+  source: AnimationClip,
+  time: number,
+  seconds: number,
+): number {
   const profile = turnProfile(actor, source);
   // The last key may lie a rounding beyond the clip's end.
   const at = (when: number) => (when >= source.duration ? 1 : turnFraction(profile, when));
@@ -109,7 +121,11 @@ export function turnShare(actor: LoadedPet, source: AnimationClip, time: number,
 }
 
 /** The copy of a clip that stays on the spot; `vertical` also holds its height, `turn` its yaw. */
-export function travelClip(actor: LoadedPet, source: AnimationClip, { vertical = false, turn = false } = {}): AnimationClip {
+export function travelClip(
+  actor: LoadedPet,
+  source: AnimationClip,
+  { vertical = false, turn = false } = {},
+): AnimationClip {
   const { clips, motionRoot } = actor;
   const name = travelClipName(source.name);
   const known = clips.get(name);
@@ -121,6 +137,7 @@ export function travelClip(actor: LoadedPet, source: AnimationClip, { vertical =
   const position = rootPositionTrack(copy, motionRoot);
   if (position?.getValueSize() === 3) pinRootPosition(position, motionRoot, vertical);
   const rotation = rootRotationTrack(copy, motionRoot);
-  if (turn && rotation && turnProfile(actor, source).rootMotionYaw) pinRootYaw(rotation, motionRoot);
+  if (turn && rotation && turnProfile(actor, source).rootMotionYaw)
+    pinRootYaw(rotation, motionRoot);
   return copy;
 }

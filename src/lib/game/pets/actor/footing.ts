@@ -1,8 +1,21 @@
 /** The only two ways in which a pet changes its place on the ground: each asks the room first. */
-import { groundDistance, isWithinStep, type PetPoint, petStep, TURN_PROBE_SPACING } from "../ground/ground-step.ts";
+import {
+  groundDistance,
+  isWithinStep,
+  type PetPoint,
+  petStep,
+  TURN_PROBE_SPACING,
+} from "../ground/ground-step.ts";
 import type { LivePet } from "./actor-state.ts";
 
-function contact({ nativeContact, actor }: LivePet, x: number, z: number, y: number, yaw: number, turn = false) {
+function contact(
+  { nativeContact, actor }: LivePet,
+  x: number,
+  z: number,
+  y: number,
+  yaw: number,
+  turn = false,
+) {
   return nativeContact(x, z, y, yaw, actor.bodyScale, actor.footprintProfile, turn);
 }
 
@@ -19,7 +32,8 @@ export function turnFootprint(pet: LivePet, next: number): boolean {
   const probes = Math.ceil(Math.abs(change) / TURN_PROBE_SPACING);
   for (let probe = 1; probe <= probes; probe += 1) {
     const yaw = heading + (change * probe) / probes;
-    if (!isWithinStep(contact(pet, position.x, position.z, position.y, yaw, true), position.y)) return false;
+    if (!isWithinStep(contact(pet, position.x, position.z, position.y, yaw, true), position.y))
+      return false;
   }
   pet.heading = next;
   return true;
@@ -28,7 +42,13 @@ export function turnFootprint(pet: LivePet, next: number): boolean {
 /** Moves the body along `yaw`, while the paws keep the heading. */
 export function stepTravel(pet: LivePet, yaw: number, speed: number, dt: number): boolean {
   if (!speed || !dt) return true;
-  const next = petStep(pet.position, yaw, speed * dt, (...place) => contact(pet, ...place), pet.heading);
+  const next = petStep(
+    pet.position,
+    yaw,
+    speed * dt,
+    (...place) => contact(pet, ...place),
+    pet.heading,
+  );
   pet.blocked = !next;
   if (next) advanceTo(pet, next);
   return !pet.blocked;

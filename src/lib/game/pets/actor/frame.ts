@@ -23,7 +23,7 @@ function act(pet: LivePet, dt: number): void {
   else if (motion) motionStep(pet, motion, dt);
   else if (pet.transitionNext !== null) {
     if (transitionStep(pet, pet.transitionNext)) startQueuedMotion(pet);
-  } else if (pet.goal) goalStep(pet, pet.goal, dt);
+  } else if (pet.goal) goalStep(pet, dt);
   else behaviorStep(pet, dt);
 }
 

@@ -15,7 +15,8 @@ const phaseClip = ({ actor }: LivePet, phase: PetJumpPhase) =>
   travelClip(actor, actor.clips.get(`jump-${phase}`)!, { vertical: true });
 
 export function jumpTo(pet: LivePet, given: PetJumpPlan): boolean {
-  if (pet.jump || pet.transitionNext !== null || isSettled(pet) || !finitePetPoint(given?.landing)) return false;
+  if (pet.jump || pet.transitionNext !== null || isSettled(pet) || !finitePetPoint(given?.landing))
+    return false;
   const yaw = yawToward(pet.position, given.landing);
   const hasClips = PHASES.every((phase) => pet.actor.clips.has(`jump-${phase}`));
   if (!hasClips || !validPetJump(given, pet.position, yaw)) return false;
@@ -81,12 +82,17 @@ function finishLanding(pet: LivePet, { cancelled }: PetJumpFlight): void {
   afterJump?.();
 }
 
-export function jumpStep(pet: LivePet, flight: PetJumpFlight, dt: number): void {
-  if (!flight.aligned) return faceLanding(pet, flight, dt);
-  if (flight.phase === "air") return fly(pet, flight, dt);
+/** The crouch and the landing each last as long as their clip. */
+function playOut(pet: LivePet, flight: PetJumpFlight, dt: number): void {
   flight.elapsed += dt;
   if (flight.elapsed < phaseClip(pet, flight.phase).duration) return;
   if (flight.phase === "land") finishLanding(pet, flight);
   else if (validPetJump(flight.plan, pet.position, pet.heading)) enterPhase(pet, flight, "air");
   else blockTravel(pet);
+}
+
+export function jumpStep(pet: LivePet, flight: PetJumpFlight, dt: number): void {
+  if (!flight.aligned) faceLanding(pet, flight, dt);
+  else if (flight.phase === "air") fly(pet, flight, dt);
+  else playOut(pet, flight, dt);
 }

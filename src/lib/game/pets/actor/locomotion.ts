@@ -33,7 +33,8 @@ function within(authored: unknown, min: number, max: number): number | undefined
 export function petLocomotion(choice: PetChoice, authored?: AuthoredSpeeds | null): PetLocomotion {
   const bodyScale = petBodyScale(choice);
   const walk = Number(authored?.walkSpeed);
-  const dogLegs = Number.isFinite(walk) && walk > 0 ? walk / REFERENCE_WALK_SPEED : Math.sqrt(bodyScale);
+  const dogLegs =
+    Number.isFinite(walk) && walk > 0 ? walk / REFERENCE_WALK_SPEED : Math.sqrt(bodyScale);
   const legScale = isNativeCat(choice) ? 1 : dogLegs;
   const likeHusky = (id: string) => huskyTravel.get(id)!.speed * legScale;
   return {
@@ -46,7 +47,10 @@ export function petLocomotion(choice: PetChoice, authored?: AuthoredSpeeds | nul
 }
 
 /** How one of its motions carries this pet, if it does. */
-export function motionTravel(pet: PetLocomotion & { choice: PetChoice }, { id, travel }: PetMotion): PetMotionTravel | null {
+export function motionTravel(
+  pet: PetLocomotion & { choice: PetChoice },
+  { id, travel }: PetMotion,
+): PetMotionTravel | null {
   if (travel) return travel;
   const native = (isNativeCat(pet.choice) ? catTravel : huskyTravel).get(id);
   const speeds = { walk: pet.walkSpeed, trot: pet.trotSpeed, run: pet.runSpeed };

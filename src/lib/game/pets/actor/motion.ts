@@ -3,7 +3,13 @@ import type { AnimationClip } from "three";
 import type { PetMotion } from "../catalog/motion-records.ts";
 import { petFailure } from "../pet-errors.ts";
 import type { LivePet } from "./actor-state.ts";
-import { cancelMotion, cancelTravel, deferUntilLanded, endTransition, setTravel } from "./cancel.ts";
+import {
+  cancelMotion,
+  cancelTravel,
+  deferUntilLanded,
+  endTransition,
+  setTravel,
+} from "./cancel.ts";
 import { findMotion, motionClip, play, runAction, travelClip, turnShare } from "./clips.ts";
 import { stepTravel, turnFootprint } from "./footing.ts";
 import { motionTravel } from "./locomotion.ts";
@@ -22,8 +28,11 @@ function mustWait(pet: LivePet, motion: PetMotion): boolean {
     prepareRest(pet, "stay");
     if (pet.transitionNext !== null) return true;
   }
-  const standsStill = pet.state.behavior === "stay" && !pet.goal && !pet.jump && !pet.state.motionId;
-  return standsStill && !motionTravel(pet.actor, motion) && !isAligned(pet.heading, pet.desiredHeading);
+  const standsStill =
+    pet.state.behavior === "stay" && !pet.goal && !pet.jump && !pet.state.motionId;
+  return (
+    standsStill && !motionTravel(pet.actor, motion) && !isAligned(pet.heading, pet.desiredHeading)
+  );
 }
 
 function startMotion(pet: LivePet, motion: PetMotion, source: AnimationClip): void {
@@ -57,8 +66,13 @@ async function requestMotion(pet: LivePet, motion: PetMotion): Promise<void> {
     if (clip && load.current()) startMotion(pet, motion, clip);
   } catch (error) {
     if (!load.current()) return;
-    Object.assign(pet.state, petFailure(error, "动作加载失败，请重试"), { pendingMotion: undefined });
-    pet.motionRecovery = recoveryOf(url, { current: load.current, retry: () => playMotion(pet, motion.id) });
+    Object.assign(pet.state, petFailure(error, "动作加载失败，请重试"), {
+      pendingMotion: undefined,
+    });
+    pet.motionRecovery = recoveryOf(url, {
+      current: load.current,
+      retry: () => playMotion(pet, motion.id),
+    });
   }
 }
 
@@ -102,9 +116,11 @@ function carry(pet: LivePet, motion: PetMotion, seconds: number): boolean {
   const travel = motionTravel(actor, motion);
   const source = motionClip(actor, motion);
   if (!travel || !source) return true;
-  const turn = travel.turn && travel.turn * turnShare(actor, source, pet.active?.time ?? 0, seconds);
+  const turn =
+    travel.turn && travel.turn * turnShare(actor, source, pet.active?.time ?? 0, seconds);
   const isCarried =
-    turnFootprint(pet, pet.heading + turn) && stepTravel(pet, pet.heading + travel.offset, travel.speed, seconds);
+    turnFootprint(pet, pet.heading + turn) &&
+    stepTravel(pet, pet.heading + travel.offset, travel.speed, seconds);
   pet.desiredHeading = pet.heading;
   return isCarried;
 }
@@ -119,7 +135,8 @@ export function motionStep(pet: LivePet, motion: PetMotion, dt: number): void {
     play(pet, "idle");
   }
   pet.motionElapsed += dt;
-  if (travel.status === "moving" && !motion.loop && pet.motionElapsed >= motion.duration) travel.status = "arrived";
+  if (travel.status === "moving" && !motion.loop && pet.motionElapsed >= motion.duration)
+    travel.status = "arrived";
   const isOver = travel.status === "blocked" || travel.status === "arrived";
   pet.state.motionPlaying = !isOver && pet.active?.isRunning() === true;
 }
@@ -127,13 +144,21 @@ export function motionStep(pet: LivePet, motion: PetMotion, dt: number): void {
 /** A short idle motion for an idle pet that is tapped, among those that need no download. */
 export function reactionMotion(pet: LivePet): string | null {
   const { actor, state } = pet;
-  const isBusy = pet.goal || pet.jump || pet.transitionNext || pet.queuedMotion || state.pendingMotion || state.motionPlaying;
+  const isBusy =
+    pet.goal ||
+    pet.jump ||
+    pet.transitionNext ||
+    pet.queuedMotion ||
+    state.pendingMotion ||
+    state.motionPlaying;
   if (isBusy || state.error || state.behavior !== "stay" || currentPose(pet)) return null;
   const fits = (id: string) => {
     const motion = findMotion(actor, id);
     const isShort = motion && motion.duration > 0 && motion.duration <= LONGEST_REACTION_SECONDS;
     return isShort && !motionTravel(actor, motion) && motionClip(actor, motion);
   };
-  const candidates = state.selectedId?.startsWith("cat-") ? ["Idle_3", "Idle_2"] : ["Idle_2", "Idle_3"];
+  const candidates = state.selectedId?.startsWith("cat-")
+    ? ["Idle_3", "Idle_2"]
+    : ["Idle_2", "Idle_3"];
   return candidates.find(fits) ?? null;
 }

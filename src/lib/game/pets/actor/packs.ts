@@ -21,7 +21,10 @@ export interface MotionLoad {
 /** A load on behalf of the present motion request. */
 export function motionLoad(pet: LivePet, { signal }: AbortController): MotionLoad {
   const { actor, motionRequest } = pet;
-  return { signal, current: () => pet.actor === actor && pet.motionRequest === motionRequest && !signal.aborted };
+  return {
+    signal,
+    current: () => pet.actor === actor && pet.motionRequest === motionRequest && !signal.aborted,
+  };
 }
 
 /** Supersedes the load of any other motion. */
@@ -36,11 +39,14 @@ export function beginMotionRequest(pet: LivePet, id: string): MotionLoad {
 }
 
 /** Throws for a pet whose library has no packs. */
-export const packUrl = (pet: LivePet, { group }: PetMotion) => assetUrl(pet, petMotionUrl(group, pet.state.selectedId));
+export const packUrl = (pet: LivePet, { group }: PetMotion) =>
+  assetUrl(pet, petMotionUrl(group, pet.state.selectedId));
 
 function packedWith({ choice, motions }: LoadedPet, motion: PetMotion): readonly PetMotion[] {
   const extension = choice.motionExtension?.motions;
-  return extension?.includes(motion) ? extension : motions.filter(({ group }) => group === motion.group);
+  return extension?.includes(motion)
+    ? extension
+    : motions.filter(({ group }) => group === motion.group);
 }
 
 /** The clip of a motion, from its pack. Null, with nothing changed, when the load was superseded. */
@@ -70,13 +76,19 @@ export async function loadMotionClip(
 }
 
 /** Marks a pack as just used, and drops the oldest that neither hold `wanted` nor are on screen. */
-export function retainMotionPack(pet: LivePet, group: PetMotionGroup | null, wanted?: AnimationClip): void {
+export function retainMotionPack(
+  pet: LivePet,
+  group: PetMotionGroup | null,
+  wanted?: AnimationClip,
+): void {
   const { packs, clips, mixer } = pet.actor;
   const used = group && packs.get(group);
   if (used && packs.delete(group)) packs.set(group, used);
   for (const [name, members] of packs) {
     if (packs.size <= KEPT_PACKS) return;
-    const all = members.flatMap((clip) => [clip, clips.get(travelClipName(clip.name)) ?? []].flat());
+    const all = members.flatMap((clip) =>
+      [clip, clips.get(travelClipName(clip.name)) ?? []].flat(),
+    );
     const isInUse = all.some((clip) => {
       const action = mixer.existingAction(clip);
       return clip === wanted || (action !== null && pet.blend.has(action));

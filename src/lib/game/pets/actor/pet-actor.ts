@@ -32,7 +32,9 @@ import { facePoint } from "./turn.ts";
 
 export type { PetActorOptions, PetBehavior, PetGait, PetNativeContact, PetState, PetTravel };
 
-export interface PetSnapshot extends PetState, Partial<Pick<LoadedPet, "footprintProfile" | "footprintReason" | "spawnAdmission">> {
+export interface PetSnapshot
+  extends PetState,
+    Partial<Pick<LoadedPet, "footprintProfile" | "footprintReason" | "spawnAdmission">> {
   /** Seconds since the motion started. */
   motionTime?: number;
   position?: Triple;
@@ -108,7 +110,8 @@ export function createPets(
   return {
     select: (id) => select(pet, id),
     retryOptionalResource: (path) => retryOptionalResource(pet, path),
-    getResourceRecoveryPath: () => (pet.selectionRecovery?.current() ? pet.selectionRecovery.path : null),
+    getResourceRecoveryPath: () =>
+      pet.selectionRecovery?.current() ? pet.selectionRecovery.path : null,
     update(dt, atmosphere) {
       if (isLive(pet)) update(pet, dt, atmosphere);
     },
@@ -123,8 +126,10 @@ export function createPets(
     },
     reactionMotion: () => (isLive(pet) ? reactionMotion(pet) : null),
     hitTest: (raycaster) => pet.actor && hitPet(pet.actor.root, raycaster),
-    getFocusFrame: () => (pet.actor?.root.visible && pet.actor.root.parent ? pet.actor.focusFrame() : null),
-    moveTo: (target, speed = "walk", { reverse = false } = {}) => isLive(pet) && moveTo(pet, target, speed, reverse),
+    getFocusFrame: () =>
+      pet.actor?.root.visible && pet.actor.root.parent ? pet.actor.focusFrame() : null,
+    moveTo: (target, speed = "walk", { reverse = false } = {}) =>
+      isLive(pet) && moveTo(pet, target, speed, reverse),
     movePath: (points, speed = "walk") => isLive(pet) && movePath(pet, points, speed),
     jumpTo: async (plan) => isLive(pet) && jumpTo(pet, plan),
     cancelTravel() {

@@ -17,7 +17,10 @@ function resourcePath(url: string): string | null {
   }
 }
 
-export function recoveryOf(url: string | null, attempt: Omit<PetResourceRecovery, "path">): PetResourceRecovery | null {
+export function recoveryOf(
+  url: string | null,
+  attempt: Omit<PetResourceRecovery, "path">,
+): PetResourceRecovery | null {
   const path = url && resourcePath(url);
   return path ? { path, ...attempt } : null;
 }

@@ -14,7 +14,10 @@ export interface PetPoseInfo {
 
 function poseLibrary(sit: string, lie: string, sleep: string) {
   const aliases = new Map([["sleep", sleep]]);
-  for (const [name, family] of [["sit", sit], ["rest", lie]]) {
+  for (const [name, family] of [
+    ["sit", sit],
+    ["rest", lie],
+  ]) {
     aliases.set(name, `${family}_loop_1`);
     aliases.set(`${name}-start`, `${family}_start`);
     aliases.set(`${name}-end`, `${family}_end`);
@@ -47,7 +50,8 @@ export function poseInfo(actor: LoadedPet, name: string): PetPoseInfo | null {
   const id = aliases.get(name) ?? name;
   const family = familyOf(id, sit);
   if (!family) return null;
-  const clip = (part: string) => findMotion(actor, `${family}_${part}`)?.baseAlias ?? `${family}_${part}`;
+  const clip = (part: string) =>
+    findMotion(actor, `${family}_${part}`)?.baseAlias ?? `${family}_${part}`;
   return {
     kind: family === sit ? "sit" : "rest",
     phase: PHASES.find(([pattern]) => pattern.test(id))?.[1] ?? "hold",

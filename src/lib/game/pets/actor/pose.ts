@@ -6,14 +6,16 @@ import { type PetPoseInfo, poseInfo } from "./pose-info.ts";
 
 export const isPose = (behavior: PetBehavior) => behavior === "sit" || behavior === "rest";
 
-export const currentPose = ({ actor, state }: LivePet) => poseInfo(actor, state.motionId ?? state.clip ?? "");
+export const currentPose = ({ actor, state }: LivePet) =>
+  poseInfo(actor, state.motionId ?? state.clip ?? "");
 
 const restingPose = (pet: LivePet) => currentPose(pet)?.kind ?? pet.state.behavior;
 
 /** Whether the pet sits or lies, or is about to. */
 export const isSettled = (pet: LivePet) => isPose(restingPose(pet));
 
-const destinationStart = (behavior: PetBehavior) => (isPose(behavior) ? `${behavior}-start` : "idle");
+const destinationStart = (behavior: PetBehavior) =>
+  isPose(behavior) ? `${behavior}-start` : "idle";
 
 function follow(pet: LivePet, seconds: number, next: string): void {
   pet.transitionEnd = pet.clock + seconds;

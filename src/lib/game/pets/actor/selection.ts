@@ -6,11 +6,24 @@ import type { EndLoadingStage, LoadingStageDetail } from "../../loading-stage-di
 import { emptyPetState, type PetChoice } from "../catalog/pet-catalog.ts";
 import { motionsForPet } from "../catalog/pet-motions.ts";
 import { createPetFocusFrame } from "../model/pet-bounds.ts";
-import { applyPetCoat, disposePet, dressPet, parsePetModel, renewOutlines } from "../model/pet-model.ts";
+import {
+  applyPetCoat,
+  disposePet,
+  dressPet,
+  parsePetModel,
+  renewOutlines,
+} from "../model/pet-model.ts";
 import { findMotionRoot, refreshWorld } from "../model/root-tracks.ts";
 import { candidateFootprint } from "../model/turn-envelope.ts";
 import { petFailure, petLocalError } from "../pet-errors.ts";
-import { checkSpawnOwner, confirmSpawn, createSpawnSearch, type PetSelectionOwner, searchSpawn, spawnAdmission } from "../spawn/spawn-search.ts";
+import {
+  checkSpawnOwner,
+  confirmSpawn,
+  createSpawnSearch,
+  type PetSelectionOwner,
+  searchSpawn,
+  spawnAdmission,
+} from "../spawn/spawn-search.ts";
 import { checkContact, type Stance } from "../spawn/stances.ts";
 import type { ActorState, LoadedPet, PetBehavior, PetState } from "./actor-state.ts";
 import { cancelMotion, cancelTravel, release } from "./cancel.ts";
@@ -48,7 +61,11 @@ function beginStage(selection: Selection, stage: string, detail?: LoadingStageDe
   selection.endStage = selection.pet.stages?.begin(stage, detail);
 }
 
-async function readFile<T>(selection: Selection, path: string, read: (url: string, signal: AbortSignal) => Promise<T>): Promise<T> {
+async function readFile<T>(
+  selection: Selection,
+  path: string,
+  read: (url: string, signal: AbortSignal) => Promise<T>,
+): Promise<T> {
   selection.reading = assetUrl(selection.pet, path);
   const result = await read(selection.reading, selection.owner.signal);
   selection.reading = null;
@@ -108,7 +125,11 @@ async function dressCandidate(selection: Selection, { root, clips, baseBytes }: 
   return { bytes: baseBytes + coatBytes, triangles: dressPet(root, selection.pet.uniforms) };
 }
 
-async function warmUp(selection: Selection, { root, mixer, clips }: Candidate, { point, yaw }: Stance): Promise<void> {
+async function warmUp(
+  selection: Selection,
+  { root, mixer, clips }: Candidate,
+  { point, yaw }: Stance,
+): Promise<void> {
   const { pet, owner } = selection;
   if (!pet.options.prepareCandidate) return;
   beginStage(selection, "gpu-warmup");
@@ -142,17 +163,29 @@ async function placeCandidate(selection: Selection, candidate: Candidate) {
     owner,
   });
   const inPlace = () =>
-    checkContact(search, pet.position, pet.heading) === null ? null : { point: pet.position.clone(), yaw: pet.heading };
+    checkContact(search, pet.position, pet.heading) === null
+      ? null
+      : { point: pet.position.clone(), yaw: pet.heading };
   const found = pet.actor ? inPlace() : await searchSpawn(search, pet.anchor().clone());
   if (!found) throw noRoom();
   selection.endStage?.();
   await warmUp(selection, candidate, found);
   const stance = await confirmSpawn(search, found);
   if (!stance) throw noRoom();
-  return { stance, footprintProfile: profile, footprintReason: reason, spawnAdmission: spawnAdmission(search) };
+  return {
+    stance,
+    footprintProfile: profile,
+    footprintReason: reason,
+    spawnAdmission: spawnAdmission(search),
+  };
 }
 
-function commit(selection: Selection, actor: LoadedPet, { point, yaw }: Stance, size: Pick<PetState, "bytes" | "triangles">): void {
+function commit(
+  selection: Selection,
+  actor: LoadedPet,
+  { point, yaw }: Stance,
+  size: Pick<PetState, "bytes" | "triangles">,
+): void {
   const { pet: state, choice, started } = selection;
   release(state);
   const pet = Object.assign(state, { actor });
@@ -196,7 +229,10 @@ async function loadPet(selection: Selection): Promise<void> {
   }
 }
 
-function fail({ pet, choice, owner: { current }, reading, endStage }: Selection, error: unknown): void {
+function fail(
+  { pet, choice, owner: { current }, reading, endStage }: Selection,
+  error: unknown,
+): void {
   endStage?.(isAbortError(error) || !current() ? "cancelled" : "failed");
   if (!current()) return;
   Object.assign(pet.state, petFailure(error, "宠物暂未加载"), { pendingId: null });
@@ -220,12 +256,17 @@ export async function select(pet: ActorState, id: string | null): Promise<void> 
   }
   pet.state.pendingId = id;
   pet.state.error = undefined;
-  const { actor, controller: { signal } } = pet;
+  const {
+    actor,
+    controller: { signal },
+  } = pet;
   const owner = { signal, current: () => !signal.aborted };
   const selection: Selection = { pet, choice, owner, started: performance.now(), reading: null };
   try {
     const keepsModel = actor && isNativeCat(actor.choice) && isNativeCat(choice);
-    await (keepsModel && choice.coat ? swapCoat(selection, actor, choice.coat) : loadPet(selection));
+    await (keepsModel && choice.coat
+      ? swapCoat(selection, actor, choice.coat)
+      : loadPet(selection));
   } catch (error) {
     fail(selection, error);
   }

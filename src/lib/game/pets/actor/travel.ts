@@ -1,5 +1,11 @@
 /** Travel on the ground: straight from point to point, with a turn on the spot at each corner. */
-import { copyPoint, finitePetPoint, groundDistance, isWithinStep, type PetPoint } from "../ground/ground-step.ts";
+import {
+  copyPoint,
+  finitePetPoint,
+  groundDistance,
+  isWithinStep,
+  type PetPoint,
+} from "../ground/ground-step.ts";
 import type { LivePet, PetGait, PetReverseGait } from "./actor-state.ts";
 import { loadBackwardClip, pointBehind, reverseOf } from "./backward.ts";
 import { blockTravel, cancelMotion, cancelTravel, setTravel } from "./cancel.ts";
@@ -11,7 +17,12 @@ import { facePoint, turnToDesired } from "./turn.ts";
 const ARRIVED_METRES = 1e-5;
 const MAX_PATH_POINTS = 140;
 
-function startGroundTravel(pet: LivePet, goal: PetPoint, gait: PetGait, backward: PetReverseGait | null): void {
+function startGroundTravel(
+  pet: LivePet,
+  goal: PetPoint,
+  gait: PetGait,
+  backward: PetReverseGait | null,
+): void {
   if (pet.transitionNext !== null || isSettled(pet)) prepareRest(pet, "stay");
   else {
     cancelTravel(pet);
@@ -22,7 +33,8 @@ function startGroundTravel(pet: LivePet, goal: PetPoint, gait: PetGait, backward
   pet.gait = gait;
   pet.reverseMotion = backward;
   setTravel(pet, { kind: "move", status: "moving", target: goal, reverse: backward !== null });
-  if (backward?.entry && !motionClip(pet.actor, backward.entry)) void loadBackwardClip(pet, backward.entry);
+  if (backward?.entry && !motionClip(pet.actor, backward.entry))
+    void loadBackwardClip(pet, backward.entry);
 }
 
 export function moveTo(pet: LivePet, target: PetPoint, gait: PetGait, reverse: boolean): boolean {
@@ -42,11 +54,18 @@ function liesOnTheWay(from: PetPoint, point: PetPoint, next: PetPoint): boolean 
 
 /** Unlike a single target, a path may lead to another height. */
 export function movePath(pet: LivePet, points: readonly PetPoint[], gait: PetGait): boolean {
-  if (pet.jump || !points.length || points.length > MAX_PATH_POINTS || !points.every(finitePetPoint)) return false;
+  if (
+    pet.jump ||
+    !points.length ||
+    points.length > MAX_PATH_POINTS ||
+    !points.every(finitePetPoint)
+  )
+    return false;
   const corners: PetPoint[] = [];
   points.forEach((point, at) => {
     const next = points[at + 1];
-    if (!next || !liesOnTheWay(corners.at(-1) ?? pet.position, point, next)) corners.push(copyPoint(point));
+    if (!next || !liesOnTheWay(corners.at(-1) ?? pet.position, point, next))
+      corners.push(copyPoint(point));
   });
   startGroundTravel(pet, corners[0], gait, null);
   pet.route = corners.slice(1);
@@ -59,10 +78,12 @@ const speedToward = (pet: LivePet, goal: PetPoint, speed: number, dt: number) =>
 
 function stepBackward(pet: LivePet, goal: PetPoint, gait: PetReverseGait, dt: number): void {
   const { actor } = pet;
-  if (pet.state.pendingMotion === gait.id) return play(pet, "idle");
   const source = gait.entry ? motionClip(actor, gait.entry) : actor.clips.get(gait.id);
   const speed = speedToward(pet, goal, gait.speed, dt);
-  if (!source || !stepTravel(pet, pet.heading + Math.PI, speed, dt)) return blockTravel(pet);
+  if (!source || !stepTravel(pet, pet.heading + Math.PI, speed, dt)) {
+    blockTravel(pet);
+    return;
+  }
   const { name } = gait.entry ? travelClip(actor, source) : source;
   playPaced(pet, name, speed / gait.animationSpeed);
 }
@@ -75,25 +96,30 @@ function stepForward(pet: LivePet, goal: PetPoint, dt: number): void {
   const trots = pet.gait === "run";
   const gaitSpeed = trots ? actor.trotSpeed : actor.walkSpeed;
   const speed = speedToward(pet, goal, gaitSpeed, dt);
-  if (turn === "refused" || !stepTravel(pet, pet.desiredHeading, speed, dt)) return blockTravel(pet);
+  if (turn === "refused" || !stepTravel(pet, pet.desiredHeading, speed, dt)) {
+    blockTravel(pet);
+    return;
+  }
   pet.navigationTurn = null;
   playPaced(pet, trots ? trotClipName(actor) : "walk", speed / gaitSpeed);
 }
 
-export function goalStep(pet: LivePet, goal: PetPoint, dt: number): void {
-  if (groundDistance(pet.position, goal) >= ARRIVED_METRES) {
-    if (pet.reverseMotion) stepBackward(pet, goal, pet.reverseMotion, dt);
-    else stepForward(pet, goal, dt);
-    return;
+const standsOn = ({ position }: LivePet, goal: PetPoint) =>
+  groundDistance(position, goal) < ARRIVED_METRES && isWithinStep(goal.y, position.y);
+
+export function goalStep(pet: LivePet, dt: number): void {
+  while (pet.goal && standsOn(pet, pet.goal)) {
+    pet.goal = pet.route.shift() ?? null;
+    pet.navigationTurn = null;
+    pet.travel.target = pet.goal ?? pet.travel.target;
   }
-  if (!isWithinStep(goal.y, pet.position.y)) return blockTravel(pet);
-  pet.goal = pet.route.shift() ?? null;
-  pet.navigationTurn = null;
-  if (pet.goal) {
-    pet.travel.target = pet.goal;
-    return goalStep(pet, pet.goal, dt);
-  }
-  pet.reverseMotion = null;
-  pet.travel.status = "arrived";
-  play(pet, "idle");
+  const { goal, reverseMotion } = pet;
+  if (!goal) {
+    pet.reverseMotion = null;
+    pet.travel.status = "arrived";
+    play(pet, "idle");
+  } else if (groundDistance(pet.position, goal) < ARRIVED_METRES) blockTravel(pet);
+  else if (!reverseMotion) stepForward(pet, goal, dt);
+  else if (pet.state.pendingMotion === reverseMotion.id) play(pet, "idle");
+  else stepBackward(pet, goal, reverseMotion, dt);
 }

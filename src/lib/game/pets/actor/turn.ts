@@ -4,7 +4,14 @@ import { clamp } from "../../../numbers.ts";
 import type { PetMotion } from "../catalog/motion-records.ts";
 import { finitePetPoint, type PetPoint, petTurnDelta, yawToward } from "../ground/ground-step.ts";
 import type { ActorState, LivePet, LoadedPet, PetNavigationTurn } from "./actor-state.ts";
-import { CROSS_FADE_SECONDS, motionClip, play, remainingTime, travelClip, turnShare } from "./clips.ts";
+import {
+  CROSS_FADE_SECONDS,
+  motionClip,
+  play,
+  remainingTime,
+  travelClip,
+  turnShare,
+} from "./clips.ts";
 import { turnFootprint } from "./footing.ts";
 import { motionTravel } from "./locomotion.ts";
 import { loadMotionClip, motionLoad, retainMotionPack } from "./packs.ts";
@@ -17,7 +24,8 @@ const CLIP_TURN_SPEED = 2.4;
 const WALK_TURN_SPEED = 1.6;
 const WALK_TURN_TIME_SCALE = 0.65;
 
-export const isAligned = (heading: number, desired: number) => Math.abs(petTurnDelta(heading, desired)) <= ALIGNED;
+export const isAligned = (heading: number, desired: number) =>
+  Math.abs(petTurnDelta(heading, desired)) <= ALIGNED;
 
 export function facePoint(pet: ActorState, point: PetPoint): void {
   if (!finitePetPoint(point)) return;
@@ -77,7 +85,13 @@ function runsAfterLeadIn({ active }: LivePet, turn: PetNavigationTurn, dt: numbe
 type WalkedTurn = NonNullable<PetNavigationTurn["fallback"]>;
 
 /** The share of the turn that this frame makes. */
-function walkRound(pet: LivePet, turn: PetNavigationTurn, progress: WalkedTurn, walk: AnimationClip, dt: number): number {
+function walkRound(
+  pet: LivePet,
+  turn: PetNavigationTurn,
+  progress: WalkedTurn,
+  walk: AnimationClip,
+  dt: number,
+): number {
   const { name } = travelClip(pet.actor, walk, { turn: true });
   if (pet.state.clip === name && pet.active?.isRunning()) turn.started = true;
   play(pet, name);
@@ -86,10 +100,17 @@ function walkRound(pet: LivePet, turn: PetNavigationTurn, progress: WalkedTurn, 
   const { elapsed, duration } = progress;
   progress.settled = elapsed >= duration;
   progress.elapsed = Math.min(duration, elapsed + dt);
-  return MathUtils.smoothstep(progress.elapsed, 0, duration) - MathUtils.smoothstep(elapsed, 0, duration);
+  return (
+    MathUtils.smoothstep(progress.elapsed, 0, duration) - MathUtils.smoothstep(elapsed, 0, duration)
+  );
 }
 
-function playTurnClip(pet: LivePet, turn: PetNavigationTurn, source: AnimationClip, dt: number): number {
+function playTurnClip(
+  pet: LivePet,
+  turn: PetNavigationTurn,
+  source: AnimationClip,
+  dt: number,
+): number {
   play(pet, travelClip(pet.actor, source, { turn: true }).name, true);
   const size = Math.abs(turn.angle);
   turn.rate = size < Math.PI / 6 ? 1 : clamp((CLIP_TURN_SPEED * source.duration) / size, 0.65, 1.5);
@@ -116,7 +137,8 @@ async function loadTurnClip(pet: LivePet, entry: PetMotion): Promise<void> {
 function advanceTurn(pet: LivePet, turn: PetNavigationTurn, dt: number): number | null {
   const { entry, fallback } = turn;
   const clip = entry ? motionClip(pet.actor, entry) : pet.actor.clips.get("walk");
-  if (clip) return fallback ? walkRound(pet, turn, fallback, clip, dt) : playTurnClip(pet, turn, clip, dt);
+  if (clip)
+    return fallback ? walkRound(pet, turn, fallback, clip, dt) : playTurnClip(pet, turn, clip, dt);
   if (!entry || turn.failed) return null;
   if (!pet.turnLoading) void loadTurnClip(pet, entry);
   play(pet, "idle");
@@ -153,5 +175,7 @@ export function turnToDesired(pet: LivePet, dt: number): "refused" | "turning" |
   }
   const next = navigationTurnHeading(pet, petTurnDelta(pet.heading, pet.desiredHeading), dt);
   if (next === null || !turnFootprint(pet, next)) return "refused";
-  return isAligned(pet.heading, pet.desiredHeading) && !turnPhasePending(pet) ? "facing" : "turning";
+  return isAligned(pet.heading, pet.desiredHeading) && !turnPhasePending(pet)
+    ? "facing"
+    : "turning";
 }

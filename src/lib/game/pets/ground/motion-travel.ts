@@ -15,7 +15,13 @@ const FORWARD_WALK = /^(?:walk|Walk_F_(?:IP|RM))$/;
 const DIRECTIONS: Record<string, number | undefined> = { B: 4, L: 1, R: -1, BL: 3, BR: -3 };
 
 function gaitSpeed(gait: string, { walk, trot, run }: PetGaitSpeeds): number {
-  const speeds: Record<string, number> = { walk, trot, run, crouch: 0.75 * walk, runfast: 1.3 * run };
+  const speeds: Record<string, number> = {
+    walk,
+    trot,
+    run,
+    crouch: 0.75 * walk,
+    runfast: 1.3 * run,
+  };
   return speeds[gait.toLowerCase()];
 }
 

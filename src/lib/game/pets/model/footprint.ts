@@ -115,7 +115,11 @@ export function inspectNativePetFootprint(root: Object3D, size: number): PetFoot
   const bones = bonesOf(root);
   const paws = ROLES.map((each) => bones.filter(({ name }) => role(name) === each));
   const sourceBones = paws.flat().map(({ name }) => name);
-  const refuse = (fault: string) => ({ profile: null, reason: `native-footprint-${fault}`, sourceBones });
+  const refuse = (fault: string) => ({
+    profile: null,
+    reason: `native-footprint-${fault}`,
+    sourceBones,
+  });
   if (!(size >= 0.35 && size <= 1.5)) return refuse("invalid-size");
   if (paws.some(({ length }) => length !== 1)) return refuse("missing-or-ambiguous-bones");
 

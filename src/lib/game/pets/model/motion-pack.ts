@@ -11,7 +11,15 @@ import { splitTrackName } from "./root-tracks.ts";
 const MAX_PACK_BYTES = 8 * 2 ** 20;
 const DURATION_TOLERANCE_SECONDS = 0.04;
 const PROPERTIES = ["quaternion", "position", "scale"];
-const ABSENT_WHEN_FLAT = ["meshes", "skins", "cameras", "images", "textures", "extensionsUsed", "extensionsRequired"] as const;
+const ABSENT_WHEN_FLAT = [
+  "meshes",
+  "skins",
+  "cameras",
+  "images",
+  "textures",
+  "extensionsUsed",
+  "extensionsRequired",
+] as const;
 
 export interface MotionPackOwner {
   signal?: AbortSignal;
@@ -32,7 +40,8 @@ interface PackJson extends Partial<Record<(typeof ABSENT_WHEN_FLAT)[number], unk
 
 /** The name by which tracks bind to a bare node; empty for a node that is more than a name. */
 function bareName({ name, children, extensions, mesh, skin, camera }: PackNode): string {
-  const isBare = !children?.length && [extensions, mesh, skin, camera].every((part) => part === undefined);
+  const isBare =
+    !children?.length && [extensions, mesh, skin, camera].every((part) => part === undefined);
   return isBare && typeof name === "string" ? PropertyBinding.sanitizeNodeName(name) : "";
 }
 
@@ -81,7 +90,10 @@ function motionTasks(parser: GLTFParser, owner: MotionPackOwner) {
   };
 }
 
-export async function parsePetMotionPack(bytes: ArrayBuffer, owner: MotionPackOwner): Promise<GLTF> {
+export async function parsePetMotionPack(
+  bytes: ArrayBuffer,
+  owner: MotionPackOwner,
+): Promise<GLTF> {
   checkOwner(owner);
   if (bytes.byteLength > MAX_PACK_BYTES) throw petLocalError("动作资源超出运行预算");
   return new GLTFLoader().register((parser) => motionTasks(parser, owner)).parseAsync(bytes, "");
@@ -94,7 +106,8 @@ export function validatePetMotionPack(
   expected: readonly Pick<PetMotion, "id" | "duration">[],
 ): void {
   const byName = new Map(clips.map((clip) => [clip.name, clip]));
-  if (clips.length !== expected.length || byName.size !== expected.length) throw petLocalError("动作资源不完整");
+  if (clips.length !== expected.length || byName.size !== expected.length)
+    throw petLocalError("动作资源不完整");
   const nodes = new Set(nodesOf(root).map(({ name }) => name));
   for (const { id, duration } of expected) {
     const clip = byName.get(id);
@@ -103,7 +116,8 @@ export function validatePetMotionPack(
     if (!fits || !clip.tracks.length) throw petLocalError("动作资源不完整");
     for (const track of clip.tracks) {
       const [node, property] = splitTrackName(track);
-      if (!nodes.has(node) || !PROPERTIES.includes(property) || !track.validate()) throw petLocalError("动作与宠物骨骼不匹配");
+      if (!nodes.has(node) || !PROPERTIES.includes(property) || !track.validate())
+        throw petLocalError("动作与宠物骨骼不匹配");
       if (!track.values.every(Number.isFinite)) throw petLocalError("动作数据无效");
     }
   }

@@ -1,6 +1,11 @@
 /** What a camera and a finger need to know of a live pet. */
 import { Box3, type Mesh, type Object3D, type Raycaster, Vector3 } from "three";
-import { isCharacterMesh, isCharacterSkinnedMesh, nodesOf, skinnedMeshes } from "../../character/character-rig.ts";
+import {
+  isCharacterMesh,
+  isCharacterSkinnedMesh,
+  nodesOf,
+  skinnedMeshes,
+} from "../../character/character-rig.ts";
 import { finitePetPoint } from "../ground/ground-step.ts";
 import { bonesOf, refreshWorld } from "./root-tracks.ts";
 
@@ -28,7 +33,9 @@ function posedBox(mesh: Mesh): Box3 {
 }
 
 function cornersOf({ min, max }: Box3): Vector3[] {
-  return [min.x, max.x].flatMap((x) => [min.y, max.y].flatMap((y) => [min.z, max.z].map((z) => new Vector3(x, y, z))));
+  return [min.x, max.x].flatMap((x) =>
+    [min.y, max.y].flatMap((y) => [min.z, max.z].map((z) => new Vector3(x, y, z))),
+  );
 }
 
 /** Measures the model once, in its present pose. Later only the head follows the animation. */
@@ -38,7 +45,8 @@ export function createPetFocusFrame(root: Object3D): () => PetFocusFrame | null 
   const toLocal = root.matrixWorld.clone().invert();
   const box = new Box3();
   for (const mesh of nodesOf(root).filter(isCharacterMesh)) {
-    if (mesh.visible) box.union(posedBox(mesh).clone().applyMatrix4(mesh.matrixWorld).applyMatrix4(toLocal));
+    if (mesh.visible)
+      box.union(posedBox(mesh).clone().applyMatrix4(mesh.matrixWorld).applyMatrix4(toLocal));
   }
   return () => {
     refreshWorld(root);

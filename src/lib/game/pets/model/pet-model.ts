@@ -15,7 +15,10 @@ import { isCharacterMesh, nodesOf } from "../../character/character-rig.ts";
 import { disposeCharacterGltf } from "../../character-files/character-model.ts";
 import { type CharacterLightUniforms, injectCharacterLighting } from "../../character-lighting.ts";
 import { isStylable } from "../../illustration/illustration-outline.ts";
-import { attachMigratedCharacterStyle, disposeCharacterStyle } from "../../illustration/illustration-style.ts";
+import {
+  attachMigratedCharacterStyle,
+  disposeCharacterStyle,
+} from "../../illustration/illustration-style.ts";
 import { bindMaterialLighting } from "../../material-lighting.ts";
 import { petLocalError } from "../pet-errors.ts";
 
@@ -39,13 +42,20 @@ function withImage(map: Texture, bitmap: ImageBitmap): Texture {
 }
 
 /** Lays an image in place of every colour map, and answers its size in bytes. */
-export async function applyPetCoat(root: Object3D, url: string, signal: AbortSignal): Promise<number> {
+export async function applyPetCoat(
+  root: Object3D,
+  url: string,
+  signal: AbortSignal,
+): Promise<number> {
   const response = await fetchOptionalAsset(url, { signal });
   if (!response.ok) throw petLocalError("宠物毛色加载失败，请重试");
   const blob = await response.blob();
   if (blob.size > MAX_COAT_BYTES) throw petLocalError("宠物资源超出运行预算");
   throwIfAborted(signal);
-  const bitmap = await createImageBitmap(blob, { colorSpaceConversion: "none", premultiplyAlpha: "none" });
+  const bitmap = await createImageBitmap(blob, {
+    colorSpaceConversion: "none",
+    premultiplyAlpha: "none",
+  });
   const wearers = signal.aborted ? [] : standardMaterials(root).filter(({ map }) => map);
   if (!wearers.length) {
     bitmap.close();

@@ -1,5 +1,5 @@
 /** A walk played backwards in time, for pets whose library has no backward gait. */
-import { type AnimationClip, type KeyframeTrack, type Matrix4 } from "three";
+import type { AnimationClip, KeyframeTrack, Matrix4 } from "three";
 import { horizontalDrift, splitTrackName } from "./root-tracks.ts";
 
 export const PET_REVERSED_WALK = "walk__reverse-recovery";
@@ -69,7 +69,8 @@ function moves(track: KeyframeTrack, counts = (_component: number) => true): boo
 export function inspectReversePetWalk(
   ...[{ duration, tracks }, boneNames, rootName, rootBinding]: WalkAndRig
 ): ReverseWalkInspection {
-  const reasons: ReverseWalkReason[] = duration >= 0.1 && duration <= 10 ? [] : ["invalid-duration"];
+  const reasons: ReverseWalkReason[] =
+    duration >= 0.1 && duration <= 10 ? [] : ["invalid-duration"];
   const movingBones = new Set<string>();
   const unbound: string[] = [];
   const drifts: number[] = [];
@@ -113,7 +114,8 @@ export function createReversePetWalk(...walk: WalkAndRig): AnimationClip | null 
     track.times = track.times.map((time) => clip.duration - time).reverse();
     // Reversing all values also reverses the components of each key.
     track.values.reverse();
-    for (let at = 0; at < track.values.length; at += size) track.values.subarray(at, at + size).reverse();
+    for (let at = 0; at < track.values.length; at += size)
+      track.values.subarray(at, at + size).reverse();
   }
   return clip;
 }

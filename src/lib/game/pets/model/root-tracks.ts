@@ -36,12 +36,18 @@ export const topBones = (root: Object3D) =>
 
 /** World matrices must be fresh. */
 export function asMotionRoot({ name, uuid, position, parent }: Object3D): MotionRoot {
-  return { name, uuid, rest: position.clone(), parent: parent?.matrixWorld.clone() ?? new Matrix4() };
+  return {
+    name,
+    uuid,
+    rest: position.clone(),
+    parent: parent?.matrixWorld.clone() ?? new Matrix4(),
+  };
 }
 
 export function findMotionRoot(model: Object3D): MotionRoot | null {
   refreshWorld(model);
-  const node = ROOT_NAMES.map((name) => model.getObjectByName(name)).find(Boolean) ?? topBones(model)[0];
+  const node =
+    ROOT_NAMES.map((name) => model.getObjectByName(name)).find(Boolean) ?? topBones(model)[0];
   return node ? asMotionRoot(node) : null;
 }
 
@@ -96,6 +102,9 @@ export function pinRootYaw(track: KeyframeTrack, root: MotionRoot): void {
   const keys = rootAngles(track, root);
   keys.forEach((angles, key) => {
     angles.y = keys[0].y;
-    new Quaternion().setFromEuler(angles).premultiply(toLocal).toArray(track.values, key * 4);
+    new Quaternion()
+      .setFromEuler(angles)
+      .premultiply(toLocal)
+      .toArray(track.values, key * 4);
   });
 }

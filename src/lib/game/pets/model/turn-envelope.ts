@@ -62,12 +62,17 @@ export function validPetTurnEnvelope(
     feet.every((foot, at) => validEnvelopeFoot(foot, profile.feet[at], size)) &&
     feet[0].minSide > feet[1].maxSide &&
     feet[2].minSide > feet[3].maxSide &&
-    Math.min(feet[0].minForward, feet[1].minForward) > Math.max(feet[2].maxForward, feet[3].maxForward)
+    Math.min(feet[0].minForward, feet[1].minForward) >
+      Math.max(feet[2].maxForward, feet[3].maxForward)
   );
 }
 
 /** Lets `measure` pose the model at times of a clip, and gives the model its earlier pose back. */
-function posedBy<T>(root: Object3D, clip: AnimationClip, measure: (poseAt: (time: number) => void) => T): T {
+function posedBy<T>(
+  root: Object3D,
+  clip: AnimationClip,
+  measure: (poseAt: (time: number) => void) => T,
+): T {
   const mixer = new AnimationMixer(root);
   try {
     const action = mixer.clipAction(clip).setLoop(LoopOnce, 1);
@@ -81,7 +86,13 @@ function posedBy<T>(root: Object3D, clip: AnimationClip, measure: (poseAt: (time
 }
 
 /** The paws' places in each sample of a pinned walk, or what is wrong with it. */
-function sampleWalk(root: Object3D, walk: AnimationClip, top: Object3D, paws: Object3D[], size: number) {
+function sampleWalk(
+  root: Object3D,
+  walk: AnimationClip,
+  top: Object3D,
+  paws: Object3D[],
+  size: number,
+) {
   const placeOf = modelFrame(root);
   const isPlausible = ({ x, y, z }: Vector3) =>
     y >= -0.05 * size && y <= 0.4 * size && isWithinReach(x, z, size);
@@ -139,7 +150,8 @@ function measureEnvelope(
   const track = rootPositionTrack(walk, motionRoot);
   let sourceRootDrift = 0;
   if (track) {
-    if (track.getValueSize() !== 3 || !track.values.every(Number.isFinite)) return "invalid-root-track";
+    if (track.getValueSize() !== 3 || !track.values.every(Number.isFinite))
+      return "invalid-root-track";
     sourceRootDrift = horizontalDrift(track, motionRoot.parent);
     pinRootPosition(track, motionRoot);
   }
@@ -147,10 +159,24 @@ function measureEnvelope(
   if (typeof sampled === "string") return sampled;
 
   const { poses, rootDrift } = sampled;
-  const feet = Object.freeze(neutral.feet.map((foot, at) => envelopeFoot(foot, poses.map((pose) => pose[at]))));
-  const span = (foot: PetEnvelopeFoot) => Math.max(foot.maxSide - foot.minSide, foot.maxForward - foot.minForward);
+  const feet = Object.freeze(
+    neutral.feet.map((foot, at) =>
+      envelopeFoot(
+        foot,
+        poses.map((pose) => pose[at]),
+      ),
+    ),
+  );
+  const span = (foot: PetEnvelopeFoot) =>
+    Math.max(foot.maxSide - foot.minSide, foot.maxForward - foot.minForward);
   if (feet.some((foot) => span(foot) < 0.012 * size)) return "unbound-or-static-feet";
-  const turnEnvelope = Object.freeze({ schema: SCHEMA, samples: SAMPLES, rootDrift, sourceRootDrift, feet });
+  const turnEnvelope = Object.freeze({
+    schema: SCHEMA,
+    samples: SAMPLES,
+    rootDrift,
+    sourceRootDrift,
+    feet,
+  });
   const profile = Object.freeze({ ...neutral, turnEnvelope });
   return validPetTurnEnvelope(profile, size) ? profile : "invalid-envelope";
 }
@@ -163,9 +189,12 @@ export function withNativeWalkTurnEnvelope(
   neutral: PetFootprintProfile,
 ): PetFootprintReading {
   const sourceBones = neutral.feet.map(({ bone }) => bone);
-  const isWalk = clip?.name === "walk" && clip.tracks.length > 0 && clip.duration > 0 && clip.duration <= 30;
+  const isWalk =
+    clip?.name === "walk" && clip.tracks.length > 0 && clip.duration > 0 && clip.duration <= 30;
   const measured =
-    isWalk && validPetFootprint(neutral, size) ? measureEnvelope(root, clip, neutral, size) : "invalid-walk";
+    isWalk && validPetFootprint(neutral, size)
+      ? measureEnvelope(root, clip, neutral, size)
+      : "invalid-walk";
   return typeof measured === "string"
     ? { profile: neutral, reason: `native-footprint-turn-${measured}`, sourceBones }
     : { profile: measured, reason: null, sourceBones };

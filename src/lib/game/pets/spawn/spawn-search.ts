@@ -26,7 +26,7 @@ export interface PetSpawnOptions {
   /** A centre to search around when no proposal serves. */
   spawnAnchor?(owner: PetSelectionOwner): Promise<Vector3 | null | undefined>;
   /** Announces the next contact query, which waits for a promise that this returns. */
-  prepareContact?(point: Vector3, yaw: number, size: number, owner: PetSelectionOwner): Promise<unknown> | void;
+  prepareContact?(point: Vector3, yaw: number, size: number, owner: PetSelectionOwner): unknown;
 }
 
 export interface PetSpawnAdmission {
@@ -113,7 +113,8 @@ function createSearchPhase(search: SpawnSearch): Phase {
 /** The proposed order in turns with the best: far inside all proposals, and near what has worked. */
 function rankRemaining(untried: Vector3[], { min, max }: Box3, known: Vector3): Vector3[] {
   const score = (point: Vector3) =>
-    Math.min(point.x - min.x, max.x - point.x, point.z - min.z, max.z - point.z) - groundDistance(point, known);
+    Math.min(point.x - min.x, max.x - point.x, point.z - min.z, max.z - point.z) -
+    groundDistance(point, known);
   const best = [...untried].sort((a, b) => score(b) - score(a));
   return [...new Set(untried.flatMap((point, at) => [point, best[at]]))];
 }
@@ -121,7 +122,9 @@ function rankRemaining(untried: Vector3[], { min, max }: Box3, known: Vector3): 
 async function searchCandidates(search: SpawnSearch, tryAt: (point: Vector3) => ReturnType<Phase>) {
   const proposed = (await search.options.spawnCandidates?.(search.owner)) ?? [];
   checkSpawnOwner(search.owner);
-  let untried = proposed.slice(0, MAX_CANDIDATES).filter((point) => point?.isVector3 && finitePetPoint(point));
+  let untried = proposed
+    .slice(0, MAX_CANDIDATES)
+    .filter((point) => point?.isVector3 && finitePetPoint(point));
   if (!untried.length) return null;
   const bounds = new Box3().setFromPoints(untried);
   search.preferenceCenter = bounds.getCenter(new Vector3()).setY(0);
@@ -141,7 +144,8 @@ async function searchCandidates(search: SpawnSearch, tryAt: (point: Vector3) => 
 export async function searchSpawn(search: SpawnSearch, anchor: Vector3): Promise<Stance | null> {
   const { options, owner } = search;
   const searchPhase = createSearchPhase(search);
-  const allowed = (places: SpawnPlace[]) => (options.allowHumanOverlap ? places : awayFrom(anchor, places));
+  const allowed = (places: SpawnPlace[]) =>
+    options.allowHumanOverlap ? places : awayFrom(anchor, places);
 
   if (!options.allowHumanOverlap) {
     const budget = search.hasProfile ? search.budget : { left: PHASE_STEPS };
@@ -153,9 +157,15 @@ export async function searchSpawn(search: SpawnSearch, anchor: Vector3): Promise
 
   const centre = await options.spawnAnchor?.(owner);
   checkSpawnOwner(owner);
-  const isNew = centre && finitePetPoint(centre) && (options.allowHumanOverlap || centre.distanceToSquared(anchor) > 1e-8);
+  const isNew =
+    centre &&
+    finitePetPoint(centre) &&
+    (options.allowHumanOverlap || centre.distanceToSquared(anchor) > 1e-8);
   if (!isNew) return search.weakSpawn;
-  return (await searchPhase(allowed([{ at: centre, angle: 0 }, ...ringsAround(centre)]))) ?? search.weakSpawn;
+  return (
+    (await searchPhase(allowed([{ at: centre, angle: 0 }, ...ringsAround(centre)]))) ??
+    search.weakSpawn
+  );
 }
 
 /** Asks once more, because the room may have changed while the model was warmed up. */

@@ -22,7 +22,13 @@ export interface Stance {
 export type StanceSteps<Result> = Generator<Stance, Result, void>;
 
 export interface StanceSearch {
-  readonly contact: (x: number, z: number, y: number, yaw: number, turn: boolean) => PetContactHeight;
+  readonly contact: (
+    x: number,
+    z: number,
+    y: number,
+    yaw: number,
+    turn: boolean,
+  ) => PetContactHeight;
   readonly size: number;
   /** With measured paws, the search looks for a stance from which the pet can turn and walk on. */
   readonly hasProfile: boolean;
@@ -44,19 +50,34 @@ const CONNECTION_TURN = Math.PI / 6;
 const CONNECTION_WALK = 0.3;
 
 /** The height at which the pet stands at this point, if it does. Counts as one check. */
-export function checkContact(search: StanceSearch, { x, y, z }: PetPoint, yaw: number, turn = false): number | null {
+export function checkContact(
+  search: StanceSearch,
+  { x, y, z }: PetPoint,
+  yaw: number,
+  turn = false,
+): number | null {
   search.spawnChecks += 1;
   const height = search.contact(x, z, y, yaw, turn);
   return isWithinStep(height, y) ? height : null;
 }
 
-function* probe(search: StanceSearch, at: PetPoint, yaw: number, turn = false): StanceSteps<number | null> {
+function* probe(
+  search: StanceSearch,
+  at: PetPoint,
+  yaw: number,
+  turn = false,
+): StanceSteps<number | null> {
   yield { point: new Vector3().copy(at), yaw };
   return checkContact(search, at, yaw, turn);
 }
 
 /** Where a straight walk ends, if the ground carries it. */
-function* walk(search: StanceSearch, from: PetPoint, yaw: number, length: number): StanceSteps<PetPoint | null> {
+function* walk(
+  search: StanceSearch,
+  from: PetPoint,
+  yaw: number,
+  length: number,
+): StanceSteps<PetPoint | null> {
   const steps = Math.ceil(length / PROBE_SPACING);
   let at = from;
   for (let step = 1; step <= steps; step += 1) {
@@ -68,7 +89,12 @@ function* walk(search: StanceSearch, from: PetPoint, yaw: number, length: number
   return at;
 }
 
-function* turnsAndWalks(search: StanceSearch, at: PetPoint, yaw: number, turn: number): StanceSteps<boolean> {
+function* turnsAndWalks(
+  search: StanceSearch,
+  at: PetPoint,
+  yaw: number,
+  turn: number,
+): StanceSteps<boolean> {
   const steps = Math.ceil(Math.abs(turn) / TURN_PROBE_SPACING);
   for (let step = 1; step <= steps; step += 1) {
     if ((yield* probe(search, at, yaw + (turn * step) / steps, true)) === null) return false;
@@ -76,8 +102,15 @@ function* turnsAndWalks(search: StanceSearch, at: PetPoint, yaw: number, turn: n
   return (yield* walk(search, at, yaw + turn, CONNECTION_WALK)) !== null;
 }
 
-function headingsAt({ weakSpawn, preferenceCenter }: StanceSearch, at: PetPoint, angle: number): number[] {
-  const headings = Array.from({ length: HEADINGS }, (_, each) => angle + (each * 2 * Math.PI) / HEADINGS);
+function headingsAt(
+  { weakSpawn, preferenceCenter }: StanceSearch,
+  at: PetPoint,
+  angle: number,
+): number[] {
+  const headings = Array.from(
+    { length: HEADINGS },
+    (_, each) => angle + (each * 2 * Math.PI) / HEADINGS,
+  );
   if (!weakSpawn || !preferenceCenter) return headings;
   const offCentre = (yaw: number) => Math.abs(petTurnDelta(yaw, yawToward(at, preferenceCenter)));
   return headings.sort((a, b) => offCentre(a) - offCentre(b));

@@ -1,0 +1,115 @@
+import { type MeshStandardMaterial, Raycaster, Vector3 } from "three";
+import { expect, it } from "vitest";
+import { modelMaterials } from "../../../../scene-assets/model-materials.ts";
+import { petCatalog } from "../catalog/pet-catalog.ts";
+import { validPetFootprint } from "../model/footprint.ts";
+import { validPetTurnEnvelope } from "../model/turn-envelope.ts";
+import { placePet, servePetFiles } from "./test-pet.ts";
+
+const served = servePetFiles();
+const missing = () => new Response(null, { status: 404 });
+
+it("stands every pet on its measured paws, and leaves nothing of it behind", {
+  timeout: 240_000,
+}, async () => {
+  for (const { id, height, motionLibrary } of petCatalog) {
+    const { pet, scene } = await placePet(id);
+    const state = pet.getState();
+    expect(state).toMatchObject({
+      selectedId: id,
+      clip: "idle",
+      position: [0, 0, 0.85],
+      reverseAvailable: true,
+    });
+    const isValid = motionLibrary === "dog-basic" ? validPetFootprint : validPetTurnEnvelope;
+    expect(isValid(state.footprintProfile, height / 0.68), `${id}: ${state.footprintReason}`).toBe(
+      true,
+    );
+    const { head, position } = pet.getFocusFrame()!;
+    expect(head!.z, id).toBeGreaterThan(position.z);
+    const fromAbove = (x: number) =>
+      pet.hitTest(new Raycaster(new Vector3(x, 2, 0.85), new Vector3(0, -1, 0)));
+    expect([fromAbove(0)! > 1 && fromAbove(0)! < 1.9, fromAbove(0.5)], id).toEqual([true, null]);
+    pet.dispose();
+    expect([scene.children.length, served.images.size, pet.moveTo(position)], id).toEqual([
+      0,
+      0,
+      false,
+    ]);
+  }
+});
+
+it("commits only the latest selection, and reports the stages of both", async () => {
+  const ends: string[] = [];
+  let second: Promise<void> | undefined;
+  const { pet, scene } = await placePet(null, undefined, {
+    onLoadingStage: ({ edge, stage, outcome }) =>
+      edge === "end" && ends.push(`${stage} ${outcome}`),
+    prepareContact: () => void (second ??= pet.select("free-boxer")),
+    prepareCandidate: async () => {},
+  });
+  await expect(pet.select("hamster")).rejects.toThrow("宠物尚未准备好");
+  await pet.select("cat-orange");
+  await second;
+  const loading = ["raw-wait ready", "parse ready", "actor-materials ready"];
+  expect(ends).toEqual([
+    ...loading,
+    "spawn-contact cancelled",
+    ...loading,
+    "spawn-contact ready",
+    "gpu-warmup ready",
+    "actor-commit ready",
+  ]);
+  expect(pet.getState()).toMatchObject({ selectedId: "free-boxer", pendingId: null });
+  expect([scene.children.length, served.images.size]).toEqual([1, 1]);
+});
+
+it.each([
+  ["cat.glb", missing, "宠物加载失败，请重试", "user-cat/cat.glb"],
+  ["white.webp", missing, "宠物毛色加载失败，请重试", "user-cat/coats/white.webp"],
+  ["cat.glb", () => new Response(new Uint8Array(12 * 2 ** 20 + 1)), "宠物资源超出运行预算", null],
+])(
+  "keeps the earlier pet when %s fails, and retries what can be read again",
+  async (file, answer, error, path) => {
+    const { pet, scene } = await placePet("free-boxer");
+    served.faults.set(file, answer);
+    await pet.select("cat-white");
+    expect(pet.getState()).toMatchObject({
+      selectedId: "free-boxer",
+      pendingId: null,
+      error,
+      errorSource: "local-pet",
+    });
+    expect(pet.getResourceRecoveryPath()).toBe(path && `marquil-roam/assets/pets/${path}`);
+    served.faults.clear();
+    const retry = () => pet.retryOptionalResource(`marquil-roam/assets/pets/${path}`);
+    expect([await retry(), await retry()]).toEqual([path !== null, false]);
+    expect(pet.getState().selectedId).toBe(path ? "cat-white" : "free-boxer");
+    expect([scene.children.length, served.images.size]).toEqual([1, 1]);
+  },
+);
+
+it("changes only the coat between cats", async () => {
+  const { pet, scene } = await placePet("cat-orange");
+  const [model] = scene.children;
+  const [ginger] = served.images;
+  await pet.select("cat-black");
+  expect(scene.children[0]).toBe(model);
+  expect(served.read.map((url) => /\w+\.\w+(?=\?)/.exec(url)?.[0])).toEqual([
+    "cat.glb",
+    "black.webp",
+  ]);
+  const [{ map }] = modelMaterials(model) as Set<MeshStandardMaterial>;
+  expect([served.images.has(ginger), served.images.has(map!.image as object)]).toEqual([
+    false,
+    true,
+  ]);
+});
+
+it("says so when there is no place to stand", async () => {
+  const { pet } = await placePet("cat-orange", () => null);
+  expect([pet.getState().error, served.images.size]).toEqual([
+    "附近没有足够的落脚空间，请走到开阔处再试",
+    0,
+  ]);
+});
