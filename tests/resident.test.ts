@@ -2,6 +2,7 @@ import type { Page } from "playwright";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import type { Fault } from "../sample-world/server/faults.ts";
 import { hurryFrames } from "./harness/hurried-frames.ts";
+import { driveFrames } from "./harness/driven-frames.ts";
 import { sendWalking, told } from "./harness/resident-page.ts";
 import { data, watchGpu } from "./harness/room-page.ts";
 import { keepScreenshot, openSite, type TestSite, waitForRoom } from "./harness/site.ts";
@@ -72,6 +73,64 @@ test.each<[string, Fault]>([
   mend();
   await page.locator("#retryRoom").click();
   await residentStands(page);
+});
+
+/** On a phone's screen, in the first room. */
+const SPOTS = { sofa: [262, 372], table: [205, 408], floor: [205, 505] } as const;
+
+test("a sofa is marked, sat on and left for the floor; a table is refused", async () => {
+  const page = await enter();
+  const frames = await driveFrames(page);
+  const [cue, badge] = [page.locator(".presence-cue"), page.locator(".presence-target")];
+  async function tap(spot: keyof typeof SPOTS) {
+    const sequence = Number((await data(page, "presenceTapSequence")) ?? 0) + 1;
+    const [x, y] = SPOTS[spot];
+    await page.touchscreen.tap(x, y);
+    await page.locator(`#viewport[data-presence-tap-sequence="${sequence}"]`).waitFor();
+  }
+  await frames.until('#viewport[data-presence-animating="true"]');
+  await tap("floor");
+  await frames.until('#viewport[data-presence-tap-result*="arrived"]');
+  await tap("table");
+  expect(await cue.textContent()).toBe("这件家具还不能互动");
+
+  await tap("sofa");
+  await frames.until(".presence-target.is-visible:not(.is-arrived)");
+  expect(await badge.textContent()).toContain("坐一会儿");
+  await frames.until(".presence-target.is-arrived");
+  expect(await data(page, "presenceActivity")).toBe("relax");
+  // Badge and line would lie over each other.
+  await expect.poll(() => cue.evaluate((line) => getComputedStyle(line).opacity)).toBe("0");
+  await frames.until(".presence-target[hidden]");
+  await expect.poll(() => cue.evaluate((line) => getComputedStyle(line).opacity)).toBe("1");
+
+  await tap("floor");
+  await frames.until('#viewport[data-presence-activity="wake"]');
+  await frames.until('#viewport[data-presence-tap-result*="arrived"]');
+  await frames.play(3);
+  expect(await cue.textContent()).toBe("到啦");
+});
+
+test("the resident follows the time slider, also one that was moved while they were on their way", async () => {
+  const model = Promise.withResolvers<void>();
+  const room = site.world.rows[0].public_share_id;
+  const page = await site.visit(`/app/?room=${room}`, { savesData: true });
+  await page.route("**/RiggedModel/**", (route) => model.promise.then(() => route.continue()));
+  await page.reload();
+  await page.locator('#viewport[data-presence="loading"]').waitFor();
+  await page.locator("#timeSlider").press("End");
+  model.resolve();
+  await residentStands(page);
+  const frames = await driveFrames(page);
+  for (const [light, activity] of [
+    ["2", "tired"],
+    ["0", "read"],
+    ["0.77", "plant"],
+    ["1.15", "relax"],
+  ]) {
+    if (activity !== "tired") await page.locator("#timeSlider").fill(light);
+    await frames.until(`#viewport[data-presence-activity="${activity}"]`);
+  }
 });
 
 test("swipes, some in mid-load, leave nothing more on the GPU", { timeout: 300_000 }, async () => {

@@ -145,7 +145,10 @@ function createHosts(options: RoomPresenceOptions, shared: (role: HostRole) => o
     ensureVisitor,
     syncVisitor,
     choose,
-    /** In another room, or without an invitation, the visitor goes and the owner is in control. */
+    /**
+     * In another room, or without an invitation, the visitor goes and the owner is in control.
+     * Answers whether a visitor is invited.
+     */
     checkRoom() {
       const context = getContext();
       const invited = visitorEnabled(context);
@@ -153,10 +156,11 @@ function createHosts(options: RoomPresenceOptions, shared: (role: HostRole) => o
       const leaves = moved || (wasEnabled && !invited);
       roomId = context.roomId;
       wasEnabled = invited;
-      if (!leaves) return;
+      if (!leaves) return invited;
       choose("owner");
       visitor?.detach();
       if (invited) syncVisitor();
+      return invited;
     },
     dispose() {
       disposed = true;
@@ -240,10 +244,10 @@ export function createRoomPresenceGroup(options: RoomPresenceOptions): RoomPrese
       await Promise.all([owner.sync(), hosts.ensureVisitor()?.sync()]);
     },
     beforeDraw() {
-      hosts.checkRoom();
+      const invited = hosts.checkRoom();
       owner.beforeDraw();
       hosts.visitor()?.beforeDraw();
-      hosts.ensureVisitor();
+      if (invited) hosts.ensureVisitor();
     },
     trim() {
       for (const host of both()) host.trim();

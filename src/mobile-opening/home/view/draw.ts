@@ -27,6 +27,7 @@ export function createDraw(home: Home): DrawOperations {
   let loop: AmbientRenderLoop | undefined;
   /** Something has changed since the last frame; a frame drawn at once spares the paced one. */
   let stale = false;
+  let published: number[] = [];
 
   const targetFps = () => (peers.screensaver.active ? AMBIENT_FPS : HOME_FPS);
   /** Beneath the loading cover only actors who warm up there need frames. */
@@ -152,15 +153,24 @@ export function createDraw(home: Home): DrawOperations {
       camera.position.copy(target).addScaledVector(direction, distance);
       camera.lookAt(target);
     }
-    viewport.dataset.zoom = view.zoom.toFixed(4);
-    viewport.dataset.orbit = `${view.yaw.toFixed(4)},${view.pitch.toFixed(4)}`;
-    viewport.dataset.pan = `${view.panX.toFixed(4)},${view.panY.toFixed(4)}`;
+    publishView();
     const near = lent ? 0.03 : Math.max(0.01 * radius, distance - 1.15 * radius);
     const far = lent ? Math.max(50, 8 * radius) : distance + 1.15 * radius;
     if (camera.near === near && camera.far === far) return;
     camera.near = near;
     camera.far = far;
     camera.updateProjectionMatrix();
+  }
+
+  /** Most frames of an inhabited room are drawn from where the last one was. */
+  function publishView() {
+    const { zoom, yaw, pitch, panX, panY } = state.view;
+    const now = [zoom, yaw, pitch, panX, panY];
+    if (now.every((value, at) => value === published[at])) return;
+    published = now;
+    viewport.dataset.zoom = zoom.toFixed(4);
+    viewport.dataset.orbit = `${yaw.toFixed(4)},${pitch.toFixed(4)}`;
+    viewport.dataset.pan = `${panX.toFixed(4)},${panY.toFixed(4)}`;
   }
 
   function drawProvenFrame(): boolean {

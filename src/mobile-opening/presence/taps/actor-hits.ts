@@ -1,16 +1,27 @@
 import {
   Box3,
+  BufferAttribute,
+  BufferGeometry,
   type Camera,
+  Mesh,
   type Object3D,
   type Raycaster,
-  type SkinnedMesh,
+  SkinnedMesh,
   Sphere,
   Vector3,
 } from "three";
 import type { Character } from "../../../lib/game/character/character.ts";
+import { updateWorld } from "../../../lib/game/character/rig-space.ts";
 import type { TapPosition } from "../../scene/scene-gestures.ts";
 import { capturePresenceReactionScope } from "../reaction-gate.ts";
-import { firstVisiblePresenceHit, tapRay, type ViewRect } from "./tap-ray.ts";
+import {
+  firstVisiblePresenceHit,
+  isOpaqueHit,
+  isShown,
+  TAP_OPACITY,
+  tapRay,
+  type ViewRect,
+} from "./tap-ray.ts";
 
 export type PresenceActorHit<Pet> = {
   /** Holds while the hit is of the shown scene and its resident. */
@@ -43,20 +54,31 @@ function passesNear({ ray }: Raycaster, actor: Object3D): boolean {
   return joints.isEmpty() || ray.intersectsBox(joints.expandByScalar(AROUND_JOINTS));
 }
 
-/** Rays are first held against a skinned mesh's cached bounds, which are those of an earlier pose. */
+/** The skin as it is posed now. A skinned mesh's own ray test poses each vertex once per triangle. */
+function posedCopy(mesh: SkinnedMesh): Mesh {
+  const { index, groups, drawRange, attributes } = mesh.geometry;
+  const posed = new Float32Array(3 * attributes.position.count);
+  const vertex = new Vector3();
+  for (let at = 0; at < attributes.position.count; at += 1)
+    mesh.getVertexPosition(at, vertex).toArray(posed, 3 * at);
+  const geometry = Object.assign(new BufferGeometry(), { index, groups, drawRange });
+  geometry.setAttribute("position", new BufferAttribute(posed, 3));
+  // The ray is known to pass near, which spares a pass over the vertices for their bounds.
+  geometry.boundingSphere = new Sphere(new Vector3(), Number.MAX_SAFE_INTEGER);
+  const copy = new Mesh(geometry, mesh.material);
+  copy.matrixWorld = mesh.matrixWorld;
+  return copy;
+}
+
 function posedDistance(ray: Raycaster, actor: Object3D): number {
-  actor.updateWorldMatrix(true, false);
-  actor.updateMatrixWorld(true);
-  if (!passesNear(ray, actor)) return Infinity;
-  actor.traverse((node) => {
-    const mesh = node as SkinnedMesh;
-    if (!mesh.isSkinnedMesh) return;
-    mesh.skeleton.update();
-    mesh.computeBoundingBox();
-    // From the box, which spares a second pass over all the vertices.
-    mesh.boundingSphere = mesh.boundingBox!.getBoundingSphere(mesh.boundingSphere ?? new Sphere());
+  updateWorld(actor);
+  if (!isShown(actor) || !passesNear(ray, actor)) return Infinity;
+  const parts: Object3D[] = [];
+  actor.traverseVisible((node) => {
+    parts.push(node instanceof SkinnedMesh ? posedCopy(node) : node);
   });
-  return firstVisiblePresenceHit(ray, actor)?.distance ?? Infinity;
+  const hits = ray.intersectObjects(parts, false);
+  return hits.find((hit) => isOpaqueHit(hit, TAP_OPACITY))?.distance ?? Infinity;
 }
 
 /** Finds the resident or the pet under a tap, unless something of the room stands before it. */

@@ -20,10 +20,23 @@ const ABOVE_HEAD = 0.16;
 const STAYS_WITHIN = { x: 0.99, y: 0.985 };
 const RETURNS_WITHIN = { x: 0.96, y: 0.95 };
 
+const sizes = new WeakMap<Element, { width: number; height: number }>();
+
+/** Asked of the element in each frame, the size would force a layout after every move of a cue. */
+function sizeOf(viewport: HTMLElement) {
+  const known = sizes.get(viewport);
+  if (known) return known;
+  const read = () => ({ width: viewport.clientWidth, height: viewport.clientHeight });
+  const size = read();
+  new ResizeObserver(() => Object.assign(size, read())).observe(viewport);
+  sizes.set(viewport, size);
+  return size;
+}
+
 /** Keeps an element's bottom centre over a node of the scene, writing only what has changed. */
 export function createPresenceCueProjector(
   element: HTMLElement,
-  viewport: Pick<HTMLElement, "clientWidth" | "clientHeight">,
+  viewport: HTMLElement,
 ): PresenceCueProjector {
   const point = new Vector3();
   let inBounds = false;
@@ -50,7 +63,7 @@ export function createPresenceCueProjector(
       if (!visible || !camera || !head) return hide();
       // It fades out where it stood.
       if (!active) return undefined;
-      const { clientWidth: width, clientHeight: height } = viewport;
+      const { width, height } = sizeOf(viewport);
       inBounds = width > 0 && height > 0 && project(camera, head);
       if (!inBounds) return hide();
       const x = (point.x * 0.5 + 0.5) * width;

@@ -12,7 +12,7 @@ import type { TapPosition } from "../../scene/scene-gestures.ts";
 export type ViewRect = Pick<DOMRect, "left" | "top" | "width" | "height">;
 
 /** A tap passes through what is fainter than this. */
-const TAP_OPACITY = 0.05;
+export const TAP_OPACITY = 0.05;
 
 /** The ray from the camera through a tap; null when the view has no size or the tap no place. */
 export function tapRay(tap: TapPosition, camera: Camera, rect: ViewRect): Raycaster | null {
@@ -32,7 +32,8 @@ export function isOpaqueHit({ object, face }: Intersection, opacity: number): bo
   return !material || (material.visible && !(material.transparent && material.opacity < opacity));
 }
 
-const isShown = (node: Object3D | null): boolean => !node || (node.visible && isShown(node.parent));
+export const isShown = (node: Object3D | null): boolean =>
+  !node || (node.visible && isShown(node.parent));
 
 /** The foremost surface that the visitor can see along the ray. Rays themselves hit hidden things too. */
 export function firstVisiblePresenceHit(
