@@ -1,5 +1,6 @@
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import { sounding, type Tapped, tapOutputs } from "./harness/audio-taps.ts";
+import { driveFrames } from "./harness/driven-frames.ts";
 import { data } from "./harness/room-page.ts";
 import { openSite, type TestSite } from "./harness/site.ts";
 
@@ -50,10 +51,23 @@ test(
   },
 );
 
-test("whoever signs in can invite a visitor from the card", SLOW, async () => {
+test("whoever signs in can invite a visitor, who takes a seat of their own", SLOW, async () => {
   const page = await openCard();
   await page.click(".presence-speaker");
   await page.click(".sample-companions .rn-control");
   await page.locator(".sample-visitors button").last().click();
   await page.locator('#viewport[data-visitor-presence="ready"]').waitFor(PATIENT);
+
+  // Both sit down in the evening, but not on each other's lap.
+  await page.keyboard.press("Escape");
+  const frames = await driveFrames(page);
+  await page.locator("#timeSlider").fill("1.15");
+  await frames.until('[data-presence-activity="relax"][data-visitor-presence-activity="relax"]');
+  await frames.play(60);
+  const [own, guest] = await Promise.all(
+    ["presenceActorPosition", "visitorPresenceActorPosition"].map(async (name) =>
+      (await data(page, name))!.split(",").map(Number),
+    ),
+  );
+  expect(Math.hypot(own[0] - guest[0], own[2] - guest[2])).toBeGreaterThan(0.6);
 });

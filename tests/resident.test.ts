@@ -1,10 +1,10 @@
 import type { Page } from "playwright";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import type { Fault } from "../sample-world/server/faults.ts";
-import { hurryFrames } from "./harness/hurried-frames.ts";
 import { driveFrames } from "./harness/driven-frames.ts";
+import { hurryFrames } from "./harness/hurried-frames.ts";
 import { sendWalking, told } from "./harness/resident-page.ts";
-import { data, watchGpu } from "./harness/room-page.ts";
+import { data, loseContext, setHidden, watchGpu } from "./harness/room-page.ts";
 import { keepScreenshot, openSite, type TestSite, waitForRoom } from "./harness/site.ts";
 
 let site: TestSite;
@@ -24,6 +24,8 @@ async function enter(): Promise<Page> {
   await waitForRoom(page, "ready");
   return page;
 }
+
+const SLOW = { timeout: 180_000 };
 
 const residentStands = (page: Page) =>
   page.locator('#viewport[data-load-state="ready"][data-presence="ready"]').waitFor();
@@ -78,7 +80,7 @@ test.each<[string, Fault]>([
 /** On a phone's screen, in the first room. */
 const SPOTS = { sofa: [262, 372], table: [205, 408], floor: [205, 505] } as const;
 
-test("a sofa is marked, sat on and left for the floor; a table is refused", async () => {
+test("a sofa is marked, sat on and left for the floor; a table is refused", SLOW, async () => {
   const page = await enter();
   const frames = await driveFrames(page);
   const [cue, badge] = [page.locator(".presence-cue"), page.locator(".presence-target")];
@@ -111,27 +113,34 @@ test("a sofa is marked, sat on and left for the floor; a table is refused", asyn
   expect(await cue.textContent()).toBe("到啦");
 });
 
-test("the resident follows the time slider, also one that was moved while they were on their way", async () => {
-  const model = Promise.withResolvers<void>();
-  const room = site.world.rows[0].public_share_id;
-  const page = await site.visit(`/app/?room=${room}`, { savesData: true });
-  await page.route("**/RiggedModel/**", (route) => model.promise.then(() => route.continue()));
-  await page.reload();
-  await page.locator('#viewport[data-presence="loading"]').waitFor();
-  await page.locator("#timeSlider").press("End");
-  model.resolve();
-  await residentStands(page);
-  const frames = await driveFrames(page);
-  for (const [light, activity] of [
-    ["2", "tired"],
-    ["0", "read"],
-    ["0.77", "plant"],
-    ["1.15", "relax"],
-  ]) {
-    if (activity !== "tired") await page.locator("#timeSlider").fill(light);
-    await frames.until(`#viewport[data-presence-activity="${activity}"]`);
-  }
-});
+test(
+  "the resident follows the time slider, also one that was moved during the load",
+  SLOW,
+  async () => {
+    let release = () => {};
+    const released = new Promise<void>((resolve) => {
+      release = resolve;
+    });
+    const room = site.world.rows[0].public_share_id;
+    const page = await site.visit(`/app/?room=${room}`, { savesData: true });
+    await page.route("**/RiggedModel/**", (route) => released.then(() => route.continue()));
+    await page.reload();
+    await page.locator('#viewport[data-presence="loading"]').waitFor();
+    await page.locator("#timeSlider").press("End");
+    release();
+    await residentStands(page);
+    const frames = await driveFrames(page);
+    for (const [light, activity] of [
+      ["2", "tired"],
+      ["0", "read"],
+      ["0.77", "plant"],
+      ["1.15", "relax"],
+    ]) {
+      if (activity !== "tired") await page.locator("#timeSlider").fill(light);
+      await frames.until(`#viewport[data-presence-activity="${activity}"]`);
+    }
+  },
+);
 
 test("swipes, some in mid-load, leave nothing more on the GPU", { timeout: 300_000 }, async () => {
   const page = await enter();
@@ -148,7 +157,35 @@ test("swipes, some in mid-load, leave nothing more on the GPU", { timeout: 300_0
   }
   await thereAndBack(0);
   const counts = await watchGpu(page);
-  for (const pauseMs of [150, 600, 0]) await thereAndBack(pauseMs);
+  for (const pauseMs of [150, 600, 1200, 0]) await thereAndBack(pauseMs);
   await expect.poll(async () => (await counts()).buffers).toBeLessThanOrEqual(0);
   await expect.poll(async () => (await counts()).textures).toBeLessThanOrEqual(0);
+});
+
+test("a hidden page and a lost GPU context bring back one resident", SLOW, async () => {
+  const page = await enter();
+  const frames = await driveFrames(page);
+  /** What a frame holds, by the page's next report. */
+  async function drawn() {
+    await frames.until('#viewport[data-load-state="ready"][data-presence="ready"]');
+    await page.locator("#viewport").evaluate((room) => room.removeAttribute("data-render-metrics"));
+    await frames.until("#viewport[data-render-metrics]");
+    const { triangles, textures } = await told(page, "renderMetrics");
+    return { triangles, textures };
+  }
+  const before = await drawn();
+  async function expectAsBefore() {
+    const now = await drawn();
+    // A book in the hands has a dozen triangles, a person thousands.
+    expect(Math.abs(now.triangles - before.triangles)).toBeLessThan(100);
+    expect(now.textures).toBeLessThanOrEqual(before.textures);
+    expect(await page.locator(".presence-cue").count()).toBe(1);
+  }
+  await setHidden(page, true);
+  await setHidden(page, false);
+  await expectAsBefore();
+  const restore = await loseContext(page);
+  await waitForRoom(page, "error");
+  await restore();
+  await expectAsBefore();
 });

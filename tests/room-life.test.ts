@@ -1,6 +1,6 @@
 import type { Page, Route } from "playwright";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
-import { data, watchGpu } from "./harness/room-page.ts";
+import { data, loseContext, pretendHidden, setHidden, watchGpu } from "./harness/room-page.ts";
 import {
   keepScreenshot,
   openSite,
@@ -49,17 +49,6 @@ async function brightness(page: Page): Promise<number> {
   }, Array.from(picture));
 }
 
-/** Headless pages are never hidden by themselves. */
-function pretendHidden(hidden: boolean): void {
-  const define = (name: string, value: unknown) =>
-    Object.defineProperty(document, name, { configurable: true, value });
-  define("hidden", hidden);
-  define("visibilityState", hidden ? "hidden" : "visible");
-  document.dispatchEvent(new Event("visibilitychange"));
-}
-
-const setHidden = (page: Page, hidden: boolean) => page.evaluate(pretendHidden, hidden);
-
 const setPanel = (page: Page, detail: unknown) =>
   page.evaluate((value) => {
     dispatchEvent(new CustomEvent("marquil:opening-panel", { detail: value }));
@@ -86,17 +75,6 @@ async function hold(page: Page, url: string, matches = (_: Route) => true) {
       for (const route of held) route.continue().catch(() => {});
     },
   };
-}
-
-/** Takes the GPU context away, as a phone short of memory does; the result gives it back. */
-async function loseContext(page: Page): Promise<() => Promise<void>> {
-  const extension = await page.locator("#viewport canvas").evaluateHandle((canvas) => {
-    const gl = (canvas as HTMLCanvasElement).getContext("webgl2")!;
-    const lose = gl.getExtension("WEBGL_lose_context")!;
-    lose.loseContext();
-    return lose;
-  });
-  return () => extension.evaluate((lose) => lose.restoreContext());
 }
 
 test("an ordinary start leads into a room in daylight, which turns dark at night", async () => {

@@ -40,3 +40,25 @@ export async function watchGpu(page: Page) {
       Record<"draws" | "textures" | "buffers" | "framebuffers", number>
     >;
 }
+
+/** Headless pages are never hidden by themselves. */
+export function pretendHidden(hidden: boolean): void {
+  const define = (name: string, value: unknown) =>
+    Object.defineProperty(document, name, { configurable: true, value });
+  define("hidden", hidden);
+  define("visibilityState", hidden ? "hidden" : "visible");
+  document.dispatchEvent(new Event("visibilitychange"));
+}
+
+export const setHidden = (page: Page, hidden: boolean) => page.evaluate(pretendHidden, hidden);
+
+/** Takes the GPU context away, as a phone short of memory does; the result gives it back. */
+export async function loseContext(page: Page): Promise<() => Promise<void>> {
+  const extension = await page.locator("#viewport canvas").evaluateHandle((canvas) => {
+    const gl = (canvas as HTMLCanvasElement).getContext("webgl2")!;
+    const lose = gl.getExtension("WEBGL_lose_context")!;
+    lose.loseContext();
+    return lose;
+  });
+  return () => extension.evaluate((lose) => lose.restoreContext());
+}

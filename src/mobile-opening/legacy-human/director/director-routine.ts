@@ -1,6 +1,5 @@
 /** What the resident does unasked: the day's schedule, and a round of leisure in between. */
 import { AMBIENT_CYCLE_SECONDS, ambientRoutine, routineAt } from "../../body/day-schedule.ts";
-import type { ResidentRoom } from "../../room-model/resident-room.ts";
 import { type ActionAnchor, type ActionRequest, keyOf } from "../action-request.ts";
 import { applyRequest } from "./command-start.ts";
 import {
@@ -49,18 +48,18 @@ export function setAmbient({ routine, state }: Director, ambient: boolean): void
 }
 
 export function followSchedule(director: Director, minutes: number): void {
-  const { routine, state, room } = director;
+  const { routine, state, routineAnchors } = director;
   if (routine.automaticHold) return;
-  const base = routineAt<ActionAnchor>(minutes, room);
+  const base = routineAt<ActionAnchor>(minutes, routineAnchors);
   const cycle = Math.floor((state.clock - routine.ambientSince) / AMBIENT_CYCLE_SECONDS);
-  const entry = routine.ambient ? ambientRoutine(base, room, cycle) : base;
+  const entry = routine.ambient ? ambientRoutine(base, routineAnchors, cycle) : base;
   if (entry.id === routine.scheduledId) return;
   routine.scheduledId = entry.id;
   state.request = automaticCandidate(director, entry);
   state.requestedAt = state.clock;
 }
 
-function leisureRound({ plant, relax, work }: ResidentRoom): ActionRequest[] {
+function leisureRound({ plant, relax, work }: Director["routineAnchors"]): ActionRequest[] {
   const stroll = { id: "stroll", label: "走走看看" };
   const look = { id: "idleLook", label: "看看四周" };
   const stretch = { id: "stretch", label: "活动一下" };
@@ -82,13 +81,13 @@ const hasSomewhereToGo = ({ placementMode, room }: Director) =>
 
 /** Counts the time at rest, and starts the next leisure when it is up. */
 export function passTime(director: Director, dt: number): void {
-  const { state, routine, reducedMotion, room } = director;
+  const { state, routine, reducedMotion, routineAnchors } = director;
   const { current } = state;
   if (!current || current.id === "sleep" || isUserCommand(current)) return;
   if (routine.automaticHold || reducedMotion || !hasSomewhereToGo(director)) return;
   state.stillTime += dt;
   if (state.stillTime < (DWELL.get(current.id) ?? USUAL_DWELL)) return;
-  const round = leisureRound(room);
+  const round = leisureRound(routineAnchors);
   const next = { ...round[routine.leisureStep++ % round.length], automatic: true };
   state.stillTime = 0;
   applyRequest(director, automaticCandidate(director, next));

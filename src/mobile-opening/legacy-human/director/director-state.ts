@@ -1,6 +1,7 @@
 /** The record that all steps of the director work on. Times in seconds. */
 import type { Quaternion, Vector3 } from "three";
 import type { Character } from "../../../lib/game/character/character.ts";
+import type { RoutineAnchors } from "../../body/day-schedule.ts";
 import type { FloorVerdict, ResidentRoom } from "../../room-model/resident-room.ts";
 import { type ActionAnchor, type ActionRequest, keyOf } from "../action-request.ts";
 import type { ActivityListener, AutomaticRefusal, MovementPolicy } from "../driver/driver-types.ts";
@@ -133,6 +134,8 @@ export interface DirectorOptions {
   placementRoomFor?(anchor: ActionAnchor, id: string): PointRoom | null;
   /** The point room of a target that is walked up to and entered by a transfer. */
   walkingContactRoomFor?(anchor: ActionAnchor, id: string): PointRoom | null;
+  /** The furniture of the day's schedule and of leisure; the room's own unless given. */
+  routineAnchors?: RoutineAnchors<ActionAnchor>;
   /** True, or the reason for refusing. */
   admitAutomatic?(command: ActionRequest): unknown;
   admitMovementStep?: ResidentRoom["admitMovementStep"];

@@ -28,6 +28,7 @@ function createDirector(
     onActivity: options.onActivity ?? (() => {}),
     placementRoomFor: options.placementRoomFor ?? (() => null),
     walkingContactRoomFor: options.walkingContactRoomFor ?? (() => null),
+    routineAnchors: options.routineAnchors ?? room,
     admitAutomatic: options.admitAutomatic ?? (() => true),
     admitMovementStep,
     isActor: pinActor(character),

@@ -1,6 +1,7 @@
 /** The driver's records tell its own phases. None of them vouches for a pose or its support. */
 import type { Vector3 } from "three";
 import type { Character } from "../../../lib/game/character/character.ts";
+import type { RoutineAnchors } from "../../body/day-schedule.ts";
 import type { FloorVerdict, ResidentRoom } from "../../room-model/resident-room.ts";
 import type { ActionAnchor, ActionRequest, RequestToken } from "../action-request.ts";
 import type { LegacyHumanMotion } from "../motion/motion-types.ts";
@@ -183,6 +184,9 @@ export interface LegacyHumanDriverOptions {
   onAccepted?(request: ActionRequest, ticket: AcceptedTicket): void;
   reducedMotion?: boolean;
   movementPolicy?: MovementPolicy;
+  routineAnchors?: RoutineAnchors<ActionAnchor>;
+  /** Furniture that somebody else is using is not gone to unasked. */
+  isInUse?(anchor: ActionAnchor): boolean;
   /** These two are the room's unless given. */
   inspectFloor?: ResidentRoom["inspectFloor"];
   admitMovementStep?: ResidentRoom["admitMovementStep"];

@@ -82,7 +82,11 @@ function createDriver(options: LegacyHumanDriverOptions): Driver {
       movementPolicy,
       placementRoomFor,
       walkingContactRoomFor: (anchor, id) => walkingContactRoomFor(driver, anchor, id),
-      admitAutomatic: (command) => admit(driver, command).reason ?? true,
+      routineAnchors: options.routineAnchors,
+      admitAutomatic(command) {
+        if (command.anchor && options.isInUse?.(command.anchor)) return "legacy-target-occupied";
+        return admit(driver, command).reason ?? true;
+      },
       admitMovementStep,
     }),
   };

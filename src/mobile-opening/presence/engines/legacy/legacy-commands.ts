@@ -4,6 +4,7 @@ import { changed, type Host } from "../../host/host.ts";
 import type { Resident } from "../../host/resident.ts";
 import type { Engine, FurnitureCommand, SettledResident } from "../engine.ts";
 import type { LegacyParts } from "./legacy-engine.ts";
+import { isInUse } from "./shared-room.ts";
 
 const LABELS = new Map([
   ["relax", "坐一会儿"],
@@ -32,6 +33,7 @@ export function commandLegacy(
   }
   const anchor = anchorOf(room, given);
   if (!anchor) return !given.anchor && prepare();
+  if (isInUse(anchor, host.options.getHumanPlacementOccupants?.())) return false;
 
   const { key } = anchor;
   const { accepted, requestToken, sessionId } = director.dispatch({

@@ -29,6 +29,7 @@ import { type Engine, isSettled } from "../engine.ts";
 import { type ClockTarget, createClockTarget } from "./clock-target.ts";
 import { commandLegacy, releasePreparation } from "./legacy-commands.ts";
 import { observeLegacyBedPreparation, onPlacementChange } from "./placement-reports.ts";
+import { isInUse, spareFurniture } from "./shared-room.ts";
 
 export interface LegacyParts {
   /** Only on the roads that prepare their targets. */
@@ -79,6 +80,8 @@ function makeDirector(host: Host, parts: LegacyParts, resident: Resident, room: 
     onActivity: host.speech.announce,
     reducedMotion: host.reducedMotion.matches,
     movementPolicy: host.road.places ? "placement" : "walk",
+    routineAnchors: host.options.hostRole === "visitor" ? spareFurniture(room) : undefined,
+    isInUse: (anchor) => isInUse(anchor, host.options.getHumanPlacementOccupants?.()),
     onAccepted({ anchor, automatic, userIntent }) {
       // The visitor wants something else now than the furniture that is being prepared.
       if (!anchor && (!automatic || userIntent)) cancelTargets(parts);

@@ -1,0 +1,20 @@
+/** Two people in one room: both know the same furniture, and follow the same day. */
+import type { RoutineAnchors } from "../../../body/day-schedule.ts";
+import type { FurnitureAnchor, ResidentRoom } from "../../../room-model/resident-room.ts";
+import type { PlacementOccupant } from "../../../room-model/room-context.ts";
+
+/** Somebody this near to a piece's place, seen from above, is using it; metres. */
+const IN_USE_WITHIN = 0.3;
+
+/** A visitor's day leaves the resident their own bed, seats and plant. */
+export function spareFurniture(room: ResidentRoom): RoutineAnchors<FurnitureAnchor> {
+  const own = new Set([room.bed, room.work, room.relax, room.plant].map((anchor) => anchor?.key));
+  const spare = (anchors: readonly FurnitureAnchor[]) => anchors.find(({ key }) => !own.has(key));
+  const { beds, seats, plants } = room.anchors;
+  return { bed: spare(beds), work: spare(seats), relax: spare(seats), plant: spare(plants) };
+}
+
+export function isInUse(anchor: FurnitureAnchor, others: readonly PlacementOccupant[] = []) {
+  const { x, z } = anchor.position ?? anchor.approach;
+  return others.some(({ position }) => Math.hypot(position.x - x, position.z - z) < IN_USE_WITHIN);
+}
