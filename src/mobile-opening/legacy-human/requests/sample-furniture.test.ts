@@ -61,7 +61,16 @@ describe("on foot", { timeout: 60_000 }, () => {
     else expectResting(home, id, anchor);
     hips = jointOf(character, "Hips");
     expect(driver.release()).toBe(true);
-    until(({ phase }) => withoutJump(phase === "free"));
+    const can = character.root.parent!.getObjectByName("legacy-watering-can");
+    const canSize = () => (can?.visible ? can.scale.x : 0);
+    let size = canSize();
+    until(({ phase }) => {
+      // The can dwindles in the hand, and is gone when the body stands.
+      expect(size - canSize()).toBeLessThan(0.3);
+      size = canSize();
+      return withoutJump(phase === "free");
+    });
+    expect(size).toBe(0);
     expect(home.at.distanceTo(anchor.approach)).toBeLessThan(0.001);
   });
 

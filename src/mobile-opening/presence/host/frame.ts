@@ -21,6 +21,8 @@ export function animate(host: Host, dt: number, now: number) {
   if (host.statistics.count(now, ended - begun, ended - asked)) report(host);
 }
 
+const jsonOf = (value: object | null | undefined) => (value ? JSON.stringify(value) : "null");
+
 function live(host: Host, resident: Resident, director: Director, dt: number) {
   const { options, status, engine, dance, time } = host;
   const { bed } = engine;
@@ -34,12 +36,12 @@ function live(host: Host, resident: Resident, director: Director, dt: number) {
   if (!("dancing" in frame)) bed.observe(dt, frame);
   engine.afterTick(dt, frame);
   sound(host, resident);
-  status.json("presenceDance", dance.state);
-  status.json("presenceDanceFailure", dance.failure);
-  status.set("presenceRoutine", director.activity);
+  status.keep("presenceDance", jsonOf(dance.state));
+  status.keep("presenceDanceFailure", jsonOf(dance.failure));
+  status.keep("presenceRoutine", director.activity);
   const waiting = host.freeActivity.pending ? "pending" : "off";
-  status.set("presenceFreeActivity", director.freeActivity ? "active" : waiting);
-  status.set("presenceAnimating", true);
+  status.keep("presenceFreeActivity", director.freeActivity ? "active" : waiting);
+  status.keep("presenceAnimating", "true");
   followTap(status, resident, director, frame);
   resident.figure.follow(resident.frame);
 }

@@ -93,6 +93,10 @@ export function createPresenceStatus({ dataset }: HTMLElement, prefix = "") {
   return {
     keyOf,
     set,
+    /** For what is told in every frame, and by nobody else: a repeat doesn't touch the page. */
+    keep(name: StatusName, text: string) {
+      if (written.get(name) !== text) set(name, text);
+    },
     /** What this host wrote last, whatever others wrote since. */
     get: (name: StatusName) => written.get(name),
     json: (name: StatusName, value: unknown) => set(name, JSON.stringify(value ?? null)),

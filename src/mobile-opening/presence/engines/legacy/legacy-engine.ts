@@ -167,7 +167,10 @@ export function createLegacyEngine(
     qualifySpawn: async (_run, _body, nominated) => nominated.clone(),
     makeDirector: (resident, room) => makeDirector(getHost(), parts, resident, room),
     started: parts.clockTarget.prepare,
-    afterTick: preflight.sync,
+    afterTick(_dt, { moving }) {
+      // No bed is tried on the move, and whoever asks for a verdict has it checked then.
+      if (!moving) preflight.sync();
+    },
     command: (resident, command, wait) => commandLegacy(getHost(), parts, resident, command, wait),
     releasePreparation: (resident) => releasePreparation(parts, resident),
     leaveFurniture: (director) => director.release(),
