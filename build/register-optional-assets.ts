@@ -1,30 +1,25 @@
-import { createHash } from "node:crypto";
-import { existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
-import { basename, join, resolve } from "node:path";
-import { repository } from "./bundle.ts";
-
 /**
  * Pins the optional files of a release: run it with `npx tsx`, naming the folders that hold public
  * files, whenever one of these files has changed. It writes the registry's data and the policy that
  * must name the same version. The policy is off until a deployment whose store holds the files
  * turns it on.
  */
-const pets = [
-  ...["border_collie", "boxer", "dalmatian", "golden_retriever", "great_dane"],
-  ...["husky", "labrador_retriever", "pitbull", "rottweiler"],
-].map((breed) => `free-${breed}.glb`);
-const motions = ["combat", "crouch", "jump", "life", "move", "rest", "swim"];
-const coats = ["black", "orange", "spotted", "tabby", "tuxedo", "white"];
-const petFiles = [
-  ...pets,
-  ...motions.map((group) => `husky-motions/${group}.glb`),
-  "red-deer-husky.glb",
-  "shiba-priority/base.glb",
-  "shiba-priority/priority.glb",
-  "user-cat/cat.glb",
-  ...coats.map((coat) => `user-cat/coats/${coat}.webp`),
-  ...motions.map((group) => `user-cat/motions/${group}.glb`),
-].map((file) => `marquil-roam/assets/pets/${file}`);
+import { createHash } from "node:crypto";
+import { existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { basename, join, posix, resolve } from "node:path";
+import { allPetChoices, type PetChoice } from "../src/lib/game/pets/catalog/pet-catalog.ts";
+import { motionsForPet, petMotionUrl } from "../src/lib/game/pets/catalog/pet-motions.ts";
+import { repository } from "./bundle.ts";
+
+/** A pet's model, coat and motion packs. Portraits are not pinned. */
+function filesOf({ id, url, coat }: PetChoice): string[] {
+  const packed = motionsForPet(id).filter(({ baseAlias }) => !baseAlias);
+  return [url, ...(coat ? [coat] : []), ...packed.map(({ group }) => petMotionUrl(group, id))];
+}
+
+const petFiles = [...new Set(allPetChoices.flatMap(filesOf))].map((address) =>
+  posix.join("marquil-roam", address.split("?")[0]),
+);
 
 const folders = process.argv.slice(2).map((folder) => resolve(folder));
 // Finding nothing in a misspelt folder would empty the registry.
