@@ -3,12 +3,16 @@ import type { PetMotion } from "../catalog/motion-records.ts";
 import { type PetPoint, pointAhead } from "../ground/ground-step.ts";
 import { createReversePetWalk, inspectReversePetWalk } from "../model/reverse-walk.ts";
 import { bonesOf } from "../model/root-tracks.ts";
-import { petFailure } from "../pet-errors.ts";
 import type { LivePet, LoadedPet, PetReverse } from "./actor-state.ts";
 import { blockTravel } from "./cancel.ts";
 import { play, travelClip } from "./clips.ts";
 import { motionTravel } from "./locomotion.ts";
-import { beginMotionRequest, loadMotionClip, retainMotionPack } from "./packs.ts";
+import {
+  beginMotionRequest,
+  failMotionRequest,
+  loadMotionClip,
+  retainMotionPack,
+} from "./packs.ts";
 
 const REVERSED_WALK_PACE = 0.55;
 
@@ -77,9 +81,7 @@ export async function loadBackwardClip(pet: LivePet, entry: PetMotion): Promise<
     retainMotionPack(pet, entry.group, clip);
   } catch (error) {
     if (!load.current()) return;
-    Object.assign(pet.state, petFailure(error, "动作加载失败，请重试"), {
-      pendingMotion: undefined,
-    });
+    failMotionRequest(pet, error);
     blockTravel(pet);
   }
 }

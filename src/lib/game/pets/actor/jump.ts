@@ -3,7 +3,7 @@ import { copyPoint, finitePetPoint, yawToward } from "../ground/ground-step.ts";
 import { type PetJumpPlan, samplePetJump, sweepPetJump, validPetJump } from "../ground/jump-arc.ts";
 import type { LivePet, PetJumpFlight, PetJumpPhase } from "./actor-state.ts";
 import { blockTravel, cancelMotion, cancelTravel, setTravel } from "./cancel.ts";
-import { play, playPaced, travelClip } from "./clips.ts";
+import { play, travelClip } from "./clips.ts";
 import { advanceTo } from "./footing.ts";
 import { isSettled } from "./pose.ts";
 import { isAligned, turnToDesired } from "./turn.ts";
@@ -41,8 +41,9 @@ function enterPhase(pet: LivePet, flight: PetJumpFlight, phase: PetJumpPhase): v
   flight.elapsed = 0;
   pet.travel.phase = phase;
   const { name, duration } = phaseClip(pet, phase);
-  if (phase === "air") playPaced(pet, name, duration / flight.plan.airDuration);
-  else play(pet, name, true);
+  // Once, also in the air: a loop would snap back to the take-off just as the landing fades in.
+  play(pet, name, true);
+  if (phase === "air" && pet.active) pet.active.timeScale = duration / flight.plan.airDuration;
 }
 
 function faceLanding(pet: LivePet, flight: PetJumpFlight, dt: number): void {

@@ -1,7 +1,6 @@
 /** Playing the motions of a pet's table. */
 import type { AnimationClip } from "three";
 import type { PetMotion } from "../catalog/motion-records.ts";
-import { petFailure } from "../pet-errors.ts";
 import type { LivePet } from "./actor-state.ts";
 import {
   cancelMotion,
@@ -13,7 +12,13 @@ import {
 import { findMotion, motionClip, play, runAction, travelClip, turnShare } from "./clips.ts";
 import { stepTravel, turnFootprint } from "./footing.ts";
 import { motionTravel } from "./locomotion.ts";
-import { beginMotionRequest, loadMotionClip, packUrl, retainMotionPack } from "./packs.ts";
+import {
+  beginMotionRequest,
+  failMotionRequest,
+  loadMotionClip,
+  packUrl,
+  retainMotionPack,
+} from "./packs.ts";
 import { recoveryOf } from "./pet-files.ts";
 import { currentPose, isSettled, prepareRest } from "./pose.ts";
 import { poseInfo } from "./pose-info.ts";
@@ -66,9 +71,7 @@ async function requestMotion(pet: LivePet, motion: PetMotion): Promise<void> {
     if (clip && load.current()) startMotion(pet, motion, clip);
   } catch (error) {
     if (!load.current()) return;
-    Object.assign(pet.state, petFailure(error, "动作加载失败，请重试"), {
-      pendingMotion: undefined,
-    });
+    failMotionRequest(pet, error);
     pet.motionRecovery = recoveryOf(url, {
       current: load.current,
       retry: () => playMotion(pet, motion.id),

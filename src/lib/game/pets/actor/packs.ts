@@ -5,7 +5,7 @@ import type { PetMotion, PetMotionGroup } from "../catalog/motion-records.ts";
 import { petMotionUrl } from "../catalog/pet-motions.ts";
 import { parsePetMotionPack, validatePetMotionPack } from "../model/motion-pack.ts";
 import { disposePet } from "../model/pet-model.ts";
-import { petLocalError } from "../pet-errors.ts";
+import { petFailure, petLocalError } from "../pet-errors.ts";
 import type { LivePet, LoadedPet } from "./actor-state.ts";
 import { motionClip, travelClipName } from "./clips.ts";
 import { assetUrl } from "./pet-files.ts";
@@ -36,6 +36,11 @@ export function beginMotionRequest(pet: LivePet, id: string): MotionLoad {
   pet.state.pendingMotion = id;
   pet.state.error = undefined;
   return motionLoad(pet, pet.motionController);
+}
+
+export function failMotionRequest({ state }: LivePet, error: unknown): void {
+  Object.assign(state, petFailure(error, "动作加载失败，请重试"));
+  state.pendingMotion = undefined;
 }
 
 /** Throws for a pet whose library has no packs. */

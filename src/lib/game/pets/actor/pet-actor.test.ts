@@ -1,3 +1,4 @@
+import { type Object3D, Vector3 } from "three";
 import { describe, expect, it, vi } from "vitest";
 import { motionsForPet } from "../catalog/pet-motions.ts";
 import type { PetJumpPlan } from "../ground/jump-arc.ts";
@@ -13,6 +14,20 @@ const at = (x: number, z: number, y = 0) => ({ x, y, z });
 const near = (...values: number[]) => values.map((value) => expect.closeTo(value, 4));
 const stops = ({ travel }: PetSnapshot) => travel.status !== "moving";
 const plays = (name: string) => (state: PetSnapshot) => state.clip === name;
+
+/** Each call answers how far a paw has moved under the body since the last, in metres. */
+function watchPaws([model]: Object3D[]) {
+  const places = () =>
+    ["foot_fl", "foot_bl"].map((name) =>
+      model.worldToLocal(model.getObjectByName(name)!.getWorldPosition(new Vector3())),
+    );
+  let now = places();
+  return () => {
+    const before = now;
+    now = places();
+    return Math.max(...now.map((place, paw) => place.distanceTo(before[paw])));
+  };
+}
 
 describe("travel", () => {
   it.each([
@@ -40,6 +55,19 @@ describe("travel", () => {
       expect(turned >= 0 && turned < 0.35, `${turned} rad in a frame`).toBe(true);
       if (turned) expect(distance).toBe(states[before].distance);
     });
+  });
+
+  it("takes up a walked turn that is still fading out, without a jerk", async () => {
+    const { pet, scene, wait } = await placePet("free-boxer");
+    pet.facePoint(at(0, -1));
+    await wait(0.9);
+    pet.cancelTravel();
+    await wait(0.05);
+    const moved = watchPaws(scene.children);
+    pet.moveTo(at(0, -1));
+    pet.update(0.005, 0);
+    expect(pet.getState().clip).toBe("walk__travel");
+    expect(moved()).toBeLessThan(0.02);
   });
 
   it("stops before a wall, and before a turn that has no room", async () => {
@@ -117,6 +145,18 @@ describe("a jump", () => {
     });
     pet.cancelTravel();
     expect(pet.getState().travel.supportId).toBe("sofa");
+  });
+
+  it("holds the end of its flight while the landing fades in", async () => {
+    const { pet, scene, until } = await placePet("cat-orange");
+    await pet.jumpTo(plan());
+    await until(plays("jump-air__travel"));
+    const moved = watchPaws(scene.children);
+    for (let frame = 0; frame < 150; frame += 1) {
+      pet.update(0.005, 0);
+      expect(moved(), `frame ${frame}`).toBeLessThan(0.03);
+    }
+    expect(pet.getState().travel.phase).toBe("land");
   });
 
   it("waits in the air for an obstacle, and keeps a command until it has landed", async () => {

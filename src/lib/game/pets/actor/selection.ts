@@ -2,6 +2,7 @@
 import { type AnimationClip, AnimationMixer, type Object3D } from "three";
 import { fetchOptionalAsset } from "../../../../optional-assets/optional-asset-delivery.ts";
 import { abortError, isAbortError } from "../../../abort.ts";
+import { MIB } from "../../../bytes.ts";
 import type { EndLoadingStage, LoadingStageDetail } from "../../loading-stage-diagnostics.ts";
 import { emptyPetState, type PetChoice } from "../catalog/pet-catalog.ts";
 import { motionsForPet } from "../catalog/pet-motions.ts";
@@ -32,7 +33,7 @@ import { placeModel } from "./frame.ts";
 import { isNativeCat, petBodyScale, petLocomotion } from "./locomotion.ts";
 import { assetUrl, recoveryOf } from "./pet-files.ts";
 
-const MAX_MODEL_BYTES = 12 * 2 ** 20;
+const MAX_MODEL_BYTES = 12 * MIB;
 const REQUIRED_CLIPS = ["idle", "walk", "run"];
 const UNCALIBRATED = { profile: null, reason: "native-footprint-calibration-disabled" };
 

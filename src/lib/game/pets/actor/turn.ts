@@ -92,9 +92,10 @@ function walkRound(
   walk: AnimationClip,
   dt: number,
 ): number {
-  const { name } = travelClip(pet.actor, walk, { turn: true });
-  if (pet.state.clip === name && pet.active?.isRunning()) turn.started = true;
-  play(pet, name);
+  const onTheSpot = travelClip(pet.actor, walk, { turn: true });
+  // Also one that is fading out: set back to its first frame, it would jerk the legs.
+  if (pet.actor.mixer.existingAction(onTheSpot)?.isRunning()) turn.started = true;
+  play(pet, onTheSpot.name);
   turn.rate = WALK_TURN_TIME_SCALE;
   if (!runsAfterLeadIn(pet, turn, dt)) return 0;
   const { elapsed, duration } = progress;

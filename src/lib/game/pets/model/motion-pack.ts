@@ -2,13 +2,14 @@
 import { type AnimationClip, type Object3D, PropertyBinding } from "three";
 import { type GLTF, GLTFLoader, type GLTFParser } from "three/addons/loaders/GLTFLoader.js";
 import { abortError } from "../../../abort.ts";
+import { MIB } from "../../../bytes.ts";
 import { yieldToTimers } from "../../../yielding.ts";
 import { nodesOf } from "../../character/character-rig.ts";
 import type { PetMotion } from "../catalog/motion-records.ts";
 import { petLocalError } from "../pet-errors.ts";
 import { splitTrackName } from "./root-tracks.ts";
 
-const MAX_PACK_BYTES = 8 * 2 ** 20;
+const MAX_PACK_BYTES = 8 * MIB;
 const DURATION_TOLERANCE_SECONDS = 0.04;
 const PROPERTIES = ["quaternion", "position", "scale"];
 const ABSENT_WHEN_FLAT = [

@@ -11,6 +11,7 @@ import { type GLTF, GLTFLoader } from "three/addons/loaders/GLTFLoader.js";
 import { fetchOptionalAsset } from "../../../../optional-assets/optional-asset-delivery.ts";
 import { modelMaterials } from "../../../../scene-assets/model-materials.ts";
 import { throwIfAborted } from "../../../abort.ts";
+import { MIB } from "../../../bytes.ts";
 import { isCharacterMesh, nodesOf } from "../../character/character-rig.ts";
 import { disposeCharacterGltf } from "../../character-files/character-model.ts";
 import { type CharacterLightUniforms, injectCharacterLighting } from "../../character-lighting.ts";
@@ -22,7 +23,7 @@ import {
 import { bindMaterialLighting } from "../../material-lighting.ts";
 import { petLocalError } from "../pet-errors.ts";
 
-const MAX_COAT_BYTES = 8 * 2 ** 20;
+const MAX_COAT_BYTES = 8 * MIB;
 
 const standardMaterials = (root: Object3D) =>
   [...modelMaterials(root)].filter(isStylable) as MeshStandardMaterial[];
