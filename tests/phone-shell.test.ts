@@ -78,7 +78,7 @@ test("a sign-in whose answer comes after a reload is handed over without a secon
   await poll(() => shell.device.browsing).toBeUndefined();
   const credential = await page.evaluate(() => window.__MARQUIL_APP_HOST__!.auth.google());
   expect(provider.redeem(credential)).toBe(true);
-  const opened = shell.callsOf("Browser.open");
+  const opened = shell.callsOf("BrowserSheet.open");
   expect(opened).toHaveLength(1);
   const kept = await page.evaluate(() => JSON.stringify([localStorage, sessionStorage, location]));
   const seen = JSON.stringify([kept, opened, site.requests, [...shell.device.secure]]);
@@ -162,8 +162,7 @@ describe.each(["android-cn", "ios-global"] as const)("in the app %s", (distribut
     await music().not.toBe("playing");
     await shell.setActive(true);
 
-    const bars = () =>
-      shell.callsOf(isAndroid ? "MarquilHost.setAppearance" : "StatusBar.setStyle");
+    const bars = () => shell.callsOf(isAndroid ? "MarquilHost.setAppearance" : "TopBar.restyle");
     expect(bars().at(-1)).toMatchObject(isAndroid ? { theme: "day" } : { style: "light" });
     await page.locator("#timeSlider").press("End");
     await poll(() => bars().at(-1)).toMatchObject(
@@ -174,9 +173,9 @@ describe.each(["android-cn", "ios-global"] as const)("in the app %s", (distribut
     await page.locator(".phone[data-ambient-shot]").waitFor();
     await shell.pressBack();
     await page.locator(".phone[data-ambient-shot]").waitFor({ state: "detached" });
-    expect(shell.callsOf("App.minimizeApp")).toHaveLength(0);
+    expect(shell.callsOf("AppLife.minimise")).toHaveLength(0);
     await shell.pressBack();
-    await poll(() => shell.callsOf("App.minimizeApp")).toHaveLength(1);
+    await poll(() => shell.callsOf("AppLife.minimise")).toHaveLength(1);
     expect(shell.device.sent).toEqual([]);
   });
 

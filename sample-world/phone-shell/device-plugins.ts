@@ -1,6 +1,6 @@
 /** The native side of the shell's services and of the app's own host plugin. */
 import { signingCertificates } from "../../src/distribution/phone-app-settings.ts";
-import type { MediaFile, Notices } from "../../src/integrations/native-app/shell-plugins.ts";
+import type { MediaFile, Notice } from "../../src/integrations/native-app/shell-plugins.ts";
 import type { Device, Emit, Operations } from "./device.ts";
 import { APP_BUILD, APP_VERSION } from "./sample-records.ts";
 
@@ -56,22 +56,24 @@ function hostPlugin(device: Device): Operations {
   };
 }
 
-function localNotifications(device: Device): Operations {
-  const remove = ({ notifications }: Notices) => {
-    device.notices = device.notices.filter(({ id }) => !notifications.some((n) => n.id === id));
+function notices(device: Device): Operations {
+  const dropShown = ({ ids }: { ids: number[] }) => {
+    device.notices = device.notices.filter(({ id }) => !ids.includes(id));
   };
   return {
-    checkPermissions: () => ({ display: device.noticePermission }),
-    requestPermissions: () => ({ display: (device.noticePermission = "granted") }),
-    schedule(notices: Notices) {
-      remove(notices);
-      device.notices.push(...notices.notifications);
+    permission: () => ({ state: device.noticePermission }),
+    askPermission() {
+      device.noticePermission = "granted";
+    },
+    post(notice: Notice) {
+      dropShown({ ids: [notice.id] });
+      device.notices.push(notice);
     },
     // A notice without a time is shown at once.
-    getPending: () => ({ notifications: [] }),
-    getDelivered: () => ({ notifications: device.notices }),
-    removeDelivered: remove,
-    ...logged("createChannel", "cancel"),
+    waiting: () => [],
+    shown: () => device.notices,
+    dropShown,
+    ...logged("defineChannel", "dropWaiting"),
   };
 }
 
@@ -87,35 +89,39 @@ export function devicePlugins(device: Device, emit: Emit): Record<string, Operat
         ...logged("cancel"),
       },
     }),
-    App: {
-      getInfo: () => ({ id: appId, version: APP_VERSION, build: String(APP_BUILD) }),
-      getState: () => ({ isActive: device.isActive }),
-      getLaunchUrl() {
+    AppLife: {
+      identity: () => ({
+        applicationId: appId,
+        version: APP_VERSION,
+        buildNumber: String(APP_BUILD),
+      }),
+      activity: () => ({ isActive: device.isActive }),
+      launchLink() {
         const url = device.launchUrl;
         device.launchUrl = undefined;
         return { url };
       },
-      ...logged("minimizeApp"),
+      ...logged("minimise"),
     },
-    Browser: {
+    BrowserSheet: {
       open: ({ url }: { url: string }) => void (device.browsing = url),
       async close() {
         if (!device.browsing) return;
         device.browsing = undefined;
-        await emit("Browser", "closed");
+        await emit("BrowserSheet", "closed");
       },
     },
     CacheFiles: {
-      write({ path, data }: { path: string; data: string }) {
-        device.cache.set(path, data);
+      write({ path, base64 }: { path: string; base64: string }) {
+        device.cache.set(path, base64);
         return { uri: `file:///cache/${path}` };
       },
     },
-    Camera: { getPhoto: () => ({ uri: "file:///cache/photo.jpg" }) },
-    LocalNotifications: localNotifications(device),
-    Haptics: logged("impact"),
-    Network: {},
-    Share: logged("share"),
-    StatusBar: logged("setStyle"),
+    Connection: {},
+    Notices: notices(device),
+    Pictures: { obtain: () => ({ uri: "file:///cache/photo.jpg" }) },
+    ShareSheet: logged("present"),
+    TopBar: logged("restyle"),
+    TouchFeedback: logged("play"),
   };
 }

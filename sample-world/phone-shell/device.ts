@@ -1,10 +1,6 @@
 /** What a phone remembers, whichever page its app shows. */
 import { type DistributionId, distributions } from "../../src/distribution/distributions.ts";
-import type {
-  Answer,
-  MediaFile,
-  Notices,
-} from "../../src/integrations/native-app/shell-plugins.ts";
+import type { Answer, MediaFile, Notice } from "../../src/integrations/native-app/shell-plugins.ts";
 
 export type Operations = Record<string, (options: never) => unknown>;
 export type Emit = (plugin: string, event: string, data?: unknown) => Promise<void>;
@@ -22,7 +18,7 @@ export function createDevice(distribution: DistributionId, builtAt: number) {
     secure: new Map<string, string>(),
     cache: new Map<string, string>(),
     album: [] as MediaFile[],
-    notices: [] as Notices["notifications"],
+    notices: [] as Notice[],
     noticePermission: "prompt",
     /** The address that the in-app browser shows. */
     browsing: undefined as string | undefined,

@@ -58,7 +58,7 @@ export function createPhoneShell(distribution: DistributionId, builtAt = Date.no
     plugins,
     listeners,
     emit,
-    /** The options of every call so far, as in `callsOf("App.minimizeApp")`. */
+    /** The options of every call so far, as in `callsOf("AppLife.minimise")`. */
     callsOf: (name: string) => calls.filter((call) => call.name === name).map((c) => c.options),
     /** The next such call fails with this code. */
     fail: (name: string, code = "FAILED") => void failures.set(name, code),
@@ -70,12 +70,11 @@ export function createPhoneShell(distribution: DistributionId, builtAt = Date.no
     },
     setActive(isActive: boolean): Promise<void> {
       device.isActive = isActive;
-      return emit("App", "appStateChange", { isActive });
+      return emit("AppLife", "activity", { isActive });
     },
-    pressBack: (canGoBack = false) => emit("App", "backButton", { canGoBack }),
-    openUrl: (url: string) => emit("App", "appUrlOpen", { url }),
-    tapNotice: (notification = device.notices[0]) =>
-      emit("LocalNotifications", "actionPerformed", { notification }),
+    pressBack: (hasHistory = false) => emit("AppLife", "backPressed", { hasHistory }),
+    openUrl: (url: string) => emit("AppLife", "linkOpened", { url }),
+    tapNotice: (notice = device.notices[0]) => emit("Notices", "tapped", notice),
   };
 }
 

@@ -32,8 +32,8 @@ export function createAppHost(parts: AppHostParts) {
   const savesPhotos = platform === "android" || native.photoSave === true;
   const savesVideos = native.videoSave === true;
   const videoMimeTypes = platform === "android" ? ["video/mp4", "video/webm"] : ["video/mp4"];
-  const photoFrom = (source: "photos" | "camera") => () =>
-    shellPlugin("Camera").getPhoto({ source, resultType: "uri", quality: 90 });
+  const photoFrom = (from: "library" | "camera") => async () =>
+    shellPlugin("Pictures").obtain({ from, quality: 90 });
 
   return Object.freeze({
     ...parts.analytics,
@@ -53,8 +53,8 @@ export function createAppHost(parts: AppHostParts) {
       ],
     }),
     async applicationIdentity() {
-      const { version, build } = await shellPlugin("App").getInfo();
-      return { version, buildNumber: build };
+      const { version, buildNumber } = await shellPlugin("AppLife").identity();
+      return { version, buildNumber };
     },
     native,
     notifications,
@@ -64,11 +64,11 @@ export function createAppHost(parts: AppHostParts) {
     storage: ready.vault.storage,
     auth: createSignIn(parts),
     share: shareThroughShell,
-    pickPhoto: photoFrom("photos"),
+    pickPhoto: photoFrom("library"),
     takePhoto: photoFrom("camera"),
-    haptic: () => shellPlugin("Haptics").impact({ style: "light" }),
+    haptic: async () => shellPlugin("TouchFeedback").play({ impact: "light" }),
     openExternal: (url: string) =>
-      openNativeExternal(url, { openBrowser: (url) => shellPlugin("Browser").open({ url }) }),
+      openNativeExternal(url, { openBrowser: (url) => shellPlugin("BrowserSheet").open({ url }) }),
   });
 }
 

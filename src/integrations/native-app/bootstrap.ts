@@ -28,8 +28,8 @@ const ANDROID_BACKGROUND = `html[data-native-platform="android"],
 html[data-native-platform="android"] body { background-color: var(--zul-native-background, #0c0d10) }`;
 
 const host = shellPlugin("MarquilHost");
-const app = shellPlugin("App");
-const browser = shellPlugin("Browser");
+const app = shellPlugin("AppLife");
+const browser = shellPlugin("BrowserSheet");
 const ignore = () => {};
 
 export function prepare(native: NativeRuntimeInfo, platform: NativePlatform) {
@@ -75,7 +75,7 @@ function bindSystemBars(platform: NativePlatform): void {
     apply: ({ theme, color }) =>
       platform === "android"
         ? host.setAppearance({ theme, color })
-        : shellPlugin("StatusBar").setStyle({ style: theme === "night" ? "dark" : "light" }),
+        : shellPlugin("TopBar").restyle({ style: theme === "night" ? "dark" : "light" }),
   });
   const style = document.createElement("style");
   style.textContent = ANDROID_BACKGROUND;
@@ -108,10 +108,10 @@ function bindRoomEntry({ native, storage }: NativeAppHost): NativeRoomEntry {
   return binding;
 }
 
-function goBack({ canGoBack }: { canGoBack: boolean }): void {
+function goBack({ hasHistory }: { hasHistory: boolean }): void {
   if (!sendPageEvent("marquil:native-back", undefined, { cancelable: true })) return;
-  if (canGoBack) history.back();
-  else app.minimizeApp().catch(ignore);
+  if (hasHistory) history.back();
+  else app.minimise().catch(ignore);
 }
 
 async function followShell(bridge: NativeAppHost, google: GoogleOAuth, binding: NativeRoomEntry) {
@@ -123,20 +123,20 @@ async function followShell(bridge: NativeAppHost, google: GoogleOAuth, binding: 
     bridge.firstPartyAnalytics?.setActive(isActive);
   };
 
-  await app.addListener("appStateChange", ({ isActive }) => {
+  await app.addListener("activity", ({ isActive }) => {
     tellAnalytics(isActive);
     binding.setActive(isActive);
     sendPageEvent("marquil:native-state", { isActive });
   });
-  await app.addListener("backButton", goBack);
+  await app.addListener("backPressed", goBack);
   await browser.addListener("closed", () => google.dismiss().catch(ignore));
-  await app.addListener("appUrlOpen", ({ url }) => open(url));
-  const launch = await app.getLaunchUrl();
+  await app.addListener("linkOpened", ({ url }) => open(url));
+  const launch = await app.launchLink();
   if (launch?.url) await open(launch.url);
-  const isActive = (await app.getState().catch(ignore))?.isActive === true;
+  const isActive = (await app.activity().catch(ignore))?.isActive === true;
   tellAnalytics(isActive);
   binding.start(isActive);
-  await shellPlugin("Network").addListener("statusChange", (status) =>
+  await shellPlugin("Connection").addListener("changed", (status) =>
     sendPageEvent("marquil:native-network", status),
   );
 }

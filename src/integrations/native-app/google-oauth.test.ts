@@ -10,7 +10,7 @@ import { inPhoneShell, settle } from "./test-shell.ts";
 
 async function beginSignIn() {
   const shell = inPhoneShell("ios-global");
-  const browser = shellPlugin("Browser");
+  const browser = shellPlugin("BrowserSheet");
   const native = { distribution: "ios-global", region: "GLOBAL" } as const;
   const loadPage = (now = Date.now) =>
     createGoogleOAuth({

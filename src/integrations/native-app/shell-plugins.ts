@@ -60,33 +60,37 @@ export interface HostPlugin extends PushPlugin {
   openPackageDownload(options: { url: string }): Promise<unknown>;
 }
 
-interface AppEvents {
-  appStateChange: { isActive: boolean };
-  backButton: { canGoBack: boolean };
-  appUrlOpen: { url: string };
+export interface AppIdentity {
+  applicationId: string;
+  version: string;
+  buildNumber?: string | number;
 }
 
-interface AppPlugin extends Emits<AppEvents> {
-  getInfo(): Promise<{ id: string; version: string; build: string }>;
-  getLaunchUrl(): Promise<{ url?: string } | undefined>;
-  getState(): Promise<{ isActive: boolean }>;
-  minimizeApp(): Promise<unknown>;
+interface LifeEvents {
+  activity: { isActive: boolean };
+  backPressed: { hasHistory: boolean };
+  linkOpened: { url: string };
 }
 
-export interface Notices {
-  notifications: (Answer & { id: number; extra?: unknown })[];
+interface LifePlugin extends Emits<LifeEvents> {
+  identity(): Promise<AppIdentity>;
+  launchLink(): Promise<{ url?: string } | undefined>;
+  activity(): Promise<{ isActive: boolean }>;
+  minimise(): Promise<unknown>;
 }
 
-export interface LocalNotificationsPlugin
-  extends Emits<{ actionPerformed: { notification?: { extra?: unknown } } }> {
-  checkPermissions(): Promise<Answer>;
-  requestPermissions(): Promise<unknown>;
-  createChannel(channel: Answer): Promise<unknown>;
-  schedule(notices: Notices): Promise<unknown>;
-  getPending(): Promise<Notices>;
-  cancel(notices: Notices): Promise<unknown>;
-  getDelivered(): Promise<Notices>;
-  removeDelivered(notices: Notices): Promise<unknown>;
+export type Notice = Answer & { id: number; extra?: unknown };
+
+export interface NoticesPlugin extends Emits<{ tapped: Notice | undefined }> {
+  permission(): Promise<{ state?: unknown }>;
+  askPermission(): Promise<unknown>;
+  defineChannel(channel: Answer): Promise<unknown>;
+  post(notice: Notice): Promise<unknown>;
+  /** Posted, and not yet shown. */
+  waiting(): Promise<Notice[]>;
+  dropWaiting(options: { ids: number[] }): Promise<unknown>;
+  shown(): Promise<Notice[]>;
+  dropShown(options: { ids: number[] }): Promise<unknown>;
 }
 
 export interface AnalyticsSdkPlugin {
@@ -125,31 +129,21 @@ export interface ShellPlugins {
   TolvaneAppsFlyer: AppsFlyerPlugin;
 
   // The shell's services.
-  App: AppPlugin;
-  Browser: Emits<{ closed: undefined }> & {
+  AppLife: LifePlugin;
+  BrowserSheet: Emits<{ closed: undefined }> & {
     open(options: { url: string }): Promise<unknown>;
     close(): Promise<unknown>;
   };
-  Camera: {
-    getPhoto(options: {
-      source: "photos" | "camera";
-      resultType: "uri";
-      quality: number;
-    }): Promise<unknown>;
-  };
   CacheFiles: {
-    write(file: { path: string; data: string; recursive: boolean }): Promise<{ uri: string }>;
+    write(file: { path: string; base64: string; makeFolders: boolean }): Promise<{ uri: string }>;
   };
-  Haptics: { impact(options: { style: "light" }): Promise<unknown> };
-  LocalNotifications: LocalNotificationsPlugin;
-  Network: Emits<{ statusChange: Answer }>;
-  Share: {
-    share(data: {
-      title?: string;
-      text?: string;
-      url?: string;
-      files?: string[];
-    }): Promise<unknown>;
+  Connection: Emits<{ changed: Answer }>;
+  Notices: NoticesPlugin;
+  Pictures: {
+    /** Answers with the picture's file URI. */
+    obtain(options: { from: "library" | "camera"; quality: number }): Promise<unknown>;
   };
-  StatusBar: { setStyle(options: { style: "dark" | "light" }): Promise<unknown> };
+  ShareSheet: { present(data: Omit<ShareData, "files"> & { files?: string[] }): Promise<unknown> };
+  TopBar: { restyle(options: { style: "dark" | "light" }): Promise<unknown> };
+  TouchFeedback: { play(options: { impact: "light" }): Promise<unknown> };
 }

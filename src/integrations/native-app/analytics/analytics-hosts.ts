@@ -8,10 +8,7 @@ import { createNativeIOSAnalyticsHost } from "./nativeIOSAnalyticsHost.ts";
 
 export type AnalyticsHosts = Awaited<ReturnType<typeof createAnalyticsHosts>>;
 
-async function identity() {
-  const { id, version, build } = await shellPlugin("App").getInfo();
-  return { applicationId: id, version, buildNumber: build };
-}
+const identity = async () => shellPlugin("AppLife").identity();
 
 /** The hosts that this build has, under their names on the bridge. None has asked a plugin yet. */
 export async function createAnalyticsHosts(

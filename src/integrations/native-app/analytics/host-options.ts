@@ -1,8 +1,4 @@
-export interface AppIdentity {
-  applicationId: string;
-  version: string;
-  buildNumber?: string | number;
-}
+import type { AppIdentity } from "../shell-plugins.ts";
 
 /** The app that an analytics host finds itself in. */
 export interface AnalyticsScope {

@@ -3,8 +3,8 @@ import type { NativeIosApiDeployment } from "../../../distribution/native-ios-ap
 import { agreesWith } from "../../../distribution/record-forms.ts";
 import type { Listeners } from "../listeners.ts";
 import type { Registration } from "../native-shell.ts";
-import type { Answer, NativeTransportPlugin } from "../shell-plugins.ts";
-import { type AppIdentity, isInstalled } from "./host-options.ts";
+import type { Answer, AppIdentity, NativeTransportPlugin } from "../shell-plugins.ts";
+import { isInstalled } from "./host-options.ts";
 
 export type TransportSnapshot = Readonly<Answer & { canEnable: boolean; canWithdraw: boolean }>;
 

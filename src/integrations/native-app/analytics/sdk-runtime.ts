@@ -2,9 +2,8 @@
 import { cnPackages } from "../../../distribution/analytics-registrations.ts";
 import type { NativeSdkDeployment } from "../../../distribution/native-sdk-deployment.ts";
 import { agreesWith, integer, matching, oneOf } from "../../../distribution/record-forms.ts";
-import type { Answer } from "../shell-plugins.ts";
+import type { Answer, AppIdentity } from "../shell-plugins.ts";
 import { isBusinessName, isNativeSocialName } from "./analyticsBusinessEvent.ts";
-import type { AppIdentity } from "./host-options.ts";
 import {
   foregroundOf,
   hasPersistentGrant,

@@ -4,8 +4,7 @@ import {
   PACKAGE_CONSENT,
 } from "../../../distribution/native-sdk-deployment.ts";
 import type { Listeners } from "../listeners.ts";
-import type { AnalyticsSdkPlugin, Answer } from "../shell-plugins.ts";
-import type { AppIdentity } from "./host-options.ts";
+import type { AnalyticsSdkPlugin, Answer, AppIdentity } from "../shell-plugins.ts";
 
 export type StopReason = "stopping" | "host_hidden" | "disposed" | "configuration_expired";
 

@@ -21,11 +21,16 @@ export async function shareThroughShell({ title, text, url, files }: ShareData =
   const uris: string[] = [];
   for (const file of files ?? []) {
     if (file.size > MAX_FILE_BYTES) throw new Error("文件超过分享大小限制");
-    const data = await base64Of(file);
+    const base64 = await base64Of(file);
     const path = `share/${crypto.randomUUID()}-${file.name.replace(/[^\w.-]/g, "_")}`;
-    uris.push((await shellPlugin("CacheFiles").write({ path, data, recursive: true })).uri);
+    uris.push((await shellPlugin("CacheFiles").write({ path, base64, makeFolders: true })).uri);
   }
-  await shellPlugin("Share").share({ title, text, url, ...(uris.length > 0 && { files: uris }) });
+  await shellPlugin("ShareSheet").present({
+    title,
+    text,
+    url,
+    ...(uris.length > 0 && { files: uris }),
+  });
 }
 
 /** For a web view that has none of its own. */

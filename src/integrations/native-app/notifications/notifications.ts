@@ -5,17 +5,12 @@ import { committedRequestLocale } from "../../../localization/request-locale.ts"
 import { createListeners } from "../listeners.ts";
 import { nativePlatform, shellPlugin } from "../native-shell.ts";
 import { createSerialQueue } from "../serial-queue.ts";
-import type {
-  HostPlugin,
-  LocalNotificationsPlugin,
-  Notices,
-  PushPlugin,
-} from "../shell-plugins.ts";
+import type { HostPlugin, Notice, NoticesPlugin, PushPlugin } from "../shell-plugins.ts";
 import { type NotificationEvent, notificationEvent, notificationId } from "./notification-event.ts";
 import { createRemoteNotifications, type PushProvider } from "./push-registration.ts";
 
 export interface NotificationDependencies {
-  plugin?: LocalNotificationsPlugin;
+  plugin?: NoticesPlugin;
   platform?: string;
   locale?(): string;
   events?: EventTarget;
@@ -43,9 +38,9 @@ export async function spaceReadyNotificationText(language: unknown) {
   };
 }
 
-async function permissionOf(plugin: LocalNotificationsPlugin) {
-  const { display } = await plugin.checkPermissions();
-  return display === "granted" || display === "denied" ? display : "prompt";
+async function permissionOf(plugin: NoticesPlugin) {
+  const { state } = await plugin.permission();
+  return state === "granted" || state === "denied" ? state : "prompt";
 }
 
 /** The texts in a locale that was still the display's when they had arrived. */
@@ -67,7 +62,7 @@ async function post(input: unknown, { plugin, platform, locale }: Notifier): Pro
     throw new Error("NOTIFICATION_UNAVAILABLE");
   const { title, body, language } = await stableTexts(locale);
   if (platform === "android") {
-    await plugin.createChannel({
+    await plugin.defineChannel({
       id: CHANNEL,
       name: title,
       importance: HIGH_IMPORTANCE,
@@ -76,27 +71,26 @@ async function post(input: unknown, { plugin, platform, locale }: Notifier): Pro
     });
   }
   if (locale() !== language) throw new Error("NOTIFICATION_LOCALE_CHANGED");
-  const notice = {
+  await plugin.post({
     id: notificationId(event),
     title,
     body: event.title ? `${event.title} · ${body}` : body,
-    channelId: CHANNEL,
-    smallIcon: "ic_stat_tolvane",
-    iconColor: "#D9F75C",
+    channel: CHANNEL,
+    icon: "ic_stat_tolvane",
+    tint: "#D9F75C",
     extra: event,
     foreground: true,
     isExactNotification: false,
-  };
-  await plugin.schedule({ notifications: [notice] });
+  });
 }
 
-async function removeOwnNotices(plugin: LocalNotificationsPlugin): Promise<void> {
-  const own = ({ notifications }: Notices) =>
-    notifications.filter(({ extra }) => notificationEvent(extra));
-  const pending = own(await plugin.getPending());
-  if (pending.length > 0) await plugin.cancel({ notifications: pending });
-  const delivered = own(await plugin.getDelivered());
-  if (delivered.length > 0) await plugin.removeDelivered({ notifications: delivered });
+async function removeOwnNotices(plugin: NoticesPlugin): Promise<void> {
+  const ownIds = (notices: Notice[]) =>
+    notices.filter(({ extra }) => notificationEvent(extra)).map(({ id }) => id);
+  const waiting = ownIds(await plugin.waiting());
+  if (waiting.length > 0) await plugin.dropWaiting({ ids: waiting });
+  const shown = ownIds(await plugin.shown());
+  if (shown.length > 0) await plugin.dropShown({ ids: shown });
 }
 
 function pushRegistration(
@@ -115,7 +109,7 @@ export async function createNativeNotifications(
   dependencies: NotificationDependencies = {},
 ) {
   const {
-    plugin = shellPlugin("LocalNotifications"),
+    plugin = shellPlugin("Notices"),
     platform = nativePlatform() ?? "web",
     locale = committedRequestLocale,
     events = window,
@@ -131,9 +125,7 @@ export async function createNativeNotifications(
     sendPageEvent("marquil:notification-open", undefined, { target: events });
   }
 
-  await plugin.addListener("actionPerformed", (action) =>
-    capture(notificationEvent(action?.notification?.extra)),
-  );
+  await plugin.addListener("tapped", (notice) => capture(notificationEvent(notice?.extra)));
   const remote = await pushRegistration(platform, dependencies, capture);
 
   return {
@@ -141,7 +133,7 @@ export async function createNativeNotifications(
     remoteAvailable: false,
     ...(remote && { remote }),
     permission: () => permissionOf(plugin),
-    requestPermission: () => plugin.requestPermissions().then(() => permissionOf(plugin)),
+    requestPermission: () => plugin.askPermission().then(() => permissionOf(plugin)),
     openSettings,
     peek: () => pending,
     consume(eventId: string): void {

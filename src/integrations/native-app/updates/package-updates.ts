@@ -172,8 +172,8 @@ export function packageUpdatesForRuntime(
   };
   if (platform === "ios") {
     const identity = async () => {
-      const { id, version, build } = await shellPlugin("App").getInfo();
-      return { distribution, platform, applicationId: id, version, buildNumber: Number(build) };
+      const { applicationId, version, buildNumber } = await shellPlugin("AppLife").identity();
+      return { distribution, platform, applicationId, version, buildNumber: Number(buildNumber) };
     };
     const installChannel = () => host.readPackageInstallChannel();
     return createIOSPackageUpdates({ ...options, identity, installChannel });
