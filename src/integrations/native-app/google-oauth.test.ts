@@ -65,6 +65,17 @@ test("a code is not handed over while its record can't be removed", async () => 
   expect(await outcome).toBe("GOOGLE_SIGN_IN_STORAGE_FAILED");
 });
 
+test("a cancel that fails doesn't take the next request with it", async () => {
+  const { shell, google, provider } = await beginSignIn();
+  shell.fail("MarquilHost.secureRemove");
+  const [cancelled, next] = [google.cancel(), google.request()];
+  const answered = expect(next).resolves.toHaveProperty("code");
+  await expect(cancelled).rejects.toThrow();
+  await vi.waitUntil(() => shell.device.browsing, 20_000);
+  await google.accept(provider.agree(shell.device.browsing!));
+  await answered;
+});
+
 test.each([301_000, -60_000])("a record that is %i ms old is thrown away", async (age) => {
   const { shell, google, callback, loadPage } = await beginSignIn();
   expect(await loadPage(() => Date.now() + age).accept(callback)).toBe(false);

@@ -122,7 +122,7 @@ async function authorizationUrl(record: GooglePendingSignIn): Promise<string> {
 
 async function request(flow: Flow): Promise<GoogleSignInCredential> {
   if (!isConfigured(flow)) throw new Error("GOOGLE_SIGN_IN_NOT_CONFIGURED");
-  if (flow.cancelling) await flow.cancelling;
+  if (flow.cancelling) await flow.cancelling.catch(ignore);
   if (flow.running) throw new Error("GOOGLE_SIGN_IN_BUSY");
   flow.running = true;
   try {

@@ -126,6 +126,26 @@ describe("the SDK host", () => {
     expect(settings.snapshot()).toMatchObject({ consent: "withdrawn", canEnable: false });
   });
 
+  test.each(["begin", "resumeGranted"])(
+    "a %s that the shell carries out only after a withdrawal is undone",
+    async (operation) => {
+      const { shell, settings, consent, setActive } = await open();
+      const plugin = shell.plugins[PLUGIN];
+      const start = plugin[operation];
+      let carryOut = () => {};
+      plugin[operation] = (run) => new Promise((done) => (carryOut = () => done(start(run))));
+      void consent();
+      await settle();
+      if (operation === "resumeGranted")
+        for (const active of [false, true]) await setActive(active);
+      await settings.withdraw();
+      carryOut();
+      await settle();
+      const stopped = { vendorStarted: false, consentGranted: false };
+      expect(await shell.port.call(PLUGIN, "runtime")).toMatchObject(stopped);
+    },
+  );
+
   test("a failed stop is said, and the kept grant is taken away all the same", async () => {
     const { shell, settings, consent } = await open();
     await consent();
@@ -167,6 +187,15 @@ describe("the iOS host", () => {
     expect(await report()).toBe("suppressed");
   });
 
+  test("nor does the late answer to an earlier sign-out", async () => {
+    const { shell, host, report } = await open();
+    await host.settings.enable();
+    const granted = host.settings.snapshot();
+    await Promise.all([host.invalidateSession(), host.settings.withdraw()]);
+    await shell.emit(PLUGIN, "nativeTransportStateChanged", granted);
+    expect(await report()).toBe("suppressed");
+  });
+
   test("a state of another app unbinds it for good", async () => {
     const { shell, host } = await open();
     const valid = host.settings.snapshot();
@@ -200,7 +229,7 @@ test("attribution is withdrawn even when a listener throws, and a late enable is
 test("first-party analytics is allowed to the global Android app, in the foreground", async () => {
   expect(await openApp("android-global-test")).not.toHaveProperty("firstPartyAnalytics");
   const host = (await openApp("android-global")).firstPartyAnalytics!;
-  const after = (step: () => void) => [step(), host.allowed(), host.generation()].slice(1);
+  const after = (step: () => void) => [step(), host.allowed(), host.generation].slice(1);
   expect(after(() => host.setActive(false))).toEqual([false, 0]);
   expect(after(() => host.setActive(true))).toEqual([true, 1]);
   expect(after(host.dispose)).toEqual([false, 2]);

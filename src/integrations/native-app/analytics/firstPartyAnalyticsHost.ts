@@ -27,7 +27,9 @@ export async function createFirstPartyAnalyticsHost(options: AnalyticsHostOption
     describe: record,
     allowed: () => !disposed && active && normalizeNativeAnalyticsDeployment(record) !== null,
     /** Changes whenever `allowed` may have. */
-    generation: () => generation,
+    get generation() {
+      return generation;
+    },
     subscribe: listeners.subscribe,
     setActive(isActive: boolean): void {
       if (isActive !== active) change(isActive);

@@ -98,7 +98,7 @@ async function bindSession(transport: Transport, session: Answer): Promise<void>
 
 /** The shell hears of it at once; its answer is taken in turn, whatever has begun since. */
 function clearSession(transport: Transport, reason: string): Promise<void> {
-  transport.consentGeneration += 1;
+  const generation = ++transport.consentGeneration;
   transport.clearings += 1;
   const clear = async (port: NativeTransportPlugin) => port.clearNativeSession({ reason });
   const early = transport.port && clear(transport.port);
@@ -107,7 +107,7 @@ function clearSession(transport: Transport, reason: string): Promise<void> {
   return transport.inTurn(async () => {
     try {
       transport.state = await (early ?? clear(await connect(transport)));
-      transport.withdrawn = false;
+      if (transport.consentGeneration === generation) transport.withdrawn = false;
     } catch {
       const failure = "NATIVE_SESSION_CLEAR_UNCONFIRMED";
       const state = "native_session_clear_unconfirmed";

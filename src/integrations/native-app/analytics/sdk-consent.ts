@@ -46,13 +46,15 @@ export async function confirmEnable(sdk: SdkState): Promise<void> {
     const result = await answerOf(() => port.begin(openWindow(sdk)));
     if (isCurrent(sdk, generation))
       Object.assign(sdk.settings, takeStart(sdk, result, isPersistent));
-    else if (result && !isPersistent) {
-      // It may have started only after the stop that overtook it.
-      await answerOf(() => port.invalidate());
-      await answerOf(() => port.clear());
-    }
+    else if (sdk.settings.retired || (result && !isPersistent)) await undoStart(port);
   }
   if (!sdk.disposed && sdk.generation === generation) publish(sdk, { pending: false });
+}
+
+/** It may have started, and kept its grant, only after the stop that overtook it. */
+async function undoStart(port: AnalyticsSdkPlugin): Promise<void> {
+  await answerOf(() => port.invalidate());
+  await answerOf(() => port.clear());
 }
 
 function takeStart(
@@ -77,13 +79,15 @@ export async function restore(sdk: SdkState): Promise<void> {
   await sdk.pauses;
   await refresh(sdk);
   const isGranted = hasPersistentGrant(sdk) && sdk.runtime.consentGranted === true;
-  if (!isLive(sdk) || !isGranted || sdk.settings.pending || sdk.window) return;
+  const { port } = sdk;
+  if (!port || !isLive(sdk) || !isGranted || sdk.settings.pending || sdk.window) return;
   const generation = ++sdk.generation;
   const run = openWindow(sdk);
   publish(sdk, { consent: "granted", pending: true, status: "restoring_analysis" });
   // A listener may have withdrawn.
   if (!isCurrent(sdk, generation)) return;
-  const result = await answerOf(() => sdk.port?.resumeGranted?.(run));
+  const result = await answerOf(() => port.resumeGranted?.(run));
+  if (sdk.settings.retired) return undoStart(port);
   if (!isCurrent(sdk, generation)) return;
   if (result) sdk.foregroundGeneration = foregroundOf(result);
   if (result && hasStarted(result) && sdk.foregroundGeneration !== undefined)

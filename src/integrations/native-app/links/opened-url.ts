@@ -7,7 +7,8 @@ export interface OpenedUrl {
   query: URLSearchParams;
 }
 
-const PARTS = /^([a-z][a-z0-9+.-]*:)(?:\/\/([^/?#]*))?([^?#]*)(\?[^#]*)?#?$/i;
+/** The host gives nothing back to the path, or refusing a long address would take quadratic time. */
+const PARTS = /^([a-z][a-z0-9+.-]*:)(?:\/\/([^/?#]*)(?![^/?#]))?([^?#]*)(\?[^#]*)?#?$/i;
 
 /**
  * Null for an address with a user name, password, port or fragment. The app's own schemes are read

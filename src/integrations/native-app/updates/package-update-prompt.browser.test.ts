@@ -1,0 +1,33 @@
+import { expect, onTestFinished, test, vi } from "vitest";
+import { mountOpeningPackageUpdates } from "./package-update-prompt.ts";
+import { RETRY_DELAY, SIX_HOURS } from "./update-sources.ts";
+
+test("a failed check is tried again, an offer put off returns, and a skipped one stays away", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  onTestFinished(() => {
+    vi.useRealTimers();
+    vi.unstubAllGlobals();
+    localStorage.clear();
+  });
+  const check = vi.fn().mockResolvedValue({ releases: [{ version: "2.1.0", buildNumber: 21 }] });
+  check.mockRejectedValueOnce(new Error("offline"));
+  vi.stubGlobal("__MARQUIL_NATIVE_UPDATES_READY__", Promise.resolve({ updates: { check } }));
+  document.body.innerHTML = '<div class="phone" data-room-entry-ready="true"></div>';
+  const promptAfter = async (ms: number) => {
+    await vi.advanceTimersByTimeAsync(ms);
+    return document.querySelector("dialog");
+  };
+  const answer = (dialog: Element | null, button: number) =>
+    new Promise((resolve) => {
+      dialog!.addEventListener("close", resolve);
+      dialog!.querySelectorAll("button")[button].click();
+    });
+  const [LATER, SKIP] = [1, 2];
+
+  await mountOpeningPackageUpdates();
+  await answer(await promptAfter(RETRY_DELAY), LATER);
+  expect(await promptAfter(RETRY_DELAY)).toBeNull();
+  await answer(await promptAfter(SIX_HOURS), SKIP);
+  expect(await promptAfter(SIX_HOURS)).toBeNull();
+  expect(check).toHaveBeenCalledTimes(4);
+});
