@@ -16,11 +16,12 @@ import {
 import { ILLUSTRATION_PRESET } from "../../src/lib/game/illustration/illustration-preset.ts";
 import { configureIllustration } from "../../src/lib/game/illustration/illustration-style.ts";
 import { createPets, type PetSnapshot } from "../../src/lib/game/pets/actor/pet-actor.ts";
-import { yieldTask } from "../../src/lib/yielding.ts";
+import { yieldToTimers } from "../../src/lib/yielding.ts";
 import { createSurfaceSupport } from "../../src/mobile-opening/geometry/presence-geometry-runtime.ts";
 
 const [WIDTH, HEIGHT] = [300, 225];
 const FRAME = 1 / 30;
+const PATIENCE_MS = 90_000;
 
 function createViewer(room: Object3D) {
   const material = new MeshLambertMaterial({ color: "#b9b4ab", flatShading: true });
@@ -72,10 +73,12 @@ export async function openPetStage(roomJson: unknown) {
     isDone: (state: PetSnapshot) => boolean,
     every: number,
   ): Promise<PetSnapshot> {
+    const deadline = Date.now() + PATIENCE_MS;
     for (let frame = 1; !isDone(pet.getState()); ) {
       pet.update(FRAME, 0);
       if (pet.getState().clip !== "idle" && frame++ % every === 0) look();
-      await yieldTask();
+      await yieldToTimers();
+      if (Date.now() > deadline) throw new Error(`The pet is stuck in ${pet.getState().clip}`);
     }
     return pet.getState();
   }
