@@ -110,6 +110,8 @@ const hasMoved = (before: CompanionFrame, now: CompanionFrame) =>
   before.position.distanceTo(now.position) > 0.02 ||
   before.forward.dot(now.forward) < 0.995;
 
+const isLying = ({ basis }: CompanionFrame) => basis !== undefined && basis.up.y < 0.9;
+
 async function planFocus(stay: Stay, services: Services) {
   const { interaction, performance } = stay.request;
   const focus = new CompanionFocus(
@@ -134,7 +136,9 @@ async function planFocus(stay: Stay, services: Services) {
     const frame = companionFrame(stay.context, interaction);
     if (frame && hasMoved(planned, frame))
       stay.shots[0] = focus.planShot(stay.context, interaction, frame);
-    if (interaction?.person) stay.shots[0] = interactionPortrait(stay.shots[0], interaction);
+    // A sleeper is seen from above, and that angle must not outlast their getting up.
+    if (interaction?.person && !isLying(planned))
+      stay.shots[0] = interactionPortrait(stay.shots[0], interaction);
   }
   interaction?.onFocusCommitted?.();
   stay.check();
