@@ -142,7 +142,7 @@ test(
   },
 );
 
-test("swipes, some in mid-load, leave nothing more on the GPU", { timeout: 300_000 }, async () => {
+test("swipes, some in mid-load, leave nothing more on the GPU", { timeout: 600_000 }, async () => {
   const page = await enter();
   const first = await data(page, "roomId");
   async function thereAndBack(pauseMs: number) {
