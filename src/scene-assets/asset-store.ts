@@ -71,8 +71,7 @@ export function createAssetStore(options: AssetStoreOptions) {
   let queue: Promise<void> = Promise.resolve();
   let delays = new AbortController();
 
-  const timed = <T>(operation: () => Promise<T>) =>
-    waitFor(operation, { timeoutMs: storageTimeoutMs, label: "Local scene storage" });
+  const timed = <T>(operation: () => Promise<T>) => storageAnswer(operation, storageTimeoutMs);
   const markOf = (url: string) => marks.get(url) ?? 0;
   const mayPersist = (url: string) => {
     try {
@@ -307,5 +306,22 @@ function storedResponse(content: AssetContent, used: number): Response {
       [SIZE_HEADER]: String(contentSize(content)),
       [USED_HEADER]: String(used),
     },
+  });
+}
+
+/** A timer that fires this much too late was held up by the page's own work. */
+const LATE_TIMER_MS = 50;
+
+/**
+ * The storage is given up for the whole visit when it doesn't answer. A page that was too busy to
+ * hear the answer, as when it builds its planet on a slow phone, therefore listens once more.
+ */
+async function storageAnswer<T>(operation: () => Promise<T>, timeoutMs: number): Promise<T> {
+  const due = performance.now() + timeoutMs;
+  const answer = Promise.resolve().then(operation);
+  const wait = () => waitFor(() => answer, { timeoutMs, label: "Local scene storage" });
+  return wait().catch((error) => {
+    if (performance.now() > due + LATE_TIMER_MS) return wait();
+    throw error;
   });
 }

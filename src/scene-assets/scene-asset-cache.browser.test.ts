@@ -244,3 +244,17 @@ test("JSON that doesn't parse is not kept", async () => {
   await cache.get("manifest.json");
   expect(fetchAsset).toHaveBeenCalledTimes(2);
 });
+
+test("a page too busy to hear the storage open still gets its disk", async () => {
+  const store = await caches.open(cacheName);
+  const busyThenOpen = async () => {
+    await new Promise((resume) => setTimeout(resume));
+    for (const end = performance.now() + 2200; performance.now() < end; );
+    await new Promise((resume) => setTimeout(resume, 10));
+    return store;
+  };
+  const { cache } = open({ cacheStorage: { open: busyThenOpen } as never, storageTimeoutMs: 2000 });
+  await cache.get("a.glb");
+  await cache.drainStorage();
+  expect(await isStored("a.glb")).toBe(true);
+});
