@@ -2,7 +2,7 @@ import type { Page } from "playwright";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import { sounding, type Tapped, tapOutputs } from "./harness/audio-taps.ts";
 import { hurryFrames } from "./harness/hurried-frames.ts";
-import { data } from "./harness/room-page.ts";
+import { data, waitForHost } from "./harness/room-page.ts";
 import { openSite, type TestSite, waitForRoom } from "./harness/site.ts";
 
 let site: TestSite;
@@ -135,6 +135,7 @@ test("a drag takes the tour's camera, and Escape gives back the very picture", a
 
 test("half an hour of the tour keeps to 30 pictures a second and leaves nothing behind", async () => {
   const page = await open();
+  await waitForHost(page);
   const devtools = await page.context().newCDPSession(page);
   const pass = await hurryFrames(page);
   const held = async () => {

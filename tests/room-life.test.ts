@@ -1,6 +1,13 @@
 import type { Page, Route } from "playwright";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
-import { data, loseContext, pretendHidden, setHidden, watchGpu } from "./harness/room-page.ts";
+import {
+  data,
+  loseContext,
+  pretendHidden,
+  setHidden,
+  waitForHost,
+  watchGpu,
+} from "./harness/room-page.ts";
 import {
   keepScreenshot,
   openSite,
@@ -89,6 +96,7 @@ test("an ordinary start leads into a room in daylight, which turns dark at night
 
 test("a room that nobody touches draws nothing", async () => {
   const page = await openRoom();
+  await waitForHost(page);
   await page.waitForTimeout(1500);
   const counts = await watchGpu(page);
   await page.waitForTimeout(1000);

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import type { Page } from "playwright";
 import { afterAll, beforeAll, expect, inject, test } from "vitest";
 import type { WorldIndex } from "../sample-world/world-format.ts";
-import { data, watchGpu } from "./harness/room-page.ts";
+import { data, waitForHost, watchGpu } from "./harness/room-page.ts";
 import { openSite, type TestSite, waitForRoom } from "./harness/site.ts";
 
 const MIB = 1024 * 1024;
@@ -95,6 +95,7 @@ test("fifty rooms swiped through stay within their bounds on the GPU, in memory 
   // Every kind once, so that what is kept for good is there.
   const kinds = site.world.rooms.map(({ root }) => root.slice(0, -1));
   for (const kind of kinds) await swipeToKind(kind);
+  await waitForHost(page);
   const gpu = await watchGpu(page);
   const { listeners } = await measure();
   for (let room = 1; room <= 50; room++) {

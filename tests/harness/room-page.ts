@@ -62,3 +62,6 @@ export async function loseContext(page: Page): Promise<() => Promise<void>> {
   });
   return () => extension.evaluate((lose) => lose.restoreContext());
 }
+
+/** The resident's host comes a while after a room without one: wait for it before counting anything. */
+export const waitForHost = (page: Page) => page.locator("#viewport[data-presence]").waitFor();
