@@ -17,7 +17,6 @@ export function createDanceMusic(
   let output: GainNode | undefined;
   let recording: InstanceType<DanceRuntime["DanceRecording"]> | undefined;
   let score: InstanceType<DanceRuntime["DanceScore"]> | undefined;
-  let unlocking = false;
 
   function adjustVolume() {
     if (output) output.gain.value = audible() ? VOLUME : 0;
@@ -58,14 +57,11 @@ export function createDanceMusic(
       recording?.stop();
       score?.stop();
     },
-    /** Never held up by `wake`, which waits for a gesture where the camera's flight outlasted the tap. */
+    /** Never held up by an earlier try: one that came without a gesture waits for this very one. */
     async unlock() {
       adjustVolume();
       const asleep = context && context.state !== "running" && context.state !== "closed";
-      if (!asleep || !audible() || unlocking) return;
-      unlocking = true;
-      await resume();
-      unlocking = false;
+      if (asleep && audible()) await resume();
     },
     dispose() {
       recording?.dispose();

@@ -153,6 +153,8 @@ test("a choice whose sound waits for a gesture goes on at the next touch", async
   void picker.danceInline(songs[0].id);
   await frames(3);
   expect(session.state).toBeNull();
+  // As when the audio is interrupted: this try has no gesture either.
+  picker.unlock();
   touched = true;
   document.querySelector("nav")!.dispatchEvent(new PointerEvent("pointerdown"));
   await frames(3);
