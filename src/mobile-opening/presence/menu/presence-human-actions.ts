@@ -7,6 +7,7 @@ import {
 } from "../../../lib/game/human-motions.ts";
 import type { MotionDefinition } from "../../../lib/game/motion/motion-definition.ts";
 import { displayError } from "../../../localization/shell-display-locale.ts";
+import type { MicroActionPort } from "../../routine/director-types.ts";
 import { motionUrl } from "../roam-assets.ts";
 import type { ManualCommand, PresenceHumanActionsOptions } from "./catalogue-ports.ts";
 import {
@@ -18,14 +19,6 @@ import {
 import type { PresenceMenuAction } from "./menu-records.ts";
 
 export { presenceHumanMotion, presenceHumanMotions };
-
-/** The clips that a resident plays unasked, for the adaptive engine's scheduler. */
-export interface MicroActionPort {
-  /** Something that the visitor asked for is being loaded or prepared. */
-  busy(): boolean;
-  list(): HumanMotionEntry[];
-  prepare(item: HumanMotionEntry, isCurrent: () => boolean): Promise<boolean>;
-}
 
 type Gesture = Omit<HumanMotionEntry, "clip"> & { clip?: string };
 
@@ -102,7 +95,7 @@ class PresenceHumanActions {
     };
   }
 
-  forRoutine(owner: Character): MicroActionPort {
+  forRoutine(owner: Character): Required<MicroActionPort> {
     const list = () => this.#clipsOf("micro");
     return {
       busy: () => this.#loading !== undefined,
