@@ -8,3 +8,15 @@ export function hasExactKeys(value: Record<string, unknown>, keys: readonly stri
   const own = Object.keys(value);
   return own.length === keys.length && keys.every((key) => Object.hasOwn(value, key));
 }
+
+/** A text that is neither empty nor padded, and has no control characters. */
+export function isLabel(value: unknown, maxLength: number): value is string {
+  return (
+    typeof value === "string" &&
+    value.length > 0 &&
+    value.length <= maxLength &&
+    value === value.trim() &&
+    // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is looked for.
+    !/[\u0000-\u001f\u007f]/.test(value)
+  );
+}

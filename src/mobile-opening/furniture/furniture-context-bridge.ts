@@ -1,32 +1,154 @@
-// Not built yet: the viewer's identity for the furniture. Nobody is known, and nothing is personal.
-import type { FurnitureContext, FurnitureIdentityFields } from "./furniture-context.ts";
+import { isSha256 } from "../../lib/digest.ts";
+import { isRecord } from "../../lib/strict-records.ts";
+import { readLoadedRoomIdentity } from "../room-files/loaded-room-identity.ts";
+import type { SceneResult } from "../room-files/scene-result.ts";
+import type {
+  BoardScope,
+  FurnitureContext,
+  FurnitureIdentityFields,
+  InteractionScope,
+  LocalAlbumIdentity,
+} from "./furniture-context.ts";
+import { isIdentityText, isOwnerReceipt } from "./furniture-public-owner.ts";
 
 export interface FurnitureContextBridgeOptions {
   getContext(): FurnitureContext;
-  events: EventTarget;
-  onInvalidate(): void;
-  onReady(): void;
+  /** Where the account shell announces the viewer. */
+  events?: EventTarget;
+  /** All that was bound to the former viewer must go. */
+  onInvalidate?(): void;
+  onReady?(): void;
 }
 
-export function createFurnitureContextBridge(_options: FurnitureContextBridgeOptions) {
+const SCOPE_EVENT = "marquil:recommendation-scope";
+const ACCOUNT_SCOPE = /^account:[0-9a-f]{64}$/;
+const ENVIRONMENTS = ["dev", "test", "prod"];
+
+const environmentOf = ({ environment }: FurnitureContext) =>
+  ENVIRONMENTS.find((known) => known === environment);
+
+/** Nothing until the room on screen is proven to be the chosen one. */
+function roomFacts(context: FurnitureContext) {
+  const loaded = readLoadedRoomIdentity(context);
+  if (!loaded || !isSha256(loaded.modelSha256) || !isIdentityText(loaded.roomId)) return undefined;
+  const { roomId, modelSha256, generation } = loaded;
+  if (context.room?.id !== roomId) return undefined;
+  const manifestUrl = context.result?.manifest_url;
+  const receipt = context.room.furnitureOwner;
+  const isOwned =
+    isOwnerReceipt(receipt) &&
+    receipt.roomId === roomId &&
+    receipt.modelUrl === loaded.modelUrl &&
+    receipt.manifestUrl === manifestUrl;
+  const environment = environmentOf(context);
+  const revision = JSON.stringify([environment, modelSha256, loaded.revision, manifestUrl]);
+  const ownerId = isOwned ? receipt.ownerId : undefined;
+  return { roomId, modelSha256, generation, environment, revision, ownerId };
+}
+
+type RoomFacts = ReturnType<typeof roomFacts>;
+
+function photoSources(result: SceneResult | undefined): unknown[] {
+  const scene = result?.scene_info;
+  return [scene, ...(Array.isArray(scene?.rooms) ? scene.rooms : [])].map((place: unknown) =>
+    isRecord(place) && isRecord(place.decoration_info) ? place.decoration_info.picture_info : null,
+  );
+}
+
+function publishedScope(facts: RoomFacts, { result }: FurnitureContext): string | undefined {
+  if (!facts) return undefined;
+  const { roomId, revision, generation, ownerId } = facts;
+  const photos = photoSources(result);
+  return JSON.stringify(["published-player-photos", roomId, revision, generation, ownerId, photos]);
+}
+
+function albumIdentity(
+  facts: RoomFacts,
+  accountId: string | undefined,
+  epoch: number,
+): LocalAlbumIdentity | undefined {
+  if (!facts?.environment || !accountId) return undefined;
+  const { environment, roomId, revision, generation } = facts;
+  const visit = [accountId, epoch, roomId, revision, generation];
+  return Object.freeze({
+    accountId,
+    environment,
+    storageScope: JSON.stringify(["private-photo-library-v2", accountId, environment]),
+    roomId,
+    revision,
+    sessionScope: JSON.stringify(["device-photo-session", ...visit]),
+  });
+}
+
+/**
+ * Binds the furniture's records to viewer, owner, room revision and environment. The viewer is a
+ * one-way digest of the account; no id or credential comes here.
+ */
+export function createFurnitureContextBridge(options: FurnitureContextBridgeOptions) {
+  const { getContext, events = globalThis.window, onInvalidate, onReady } = options;
+  let scope: string | undefined;
+  let epoch = 0;
+  let disposed = false;
+
+  const viewer = () => (scope === "guest" ? undefined : scope);
+
+  function change(next: string | undefined) {
+    scope = next;
+    epoch += 1;
+    onInvalidate?.();
+    if (next) onReady?.();
+  }
+
+  function accept(event: Event) {
+    const value: unknown = (event as CustomEvent).detail?.scope;
+    const isScope = typeof value === "string" && (value === "guest" || ACCOUNT_SCOPE.test(value));
+    const next = isScope ? value : undefined;
+    if (next !== scope) change(next);
+  }
+
+  const localAlbumIdentity = (context = getContext()) =>
+    albumIdentity(roomFacts(context), viewer(), epoch);
+
+  events?.addEventListener(SCOPE_EVENT, accept);
+  events?.dispatchEvent(new CustomEvent(`${SCOPE_EVENT}-request`));
+
   return {
-    contextFields: (_context: unknown): FurnitureIdentityFields => ({
-      accountId: undefined,
-      ownerId: undefined,
-      environment: undefined,
-      modelSha256: undefined,
-      identityEpoch: 0,
-      localAlbumScope: undefined,
-      localAlbumIdentity: undefined,
-      publicAlbumScope: undefined,
-    }),
-    snapshot: () => ({ accountId: undefined as string | undefined, ready: false, epoch: 0 }),
-    boardScope: (_action: unknown): unknown => undefined,
-    localAlbumScope: (): unknown => undefined,
-    localAlbumIdentity: (): unknown => undefined,
-    publicAlbumScope: undefined as unknown,
-    interactionScope: (): unknown => undefined,
-    dispose() {},
+    localAlbumIdentity,
+    localAlbumScope: (context = getContext()) => localAlbumIdentity(context)?.sessionScope,
+    publicAlbumScope: (context = getContext()) => publishedScope(roomFacts(context), context),
+    boardScope(action: { id: string }, context = getContext()): BoardScope | undefined {
+      const [facts, accountId] = [roomFacts(context), viewer()];
+      if (!accountId || !facts?.ownerId || !facts.environment) return undefined;
+      if (!isIdentityText(action?.id)) return undefined;
+      const { environment, ownerId, roomId, revision } = facts;
+      return { environment, accountId, ownerId, roomId, revision, boardId: action.id };
+    },
+    interactionScope(context = getContext()): InteractionScope {
+      const { ownerId, roomId, modelSha256 } = roomFacts(context) ?? {};
+      return { ownerId, viewerId: viewer(), env: environmentOf(context), roomId, modelSha256 };
+    },
+    /** Called while the context is being made, so it must not ask for one. */
+    contextFields(context: FurnitureContext): FurnitureIdentityFields {
+      const facts = roomFacts(context);
+      const album = albumIdentity(facts, viewer(), epoch);
+      return {
+        accountId: viewer(),
+        ownerId: facts?.ownerId,
+        environment: environmentOf(context),
+        modelSha256: facts?.modelSha256,
+        identityEpoch: epoch,
+        localAlbumScope: album?.sessionScope,
+        localAlbumIdentity: album,
+        publicAlbumScope: publishedScope(facts, context),
+      };
+    },
+    snapshot: () => ({ accountId: viewer(), ready: scope !== undefined, epoch }),
+    dispose() {
+      if (disposed) return;
+      disposed = true;
+      events?.removeEventListener(SCOPE_EVENT, accept);
+      change(undefined);
+    },
   };
 }
 

@@ -4,7 +4,12 @@ import type { MusicTrack } from "../feed/plaza-rooms.ts";
 import type { FocusFurniture, FurnitureTransition } from "../presence/companion-focus-handoff.ts";
 import type { PresenceMenuAction } from "../presence/menu/menu-records.ts";
 import type { ResidentContext } from "../presence/presence-operations.ts";
-import type { FurnitureContext } from "./furniture-context.ts";
+import type {
+  BoardScope,
+  FurnitureContext,
+  InteractionScope,
+  LocalAlbumIdentity,
+} from "./furniture-context.ts";
 import type { FurnitureSocialPort } from "./furniture-social-port.ts";
 import type { SceneTransitionCovers } from "./scene-transition-covers.ts";
 
@@ -32,10 +37,10 @@ export interface RoomInteractionsHooks {
   getRuntimeEnvironment(): string | undefined;
   getSoundTracks(): MusicTrack[];
   onSoundOwnership(active: boolean): void;
-  getBoardScope(action: unknown): unknown;
-  getLocalAlbumScope(): unknown;
-  getLocalAlbumIdentity(): unknown;
-  getInteractionScope(): unknown;
+  getBoardScope(action: { id: string }): BoardScope | undefined;
+  getLocalAlbumScope(): string | undefined;
+  getLocalAlbumIdentity(): LocalAlbumIdentity | undefined;
+  getInteractionScope(): InteractionScope;
   getResident(): ResidentContext | undefined;
   onActorTap(event: PointerEvent): boolean;
   commandFurniture(command: "relax" | "sleep" | "plant", anchorKey: string): boolean;

@@ -1,5 +1,6 @@
 import { Box3, type Matrix4, type Mesh, type Object3D, Vector3 } from "three";
 import { displayError } from "../../localization/shell-display-locale.ts";
+import { isRoomProp } from "./room-meshes.ts";
 
 /** The walkable floor of a baked room; metres, world space. */
 export interface ArchitectureFloor {
@@ -49,7 +50,7 @@ export function architectureMeshes(
       }
       meshes.push(mesh);
     }
-    for (const child of node.children) visit(child, source);
+    for (const child of node.children) if (!isRoomProp(child)) visit(child, source);
   };
   visit(model, sourceInstance(model.parent));
   return meshes;

@@ -1,5 +1,5 @@
 import { isTriple, type Triple } from "../../lib/numbers.ts";
-import { isRecord } from "../../lib/strict-records.ts";
+import { isLabel, isRecord } from "../../lib/strict-records.ts";
 import { displayError } from "../../localization/shell-display-locale.ts";
 
 type IdentityStatus = "stable" | "legacy" | "ambiguous";
@@ -61,17 +61,6 @@ export function sourceInstanceKey(value: unknown): string | null {
   const isDecimal = typeof value === "string" && /^(0|[1-9]\d*)$/.test(value);
   const number = isDecimal || typeof value === "number" ? Number(value) : -1;
   return Number.isSafeInteger(number) && number >= 0 ? String(number) : null;
-}
-
-function isLabel(value: unknown, maxLength: number): value is string {
-  return (
-    typeof value === "string" &&
-    value.length > 0 &&
-    value.length <= maxLength &&
-    value === value.trim() &&
-    // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is looked for.
-    !/[\u0000-\u001f\u007f]/.test(value)
-  );
 }
 
 function furnitureIdentity(entry: Record<string, unknown>): FurnitureIdentity | null {

@@ -12,6 +12,7 @@ import { attributeVersion } from "../../lib/attribute-version.ts";
 import { displayError } from "../../localization/shell-display-locale.ts";
 import { visitRegion } from "./box-tree.ts";
 import { type BoxTree, buildBoxTree, LEAF_ITEMS } from "./box-tree-build.ts";
+import { roomMeshes } from "./room-meshes.ts";
 import { finish } from "./steps.ts";
 import { createTransformWatch, type Place } from "./transform-watch.ts";
 
@@ -87,12 +88,8 @@ const touches = ({ bounds, shape }: MeshEntry, region: Box3) =>
 function collectMeshes(objects: readonly GeometryObject[]): Map<Mesh, GeometryObject> {
   const owners = new Map<Mesh, GeometryObject>();
   for (const object of objects) {
-    for (const root of object.nodes) {
-      root.traverse((node) => {
-        const mesh = node as Mesh;
-        if (!mesh.isMesh || owners.has(mesh) || !mesh.geometry.attributes.position) return;
-        owners.set(mesh, object);
-      });
+    for (const mesh of object.nodes.flatMap((root) => roomMeshes(root))) {
+      if (!owners.has(mesh) && mesh.geometry.attributes.position) owners.set(mesh, object);
     }
   }
   return owners;

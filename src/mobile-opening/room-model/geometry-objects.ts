@@ -1,5 +1,6 @@
 import type { Mesh, Object3D } from "three";
 import type { GeometryObject } from "../geometry/presence-geometry-runtime.ts";
+import { roomMeshes } from "../geometry/room-meshes.ts";
 import type { FurnitureItem } from "./resident-room.ts";
 
 /** All meshes of a room under the ids that hits report: "floor", a furniture key, or "unknown". */
@@ -9,7 +10,7 @@ export function roomGeometryObjects(
   furniture: readonly FurnitureItem[],
 ): GeometryObject[] {
   const known = new Set<Object3D>([...architecture, ...furniture.flatMap(({ nodes }) => nodes)]);
-  const rest = root.getObjectsByProperty("isMesh", true).filter((mesh) => !known.has(mesh));
+  const rest = roomMeshes(root).filter((mesh) => !known.has(mesh));
   return [
     { id: "floor", kind: "architecture", nodes: architecture, standable: true },
     ...[...furniture, { key: "unknown", nodes: rest }].map(

@@ -1,7 +1,8 @@
-import type { Mesh, Object3D } from "three";
+import type { Object3D } from "three";
 import { abortError } from "../../lib/abort.ts";
 import { createSeatPreparationYield } from "../../lib/yielding.ts";
 import { createTransformWatch, hasShape, shapeOf } from "../geometry/presence-geometry-runtime.ts";
+import { roomMeshes } from "../geometry/room-meshes.ts";
 
 /** The message of the `AbortError` after which a start-up is worth another try. */
 export const PREPARATION_GEOMETRY_CHANGED = "Presence preparation geometry changed";
@@ -38,7 +39,7 @@ function pinGeometry(root: Object3D): () => boolean {
   const { watch, look } = createTransformWatch();
   const pinnedAt = 1;
   let now = pinnedAt;
-  const meshes = () => root.getObjectsByProperty("isMesh", true) as Mesh[];
+  const meshes = () => roomMeshes(root);
   const pins = meshes().map((mesh) => ({ mesh, shape: shapeOf(mesh), place: watch(mesh) }));
   for (const { place } of pins) look(place, now);
   return () => {

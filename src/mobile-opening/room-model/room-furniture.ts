@@ -6,6 +6,7 @@ import {
   semanticBoundsMatch,
   sourceInstanceKey,
 } from "../geometry/presence-geometry-runtime.ts";
+import { roomMeshes } from "../geometry/room-meshes.ts";
 import type { ContactPins, FurnitureItem } from "./resident-room.ts";
 import type { MovedInstance } from "./room-context.ts";
 import { withoutHints } from "./room-semantics.ts";
@@ -25,13 +26,12 @@ function boundsOf(nodes: readonly Mesh[], isExact = false): Box3 {
 
 function groupMeshes(root: Object3D): Group[] {
   const groups = new Map<string, Mesh[]>();
-  root.traverse((node) => {
-    const mesh = node as Mesh;
-    const key = mesh.isMesh ? instanceKey(mesh, root) : null;
-    if (key === null) return;
+  for (const mesh of roomMeshes(root)) {
+    const key = instanceKey(mesh, root);
+    if (key === null) continue;
     if (!groups.has(key)) groups.set(key, []);
     groups.get(key)?.push(mesh);
-  });
+  }
   return Array.from(groups, ([key, nodes]) => ({ key, nodes, bounds: boundsOf(nodes) }));
 }
 

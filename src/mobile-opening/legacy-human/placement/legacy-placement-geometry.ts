@@ -1,4 +1,5 @@
 /** How a point room's triangle indices get built: where, at what cost, and how the work gives way. */
+
 import type { Mesh, Object3D } from "three";
 import { isAbortError, linkAbort } from "../../../lib/abort.ts";
 import { finiteOr } from "../../../lib/numbers.ts";
@@ -8,6 +9,7 @@ import type {
   GeometryQueries,
 } from "../../geometry/presence-geometry-runtime.ts";
 import { createPresenceGeometryWorker } from "../../geometry/presence-geometry-worker.ts";
+import { roomMeshes } from "../../geometry/room-meshes.ts";
 
 type Preparable = Pick<GeometryQueries, "prepare">;
 type Prepare = Preparable["prepare"];
@@ -80,7 +82,7 @@ export function installLegacyPlacementGeometryWorker(
   if (installed?.root === root) return installed.remove;
   if (installed) throw new TypeError("Placement geometry root changed");
   if (typeof workerFactory !== "function") throw new TypeError("Geometry worker factory required");
-  const all = root.getObjectsByProperty("isMesh", true) as Mesh[];
+  const all = roomMeshes(root);
   const meshes = new Map(all.map((mesh) => [mesh.uuid, mesh]));
   const threshold = finiteOr(minimumTriangles, WORKER_TRIANGLES);
   const isLarge = (keys: readonly string[] = [...meshes.keys()]) =>

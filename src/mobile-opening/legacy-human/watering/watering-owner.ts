@@ -1,12 +1,9 @@
 /** One watering, from the walk to the plant until the can is level again. Times in seconds. */
 import type { Mesh, Object3D } from "three";
 import { attributeVersion } from "../../../lib/attribute-version.ts";
-import {
-  isShownUnder,
-  type Jet,
-  type StreamTrace,
-} from "../../body/plant-care/watering/stream-trace.ts";
+import type { Jet, StreamTrace } from "../../body/plant-care/watering/stream-trace.ts";
 import { smooth } from "../../body/pose-curves.ts";
+import { isShownUnder } from "../../geometry/room-meshes.ts";
 import type { ActionAnchor, ActionRequest, RequestToken } from "../action-request.ts";
 
 export type WateringStage = "prepare" | "pour" | "retract" | "unavailable";

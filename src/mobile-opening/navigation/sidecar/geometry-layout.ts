@@ -1,6 +1,7 @@
 import type { Box3, Mesh, Object3D } from "three";
 import { attributeVersion } from "../../../lib/attribute-version.ts";
 import type { Triple } from "../../../lib/numbers.ts";
+import { isRoomProp } from "../../geometry/room-meshes.ts";
 import { toTriple } from "../graph/polylines.ts";
 import { isSameData } from "./canonical-json.ts";
 
@@ -44,7 +45,9 @@ export function geometryLayout(root: Object3D): GeometryLayoutRow[] {
   root.updateWorldMatrix(true, true);
   const rowsOf = (node: Object3D, path: number[]): GeometryLayoutRow[] => [
     ...((node as Mesh).isMesh ? [layoutRow(node as Mesh, path)] : []),
-    ...node.children.flatMap((child, at) => rowsOf(child, [...path, at])),
+    ...node.children
+      .filter((child) => !isRoomProp(child))
+      .flatMap((child, at) => rowsOf(child, [...path, at])),
   ];
   return rowsOf(root, []);
 }

@@ -1,8 +1,9 @@
-import { Box3, type Mesh, type Object3D, Vector3 } from "three";
+import { Box3, type Object3D, Vector3 } from "three";
 import {
   createGeometryQueries,
   type GeometryQueries,
 } from "../../geometry/presence-geometry-runtime.ts";
+import { roomMeshes } from "../../geometry/room-meshes.ts";
 import { createColumnPreparer } from "../column-preparer.ts";
 import { STANDING_LIFT } from "../floor-graph-port.ts";
 import type { PositionSearch } from "./position-search.ts";
@@ -21,7 +22,7 @@ function roomQueries(root: Object3D): GeometryQueries[] {
   try {
     return [queriesOver(root)];
   } catch {
-    return (root.getObjectsByProperty("isMesh", true) as Mesh[]).map(queriesOver);
+    return roomMeshes(root).map(queriesOver);
   }
 }
 

@@ -1,9 +1,11 @@
 /** Where poured water flies and what it meets. Metres and seconds. */
-import { Box3, type Mesh, type Object3D, Vector3 } from "three";
+
+import { Box3, type Object3D, Vector3 } from "three";
 import {
   createGeometryQueries,
   type GeometryQueries,
 } from "../../../geometry/presence-geometry-runtime.ts";
+import { isShownUnder, roomMeshes } from "../../../geometry/room-meshes.ts";
 import { pieceGeometry } from "../../surfaces/piece-geometry.ts";
 import type { Plant, PlantCareSurface } from "../care-surface.ts";
 import { SOIL_UNEVENNESS } from "../pot-soil.ts";
@@ -36,11 +38,6 @@ const SURROUNDINGS = 0.6;
 /** How long water that starts upwards at `rise` takes to come `drop` lower. */
 export const fallTime = (rise: number, drop: number) =>
   (rise + Math.sqrt(rise * rise + 2 * GRAVITY * drop)) / GRAVITY;
-
-export function isShownUnder(node: Object3D | null, root: Object3D): boolean {
-  if (!node?.visible) return false;
-  return node === root || isShownUnder(node.parent, root);
-}
 
 function fly(
   { origin, velocity }: Jet,
@@ -75,13 +72,13 @@ export function openTraceScope(
   without: readonly Object3D[],
 ): TraceScope {
   const near = new Box3(soil.clone(), soil.clone()).expandByScalar(SURROUNDINGS);
-  const around: Mesh[] = [];
-  roomRoot.traverseVisible((node) => {
-    const mesh = node as Mesh;
-    if (!mesh.isMesh || nodes.includes(mesh)) return;
-    if (without.some((left) => isShownUnder(mesh, left))) return;
-    if (near.intersectsBox(new Box3().setFromObject(mesh))) around.push(mesh);
-  });
+  const around = roomMeshes(roomRoot).filter(
+    (mesh) =>
+      isShownUnder(mesh, roomRoot) &&
+      !nodes.includes(mesh) &&
+      !without.some((left) => isShownUnder(mesh, left)) &&
+      near.intersectsBox(new Box3().setFromObject(mesh)),
+  );
   const plant = pieceGeometry(nodes);
   const room = createGeometryQueries([{ kind: "furniture", nodes: around, standable: false }]);
   return {

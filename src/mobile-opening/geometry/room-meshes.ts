@@ -1,0 +1,25 @@
+import type { Mesh, Object3D } from "three";
+
+/**
+ * Marks a group that is hung under a room's root but is no part of the baked room: a book, a curtain,
+ * ink on a wall. Nobody collides with it, and no published layout knows of it.
+ */
+export function markRoomProp<Group extends Object3D>(group: Group): Group {
+  group.userData.roomProp = true;
+  return group;
+}
+
+export const isRoomProp = (node: Object3D) => node.userData.roomProp === true;
+
+/** The meshes at and below `top` in scene order, without the props that hang below it. */
+export function roomMeshes(top: Object3D, found: Mesh[] = []): Mesh[] {
+  if ((top as Mesh).isMesh) found.push(top as Mesh);
+  for (const child of top.children) if (!isRoomProp(child)) roomMeshes(child, found);
+  return found;
+}
+
+/** Whether the node hangs below `root`, and all from it up to there is visible. */
+export function isShownUnder(node: Object3D | null, root: Object3D): boolean {
+  if (!node?.visible) return false;
+  return node === root || isShownUnder(node.parent, root);
+}
