@@ -27,7 +27,12 @@ export type {
   GeometryPreparationSession,
 } from "./geometry-preparation.ts";
 export { createGeometryQueries, type GeometryQueries } from "./geometry-queries.ts";
-export { geometryIndexSignature, type IndexSignature, sameIndexSignature } from "./index-store.ts";
+export {
+  findCompletedIndex,
+  geometryIndexSignature,
+  type IndexSignature,
+  sameIndexSignature,
+} from "./index-store.ts";
 export type { MeshDescriptor } from "./mesh-descriptors.ts";
 export { type GeometryObject, hasShape, shapeOf } from "./mesh-registry.ts";
 export {

@@ -1,0 +1,171 @@
+/**
+ * Which points lie inside a piece of furniture, and how they would get out. A piece is a heap of
+ * solids that overlap and may lack their hidden faces, so no single ray can tell: six of them vote.
+ */
+import { Box3, Ray, Vector3 } from "three";
+import type { Triple } from "../../../lib/numbers.ts";
+import type { MeshTriangleIndex } from "../../geometry/presence-geometry-runtime.ts";
+import { getSeatSurfaceQuery, type Solid } from "./presence-seat-surface-guard.ts";
+
+export interface EnvelopePoint {
+  /** In the world. */
+  position: Readonly<Triple>;
+}
+
+/** The face through which a ray leaves the piece. */
+export interface Exit {
+  normal: Triple;
+  distance: number;
+  triangle: number;
+  meshKey: string;
+}
+
+export interface Penetration {
+  /** Metres up to the air, or the shortest way out where nothing closes the piece above. */
+  depth: number;
+  /** Metres of the shortest way out. */
+  exit: number;
+  /** The point's height above `top`: negative. */
+  topGap: number | null;
+  top: { height: number; normalY: number; faceIndex: number; meshKey: string } | null;
+  /** `outward` is how squarely the ray leaves through the face, up to 1. */
+  horizontal: { outward: number; hit: Exit }[];
+}
+
+export type Intersection<Point = EnvelopePoint> = Point & Penetration;
+
+export interface EnvelopeScan<Point = EnvelopePoint> {
+  status: "intersecting" | "intended-load-contact" | "no-sampled-intersection";
+  intersectionCount: number;
+  maxDepth: number;
+  /** All of them, deepest first. */
+  intersections: Intersection<Point>[];
+  intendedContactCount: number;
+  intendedMaxDepth: number;
+  intendedContacts: Intersection<Point>[];
+}
+
+export interface InvalidEnvelope {
+  status: "invalid";
+  reason: string;
+}
+
+export interface EnvelopeOptions<Point> {
+  /** True for a contact that bears the body, which then is no intersection. */
+  classifyIntersection?(row: Intersection<Point>): boolean;
+  observeIntersection?(row: Intersection<Point>): void;
+}
+
+/** Skin closer to a face than this touches it; metres. */
+export const SKIN_TOLERANCE = 0.002;
+const MIN_VOTES = 4;
+const REACH = 100;
+
+const ray = new Ray();
+const region = new Box3();
+const normal = new Vector3();
+
+/** Where a ray from the point, along an axis or against it, has left all solids that it began in. */
+function exitAlong(
+  indices: readonly MeshTriangleIndex[],
+  position: Readonly<Triple>,
+  axis: number,
+  sign: 1 | -1,
+): Exit | null {
+  ray.origin.fromArray(position);
+  ray.direction.set(0, 0, 0).setComponent(axis, sign);
+  region.set(ray.origin, ray.origin).expandByPoint(ray.at(REACH, normal)).expandByScalar(1e-6);
+  const crossings: Exit[] = [];
+  for (const index of indices) {
+    index.crossings(region, ray, (distance, face, triangle) => {
+      const meshKey = index.mesh.uuid;
+      crossings.push({ normal: face.getNormal(normal).toArray(), distance, triangle, meshKey });
+      return false;
+    });
+  }
+  // From the far end, where there is air, back to the point.
+  let solids = 0;
+  let exit: Exit | null = null;
+  let last: Exit | undefined;
+  const leaves = (crossing: Exit) => crossing.normal[axis] * sign > 0;
+  for (const crossing of crossings.sort((a, b) => b.distance - a.distance)) {
+    const isSharedEdge =
+      last && last.distance - crossing.distance < 1e-9 && leaves(last) === leaves(crossing);
+    last = crossing;
+    if (isSharedEdge) continue;
+    if (leaves(crossing) && solids === 0) exit = crossing;
+    solids = Math.max(0, solids + (leaves(crossing) ? 1 : -1));
+  }
+  return solids > 0 ? exit : null;
+}
+
+function penetration(
+  indices: readonly MeshTriangleIndex[],
+  position: Readonly<Triple>,
+): Penetration | null {
+  const [up, down] = [exitAlong(indices, position, 1, 1), exitAlong(indices, position, 1, -1)];
+  if (!up && !down) return null;
+  const horizontal = [0, 2].flatMap((axis) =>
+    ([1, -1] as const).flatMap((sign) => {
+      const hit = exitAlong(indices, position, axis, sign);
+      return hit ? [{ outward: hit.normal[axis] * sign, hit }] : [];
+    }),
+  );
+  const ways = [
+    ...[up, down].flatMap((hit) => (hit ? [hit.distance * Math.abs(hit.normal[1])] : [])),
+    ...horizontal.map(({ outward, hit }) => hit.distance * outward),
+  ];
+  const exit = Math.min(...ways);
+  if (ways.length < MIN_VOTES || exit <= SKIN_TOLERANCE) return null;
+  const top = up && {
+    height: position[1] + up.distance,
+    normalY: up.normal[1],
+    faceIndex: up.triangle,
+    meshKey: up.meshKey,
+  };
+  return { depth: up?.distance ?? exit, exit, topGap: up && -up.distance, top, horizontal };
+}
+
+/** Tests points against the triangles of one piece. Rows keep the fields of their points. */
+export function evaluateSeatEnvelope<Point extends EnvelopePoint>(
+  points: Iterable<Point>,
+  surface: Solid | null | undefined,
+  { classifyIntersection, observeIntersection }: EnvelopeOptions<Point> = {},
+): EnvelopeScan<Point> | InvalidEnvelope {
+  const query = getSeatSurfaceQuery(surface);
+  if (!surface || !query || surface.isCurrent?.() === false) {
+    return { status: "invalid", reason: "seat-envelope-surface-unavailable" };
+  }
+  const bounds = surface.bounds();
+  const intersections: Intersection<Point>[] = [];
+  const intendedContacts: Intersection<Point>[] = [];
+  const at = new Vector3();
+  let indices: MeshTriangleIndex[] | undefined;
+  for (const point of points) {
+    at.fromArray(point.position);
+    if (!Number.isFinite(at.lengthSq())) {
+      return { status: "invalid", reason: "seat-envelope-point-invalid" };
+    }
+    if (!bounds.containsPoint(at)) continue;
+    indices ??= query.indices();
+    const found = penetration(indices, point.position);
+    if (!found) continue;
+    const row = { ...point, ...found };
+    if (classifyIntersection?.(row)) intendedContacts.push(row);
+    else {
+      intersections.push(row);
+      observeIntersection?.(row);
+    }
+  }
+  const deepest = (rows: Penetration[]) => rows.reduce((max, row) => Math.max(max, row.depth), 0);
+  const touching = intendedContacts.length ? "intended-load-contact" : "no-sampled-intersection";
+  return {
+    status: intersections.length ? "intersecting" : touching,
+    intersectionCount: intersections.length,
+    maxDepth: deepest(intersections),
+    intersections: intersections.sort((a, b) => b.depth - a.depth),
+    intendedContactCount: intendedContacts.length,
+    intendedMaxDepth: deepest(intendedContacts),
+    intendedContacts,
+  };
+}
