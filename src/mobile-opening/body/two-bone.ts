@@ -50,7 +50,8 @@ export function moveBone(bone: Object3D, direction: Vector3, distance: number): 
   bone.updateMatrixWorld(true);
 }
 
-function aim(bone: Object3D, child: Object3D, direction: Vector3): void {
+/** The shortest turn that lays `child` along a world direction, which is normalised in place. */
+export function aim(bone: Object3D, child: Object3D, direction: Vector3): void {
   turn.setFromUnitVectors(between(bone, child, current).normalize(), direction.normalize());
   turnBone(bone, turn);
 }
