@@ -118,7 +118,11 @@ export function assessPresenceSkinCollision<Witness extends SkinWitness>(
 ) {
   const isListed = Number.isFinite(intersectionCount) && intersections.length >= intersectionCount;
   if (status === "invalid" || !intersections.length || !isListed) {
-    return { status: "blocked", policy: POLICY, reason: "unresolved-original-skin-overlap" } as const;
+    return {
+      status: "blocked",
+      policy: POLICY,
+      reason: "unresolved-original-skin-overlap",
+    } as const;
   }
   const policy = createPresenceSkinContactPolicy(options);
   for (const witness of intersections) policy.observe(witness);

@@ -91,8 +91,8 @@ const isMeasured = ({ samples, missing, minGap, maxGap }: SoleGaps) =>
 function rootFault(inputs: FreeStandingInputs): string | null {
   const { height = DEFAULT_HEIGHT, rootFinite = true, rootFloorGap = 0, rootDeltaY = 0 } = inputs;
   if (inputs.sourceCurrent !== true) return "source-changed";
-  const isFinite = rootFinite === true && [rootFloorGap, rootDeltaY].every(Number.isFinite);
-  if (inputs.rootInside !== true || !isFinite) return "root-domain";
+  const isPlaced = rootFinite === true && [rootFloorGap, rootDeltaY].every(Number.isFinite);
+  if (inputs.rootInside !== true || !isPlaced) return "root-domain";
   if (!isWithin(height, 0.3, 3)) return "height-unavailable";
   const { rootDepth, rootDrift } = limitsOf(height);
   return rootFloorGap < -rootDepth || Math.abs(rootDeltaY) > rootDrift ? "root-drift" : null;

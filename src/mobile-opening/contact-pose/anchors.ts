@@ -1,0 +1,109 @@
+/** What a body is posed on. World metres, y up; rotations in plain records are [x, y, z, w]. */
+import type { BufferGeometry, Matrix4, Mesh, Object3D, Vector3 } from "three";
+import type { Side } from "../../lib/game/character/character-rig.ts";
+import type { Triple } from "../../lib/numbers.ts";
+import type { FurnitureContactSurface } from "../body/surfaces/furniture-contact-surface.ts";
+import type { GeometryQueries } from "../geometry/presence-geometry-runtime.ts";
+import type { FloorGraph } from "../room-model/floor-graph-port.ts";
+import type { FurnitureAnchor, FurnitureItem } from "../room-model/resident-room.ts";
+
+export type Rotation = [x: number, y: number, z: number, w: number];
+
+/** The floor under the resident. Without geometry and height, whatever needs a floor is refused. */
+export interface FloorAnchor {
+  floorY?: number;
+  poseGeometry?: GeometryQueries;
+  navigationGraph?: FloorGraph;
+  furniture?: readonly FurnitureItem[];
+  geometryRoot?: Object3D;
+  /** The rest only in walking frames. */
+  walkTerrain?: boolean;
+  walkPath?: readonly Vector3[];
+  /** Horizontal, of length 1. */
+  walkDirection?: Vector3;
+  /** m/s. */
+  walkSpeed?: number;
+  walkTargetSpeed?: number;
+}
+
+/** Where an entry or exit has got to. A running action writes these; plans leave them out. */
+export interface SeatCursors {
+  visibleProgress?: number;
+  exitFromProgress?: number;
+  standingQuaternion?: Rotation;
+  /** In the root's frame. */
+  standingHip?: Triple;
+  entryFeet?: Record<Side, { position: Triple; floor: number }>;
+  transitionClock?: {
+    entering: boolean;
+    elapsed: number;
+    prep: number;
+    bodyProgress: number;
+    progress: number;
+  };
+  riseStandingRoot?: Triple;
+}
+
+/** How a body was fitted to a seat. The fit adds what only it reads. */
+export interface SeatConstraint extends SeatCursors {
+  curved?: boolean;
+  supportMode?: string;
+  /** From the seat up to the hip joint. */
+  pelvisClearance?: number;
+}
+
+/** The timing of the way onto a seat; seconds. */
+export interface ContactTrajectory {
+  schema: string;
+  version: number;
+  curve: string;
+  supportVersion?: number;
+  turnSupportVersion?: number;
+  loadTransferVersion?: number;
+  legTransferDuration?: number;
+  footOwner: string;
+  side: boolean;
+  coupled: boolean;
+  preparationDuration: number;
+  movementDuration: number;
+  torsoSamples?: number;
+}
+
+/** The place on a plant that the hand is to touch, and the mesh as it was when that was planned. */
+export interface PlantContact {
+  target: Vector3;
+  normal: Vector3;
+  node: Mesh;
+  geometry: BufferGeometry;
+  matrix: Matrix4;
+}
+
+/** A seat, bed or plant of the room, or a planner's copy of one with what it has fitted. */
+export interface ContactAnchor
+  extends FurnitureAnchor,
+    Pick<FloorAnchor, "poseGeometry" | "navigationGraph" | "furniture" | "geometryRoot"> {
+  /** The room's own anchor, which a copy stands for. */
+  environmentSource?: ContactAnchor;
+  entry?: { role: string; method?: string };
+
+  seatSurface?: FurnitureContactSurface | null;
+  deskSurface?: FurnitureContactSurface | null;
+  seatConstraint?: SeatConstraint | null;
+  contactTrajectory?: ContactTrajectory | null;
+
+  /** Of a bed. */
+  contactSurface?: FurnitureContactSurface | null;
+  orientationSource?: string;
+  bedCalibration?: string;
+
+  plantContact?: PlantContact | null;
+}
+
+/** Runs queries on one state of the anchor's room. */
+export function inPoseBatch<Result>(anchor: FloorAnchor | null, run: () => Result): Result {
+  return anchor?.poseGeometry ? anchor.poseGeometry.batch(run) : run();
+}
+
+/** Whether the action sits on the anchor. */
+export const seatLike = (id: string, anchor: ContactAnchor | null | undefined): boolean =>
+  (id === "relax" || id === "read") && Number.isFinite(anchor?.surface);

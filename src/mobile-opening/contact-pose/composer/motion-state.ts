@@ -1,0 +1,198 @@
+/** All that one pose composer knows. Its routines are plain functions over this record. */
+import type { Object3D, Vector3 } from "three";
+import type { ContactMeasurements } from "../../../lib/game/character/character-contact.ts";
+import type { PoseSnapshot } from "../../../lib/game/character/character-pose.ts";
+import type { OverlayBody } from "../../body/home-overlays.ts";
+import type { FootPlant, NeutralLeg } from "../../body/pose/presence-contact.ts";
+import type { PoseCandidate, PoseSession } from "../../body/pose/presence-pose-session.ts";
+import type { Reach } from "../../body/pose/presence-reach.ts";
+import { NO_BONES, type SavedBones } from "../../body/pose/saved-bones.ts";
+import type { Diagnostic } from "../../body/pose/verdict.ts";
+import type { GeometryQueries } from "../../geometry/presence-geometry-runtime.ts";
+import type { ContactAnchor, FloorAnchor } from "../anchors.ts";
+import type {
+  AdaptiveContact,
+  BedEntry,
+  BedLower,
+  BedUpper,
+  ContactDiagnostic,
+  FeetDiagnostic,
+  FeetPort,
+  InteractionDiagnostic,
+  Landing,
+  MeasuredBed,
+  PlantDiagnostic,
+  PlantSkinSafety,
+  SeatArrivalSource,
+  SeatBody,
+  SeatSupport,
+  StandingFloor,
+  StandingStopPlanner,
+  StandingTurn,
+  SurfaceHands,
+  SurfaceHead,
+  WalkArms,
+  WalkTerrain,
+} from "../components.ts";
+import type { ContactFrame, InteractionFrame } from "../motion-frame.ts";
+import type { MotionFlags, PosedCharacter } from "../motion-types.ts";
+
+/** Measured once, on the neutral pose and in the root's frame; metres. */
+export interface NeutralBody extends OverlayBody {
+  height: number;
+  /** `ankle` is the foot bone's height when the sole rests on the floor. */
+  legs: readonly (NeutralLeg & { ankle: number })[];
+  /** How far above a seat the hip joint rests. */
+  clearance: number;
+  bones: readonly Object3D[];
+  neutral: PoseSnapshot;
+  /** The walk clip's speed over the ground, in m/s; 0 if it can't be told. */
+  calibratedSpeed: number;
+}
+
+/** The solvers. One that is null isn't built, and what needs it is refused. */
+export interface MotionParts {
+  readonly contact: ContactMeasurements;
+  readonly reach: Reach;
+  readonly plantFeet: FootPlant;
+  readonly seatFeet: FeetPort | null;
+  readonly walkArms: WalkArms | null;
+  readonly walkTerrain: WalkTerrain | null;
+  readonly standingTurn: StandingTurn | null;
+  readonly landing: Landing | null;
+  readonly standingFloor: StandingFloor | null;
+  readonly standingStop: StandingStopPlanner | null;
+  readonly seatSupport: SeatSupport | null;
+  readonly arrivalFeetSource: SeatArrivalSource | null;
+  /** May be built later; it then stays. */
+  seatBody: SeatBody | null;
+  readonly surfaceHands: SurfaceHands | null;
+  readonly adaptive: AdaptiveContact | null;
+  readonly surfaceHead: SurfaceHead | null;
+  readonly bedUpper: BedUpper | null;
+  readonly bedLower: BedLower | null;
+  readonly measuredBed: MeasuredBed | null;
+  readonly bedEntry: BedEntry | null;
+  readonly plantSkinSafety: PlantSkinSafety | null;
+}
+
+/** Position and rotation of each of the body's bones, seven numbers a bone. */
+export type Ledger = Float64Array;
+
+/** The whole pose as it was shown. */
+export interface VisiblePose {
+  parent: Object3D | null;
+  hasBones(): boolean;
+  pose: PoseSnapshot;
+}
+
+export interface BedContactDiagnostic extends ContactDiagnostic {
+  headStatus?: string;
+  lowerBody?: Diagnostic;
+  upperBody?: Diagnostic | null;
+  calibration?: Diagnostic | null;
+  bedEntrySupport?: Diagnostic;
+  supportScope?: string;
+  visibleLowerGap?: number;
+}
+
+export interface ScaleRejection {
+  status: "unsupported";
+  reason: string;
+  scaleChanges: { name: string; before: number[]; after: number[] }[];
+}
+
+/**
+ * What changes from frame to frame. A value is replaced, never changed in place, so that a shallow
+ * copy of the record is a checkpoint.
+ */
+export interface FrameState {
+  /** The kind of frame, and the seconds spent in it. */
+  mode: string;
+  phase: number;
+  /** The fade from the pose that was shown when the mode changed. */
+  blend: { from: Ledger; time: number } | null;
+  contactFrame: ContactFrame | null;
+  interactionFrame: InteractionFrame | null;
+  authoredScaleRejection: ScaleRejection | null;
+
+  /** What the next frame puts back first: positions as sampled, and bones before two layers. */
+  positionBasis: Ledger | null;
+  idleSaved: SavedBones;
+  interactionSaved: SavedBones;
+  interactionDiagnostic: InteractionDiagnostic | null;
+
+  standingFloorAnchor: FloorAnchor | null;
+  walkingFloorAnchor: FloorAnchor | null;
+  walkingFloorDiagnostic: Diagnostic | null;
+  landingProgress: number | null;
+  landingBeginFailure: Diagnostic | null;
+
+  lastSeat: ContactAnchor | null;
+  /** The seat just left, while the resident still stands where it rose. */
+  standingSeat: { anchor: ContactAnchor; root: Vector3; geometryRevision?: number } | null;
+  /** The last seated pose that passed its inspection. */
+  seatLastVisible: { anchor: ContactAnchor; pose: VisiblePose | null } | null;
+  seatFrameDiagnostic: ContactDiagnostic | null;
+  seatFootDiagnostic: (FeetDiagnostic & { scope?: string }) | null;
+
+  bedLowerEnabled: boolean;
+  combinedContactDiagnostic: BedContactDiagnostic | null;
+
+  /** Set by the plant pose, for the finish pass to plant the feet again. */
+  footPlantFloor: number | null;
+  footPlantGeometry: GeometryQueries | null;
+  plantSoleAnchor: FloorAnchor | null;
+  plantDiagnostic: PlantDiagnostic | null;
+  plantPlanning: boolean;
+  plantDeferredSkin: boolean;
+  /** While it holds, a plant frame solves nothing. */
+  settledPlant: { holdsFor(anchor: ContactAnchor): boolean; diagnostic: PlantDiagnostic } | null;
+}
+
+export const freshFrameState = (bedLowerEnabled: boolean): FrameState => ({
+  mode: "",
+  phase: 0,
+  blend: null,
+  contactFrame: null,
+  interactionFrame: null,
+  authoredScaleRejection: null,
+  positionBasis: null,
+  idleSaved: NO_BONES,
+  interactionSaved: NO_BONES,
+  interactionDiagnostic: null,
+  standingFloorAnchor: null,
+  walkingFloorAnchor: null,
+  walkingFloorDiagnostic: null,
+  landingProgress: null,
+  landingBeginFailure: null,
+  lastSeat: null,
+  standingSeat: null,
+  seatLastVisible: null,
+  seatFrameDiagnostic: null,
+  seatFootDiagnostic: null,
+  bedLowerEnabled,
+  combinedContactDiagnostic: null,
+  footPlantFloor: null,
+  footPlantGeometry: null,
+  plantSoleAnchor: null,
+  plantDiagnostic: null,
+  plantPlanning: false,
+  plantDeferredSkin: false,
+  settledPlant: null,
+});
+
+export interface MotionState {
+  readonly character: PosedCharacter;
+  /** Bound to an isolated copy of the resident, on which it may speculate. */
+  readonly planningOnly: boolean;
+  readonly flags: Readonly<MotionFlags>;
+  readonly body: NeutralBody;
+  readonly parts: MotionParts;
+  readonly poseSession: PoseSession;
+  /** The neutral pose. */
+  readonly calibration: PoseCandidate;
+  /** What was last shown; the next blend starts from it. */
+  readonly ledger: Ledger;
+  readonly live: FrameState;
+}
