@@ -9,6 +9,7 @@ import type { Diagnostic, Token } from "../body/pose/verdict.ts";
 import type { FurnitureContactSurface } from "../body/surfaces/furniture-contact-surface.ts";
 import type { ContactAnchor, FloorAnchor } from "./anchors.ts";
 import type { ContactFrame, ContactTransition, SupportFrame } from "./motion-frame.ts";
+import type { StandingTurnRecipe } from "./standing/turn-recipe.ts";
 
 /** A solver whose changes last one frame. */
 export interface Overlay extends StateChannel {
@@ -60,13 +61,7 @@ export interface FeetPort extends Overlay, OwnsBones {
   readonly bedSoles: Partial<Record<Side, { refs: readonly SkinRef[]; orientation?: Quaternion }>>;
 }
 
-/** Seconds. No steps means that no turn is needed. */
-export interface StandingTurnRecipe {
-  steps: number;
-  duration: number;
-  stepDuration: number;
-  angle: number;
-}
+export type { StandingTurnRecipe };
 
 export interface StandingTurnDiagnostic extends FeetDiagnostic {
   progress?: number;

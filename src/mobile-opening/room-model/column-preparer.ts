@@ -13,10 +13,11 @@ export const standingColumn = (
   lowestY: number,
   floorY: number,
   maxStep = MAX_STEP,
+  reach = 0.55,
 ) =>
   new Box3(
-    new Vector3(x - 0.55, lowestY - 0.1, z - 0.55),
-    new Vector3(x + 0.55, floorY + Math.max(2.2, maxStep + 1.78), z + 0.55),
+    new Vector3(x - reach, lowestY - 0.1, z - reach),
+    new Vector3(x + reach, floorY + Math.max(2.2, maxStep + 1.78), z + reach),
   );
 
 /**

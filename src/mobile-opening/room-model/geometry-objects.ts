@@ -1,5 +1,8 @@
-import type { Mesh, Object3D } from "three";
-import type { GeometryObject } from "../geometry/presence-geometry-runtime.ts";
+import type { Box3, Mesh, Object3D } from "three";
+import {
+  createSurfaceSupport,
+  type GeometryObject,
+} from "../geometry/presence-geometry-runtime.ts";
 import { roomMeshes } from "../geometry/room-meshes.ts";
 import type { FurnitureItem } from "./resident-room.ts";
 
@@ -18,3 +21,13 @@ export function roomGeometryObjects(
     ),
   ];
 }
+
+/** Where a body stands in a room whose furniture needn't be told apart. */
+export const createRoomSupport = (root: Object3D, architecture: readonly Mesh[], bounds: Box3) =>
+  createSurfaceSupport(
+    [
+      { id: "floor", kind: "architecture", nodes: architecture, standable: true },
+      { id: "objects", kind: "furniture", nodes: [root], standable: false },
+    ],
+    bounds,
+  );

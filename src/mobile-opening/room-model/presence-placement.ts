@@ -2,12 +2,12 @@ import { Box3, type Mesh, type Object3D, type Vector3 } from "three";
 import { isAbortError } from "../../lib/abort.ts";
 import {
   architectureMeshes,
-  createSurfaceSupport,
   findArchitectureFloor,
   runQueriesInSlices,
   type SurfaceSupport,
   supportedSpawnSteps,
 } from "../geometry/presence-geometry-runtime.ts";
+import { createRoomSupport } from "./geometry-objects.ts";
 import { placementCandidates } from "./placement/placement-candidates.ts";
 import {
   beginPositionSearch,
@@ -29,14 +29,7 @@ export function labelledBuilding(root: Object3D, bounds: Box3): Building | undef
   try {
     const architecture = architectureMeshes(root);
     if (!architecture.length) return undefined;
-    const support = createSurfaceSupport(
-      [
-        { id: "floor", kind: "architecture", nodes: architecture, standable: true },
-        { id: "objects", kind: "furniture", nodes: [root], standable: false },
-      ],
-      bounds,
-    );
-    return { architecture, support };
+    return { architecture, support: createRoomSupport(root, architecture, bounds) };
   } catch {
     return undefined;
   }

@@ -4,6 +4,7 @@ import type { Character } from "../../../lib/game/character/character.ts";
 import { SIDES } from "../../../lib/game/character/character-rig.ts";
 import { positionIn, updateWorld } from "../../../lib/game/character/rig-space.ts";
 import { clamp } from "../../../lib/numbers.ts";
+import { UP } from "../standing.ts";
 import { type Limb, measureLimb, moveBone, turnBone, worldPoint } from "../two-bone.ts";
 
 export interface PlantedLeg extends Limb {
@@ -20,7 +21,8 @@ export interface CareSkeleton {
   leftArm: Limb | null;
 }
 
-export const UP = new Vector3(0, 1, 0);
+export { UP };
+
 /** The share of the arm's length that the trunk counts on. */
 const ARM_USE = 0.96;
 

@@ -1,5 +1,6 @@
 import { Vector3 } from "three";
 import type { Triple } from "../../../lib/numbers.ts";
+import { flatDistance } from "../../body/standing.ts";
 
 /** How far a straight edge may reach to join a point to a graph; metres. */
 const ATTACHMENT_RANGE = 0.46;
@@ -10,7 +11,7 @@ export const MAX_POLYLINE_POINTS = 128;
 /** Exact: points that differ in the last bit are different points. */
 export const pointKey = ({ x, y, z }: Vector3) => `${x},${y},${z}`;
 export const isSamePoint = (a: Vector3, b: Vector3) => a.distanceToSquared(b) < 1e-20;
-export const flatDistance = (a: Vector3, b: Vector3) => Math.hypot(a.x - b.x, a.z - b.z);
+export { flatDistance };
 
 export const toPoint = ([x, y, z]: Readonly<Triple>) => new Vector3(x, y, z);
 export const toTriple = ({ x, y, z }: Vector3): Triple => [x, y, z];

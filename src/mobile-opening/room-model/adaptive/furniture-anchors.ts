@@ -1,0 +1,154 @@
+import { Matrix4, Quaternion, Vector3 } from "three";
+import { useOfCategory } from "../../body/furniture-categories.ts";
+import { DEFAULT_HEIGHT, UP } from "../../body/standing.ts";
+import type { FurnitureContactSurface } from "../../body/surfaces/furniture-contact-surface.ts";
+import { furniturePose, type GeometryQueries } from "../../geometry/presence-geometry-runtime.ts";
+import type { FloorGraph } from "../floor-graph-port.ts";
+import type { PresencePreparation } from "../presence-preparation.ts";
+import type { FurnitureAnchor, FurnitureItem, UnavailableAction } from "../resident-room.ts";
+import { measureSeatFrame } from "../seat-frame.ts";
+import type { AdaptiveAnchors, AdaptiveBedAnchor, AdaptiveSeatAnchor } from "./adaptive-room.ts";
+import { seatHeights, supportedBed, supportedSeat, surfaceAt } from "./furniture-support.ts";
+import type { RoutineProfile } from "./room-routines.ts";
+
+export interface AnchorSource {
+  furniture: readonly FurnitureItem[];
+  graph: Pick<FloorGraph, "nodes">;
+  floorY: number;
+  geometry: GeometryQueries;
+  profile: RoutineProfile;
+  pace?: Pick<PresencePreparation, "checkpoint">;
+  /** Also indexes the piece's triangles, so that measuring them afterwards is quick. */
+  prepareSurface(item: FurnitureItem): Promise<FurnitureContactSurface | null>;
+}
+
+type Refusal = Pick<UnavailableAction, "reason" | "surface">;
+
+/** Metres above the floor at which a resident can sit. */
+export const SEAT_HEIGHTS = { min: 0.22, max: 0.72 };
+/** How far from a piece's box a resident stands before it. */
+const APPROACH = { min: 0.2, max: 0.7 };
+const LYING_ROOT = { back: 0.83, up: 0.13 };
+const DESK_SHIFTS = [0.14, 0.1, 0.06];
+const PELVIS_PROBES = [-0.08, 0, 0.08].flatMap((x) => [-0.06, 0.06].map((z) => [x, z] as const));
+
+const centreOf = ({ bounds }: FurnitureItem) => bounds.getCenter(new Vector3());
+const yawBetween = (from: Vector3, to: Vector3) => Math.atan2(to.x - from.x, to.z - from.z);
+
+function approach(item: FurnitureItem, { nodes }: AnchorSource["graph"]): FurnitureAnchor | null {
+  const centre = centreOf(item);
+  const level = new Vector3();
+  let best: Vector3 | undefined;
+  for (const { point } of nodes) {
+    const gap = item.bounds.distanceToPoint(level.set(point.x, centre.y, point.z));
+    if (gap < APPROACH.min || gap > APPROACH.max) continue;
+    if (!best || point.distanceTo(centre) < best.distanceTo(centre)) best = point;
+  }
+  return best ? { ...item, approach: best, yaw: yawBetween(best, centre) } : null;
+}
+
+async function bedAnchor(
+  item: FurnitureAnchor,
+  { profile, prepareSurface, pace }: AnchorSource,
+): Promise<AdaptiveBedAnchor | Refusal> {
+  const contactSurface = await prepareSurface(item);
+  const centre = centreOf(item);
+  const frame = measureSeatFrame(item, surfaceAt(item, centre.x, centre.z) ?? Number.NaN);
+  const known = profile.bed === item.key ? profile.head : undefined;
+  const head = known ? new Vector3(...known).normalize() : frame?.current().forward.negate();
+  await pace?.checkpoint();
+  const surface = head ? supportedBed(item, head) : null;
+  if (!head || surface === null) return { reason: "bed-support-not-calibrated" };
+  const basis = new Matrix4().makeBasis(head.clone().cross(UP), head, UP);
+  return {
+    ...item,
+    position: centre.addScaledVector(head, -LYING_ROOT.back).setY(surface + LYING_ROOT.up),
+    quaternion: new Quaternion().setFromRotationMatrix(basis),
+    surface,
+    contactSurface,
+    orientationFrame: frame,
+    orientationSource: known ? "verified-profile" : "measured-headboard",
+  };
+}
+
+/** The seated root, as near to the desk as the cushion still carries the pelvis. */
+function towardsDesk(seat: FurnitureItem, root: Vector3, yaw: number, surface: number): Vector3 {
+  const forward = new Vector3(Math.sin(yaw), 0, Math.cos(yaw));
+  const band = [surface + 0.04, surface - 0.04] as const;
+  const carries = (place: Vector3) =>
+    PELVIS_PROBES.every((probe) => seatHeights(seat, place, yaw, probe, band).length > 0);
+  const places = DESK_SHIFTS.map((shift) => root.clone().addScaledVector(forward, shift));
+  return places.find(carries) ?? root;
+}
+
+async function seatAnchor(
+  item: FurnitureAnchor,
+  { furniture, floorY, profile, prepareSurface, pace }: AnchorSource,
+): Promise<AdaptiveSeatAnchor | Refusal> {
+  const seatSurface = await prepareSurface(item);
+  const centre = centreOf(item);
+  const top = surfaceAt(item, centre.x, centre.z);
+  if (top === null) return { reason: "seat-support-not-measured", surface: null };
+  if (top < floorY + SEAT_HEIGHTS.min || top > floorY + SEAT_HEIGHTS.max) {
+    return { reason: "seat-height-outside-supported-range", surface: top };
+  }
+  const surface = supportedSeat(item, floorY, item.yaw) ?? top;
+  const pose = furniturePose("sit", item.bounds, surface, item.approach, DEFAULT_HEIGHT);
+  const root = new Vector3(...pose.position);
+  const desk = furniture.find(({ key }) => profile.work === item.key && key === profile.desk);
+  const yaw = desk ? yawBetween(centre, centreOf(desk)) : pose.yaw;
+  await pace?.checkpoint();
+  return {
+    ...item,
+    sourceCategory: item.category,
+    yaw,
+    position: desk ? towardsDesk(item, root, yaw, surface) : root,
+    quaternion: new Quaternion().setFromAxisAngle(UP, yaw),
+    surface,
+    seatSurface,
+    seatFrame: measureSeatFrame(item, surface),
+    deskSurface: desk ? await prepareSurface(desk) : null,
+  };
+}
+
+/** Every bed, seat and plant gets an anchor or a reason why it has none. */
+export async function prepareFurnitureAnchors(source: AnchorSource) {
+  const anchors: AdaptiveAnchors = { beds: [], seats: [], plants: [] };
+  const unavailableActions: UnavailableAction[] = [];
+  for (const item of source.furniture) {
+    await source.pace?.checkpoint();
+    const use = useOfCategory(item.category);
+    if (!use) continue;
+    const { key, category } = item;
+    const refuse = (why: Refusal) =>
+      unavailableActions.push({
+        key,
+        category,
+        action: use.actions[0],
+        status: "unavailable",
+        ...why,
+      });
+    const keep = <Anchor extends FurnitureAnchor>(group: Anchor[], made: Anchor | Refusal) =>
+      "reason" in made ? refuse(made) : group.push(made);
+    const reached = approach(item, source.graph);
+    if (!reached) refuse({ reason: "no-reachable-approach" });
+    else if (use.group === "beds") keep(anchors.beds, await bedAnchor(reached, source));
+    else if (use.group === "seats") keep(anchors.seats, await seatAnchor(reached, source));
+    else anchors.plants.push({ ...reached, poseGeometry: source.geometry });
+  }
+  return { anchors, unavailableActions };
+}
+
+export function preferredAnchors(
+  { beds, seats, plants }: AdaptiveAnchors,
+  profile: RoutineProfile,
+) {
+  const pick = <Anchor extends FurnitureAnchor>(group: Anchor[], wanted?: string): Anchor | null =>
+    group.find(({ key }) => key === wanted) ?? group[0] ?? null;
+  return {
+    bed: pick(beds, profile.bed),
+    work: pick(seats, profile.work),
+    relax: pick(seats, profile.relax),
+    plant: pick(plants, profile.plant),
+  };
+}

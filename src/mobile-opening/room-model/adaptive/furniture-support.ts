@@ -1,0 +1,57 @@
+/** Heights at which furniture carries a body, measured on the piece's own triangles. */
+import { Vector3 } from "three";
+import { CATEGORY } from "../../body/furniture-categories.ts";
+import { UP } from "../../body/standing.ts";
+import {
+  flatStripHeight,
+  isHorizontalUnit,
+  levelHeights,
+} from "../../body/surfaces/lying-strip.ts";
+import { type Piece, pieceGeometry } from "../../body/surfaces/piece-geometry.ts";
+import type { FurnitureItem } from "../resident-room.ts";
+
+const SEAT_PROBES = [-0.16, -0.08, 0, 0.08, 0.16];
+const BIN_HEIGHT = 0.03;
+const LEAST_PROBES = 23;
+
+/** The highest level face of a piece at a place, below any canopy. */
+export const surfaceAt = (item: Piece, x: number, z: number): number | null =>
+  levelHeights(item, x, z)[0] ?? null;
+
+/** The height of a mattress that carries a whole body with its head that way. */
+export const supportedBed = (item: Piece & Pick<FurnitureItem, "category">, head: Vector3) =>
+  item.category === CATEGORY.bed && isHorizontalUnit(head) ? flatStripHeight(item, head) : null;
+
+/** Heights of the faces to sit on under a place that is given in a turned frame. */
+export function seatHeights(
+  { nodes }: Piece,
+  centre: Vector3,
+  yaw: number,
+  [across, along]: readonly [number, number],
+  [top, bottom]: readonly [number, number],
+): number[] {
+  const { x, z } = new Vector3(across, 0, along).applyAxisAngle(UP, yaw).add(centre);
+  return pieceGeometry(nodes)
+    .surfaceDown(x, z, top, bottom)
+    .map(({ y }) => y);
+}
+
+/** The height of a cushion that lies under nearly all of a pelvis. */
+export function supportedSeat(item: Piece, floorY: number, yaw = 0): number | null {
+  const centre = item.bounds.getCenter(new Vector3());
+  const places = SEAT_PROBES.flatMap((x) => SEAT_PROBES.map((z) => [x, z] as const));
+  const hits = places.flatMap((place, probe) =>
+    seatHeights(item, centre, yaw, place, [floorY + 0.75, floorY + 0.28])
+      .map((y) => ({ probe, y, bin: Math.round(y / BIN_HEIGHT) }))
+      .filter(({ bin }, at, all) => bin !== all[at - 1]?.bin),
+  );
+  const [best] = Array.from(new Set(hits.map(({ bin }) => bin)), (middle) => {
+    const layer = hits.filter(({ bin }) => Math.abs(bin - middle) <= 1);
+    const heights = layer.map(({ y }) => y).sort((a, b) => a - b);
+    const probes = new Set(layer.map(({ probe }) => probe)).size;
+    return { probes, heights, top: Math.max(...heights) };
+  })
+    .filter(({ probes }) => probes >= LEAST_PROBES)
+    .sort((a, b) => b.probes - a.probes || b.top - a.top);
+  return best ? best.heights[Math.floor(0.75 * best.heights.length)] : null;
+}
