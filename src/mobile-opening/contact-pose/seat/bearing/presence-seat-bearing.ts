@@ -1,0 +1,158 @@
+/** Whether a seat really carries the body in the pose that it holds. */
+import { type Object3D, Vector3 } from "three";
+import { SIDES, type Side } from "../../../../lib/game/character/character-rig.ts";
+import type { MeasuredActor } from "../../../../lib/game/character/skin-samples.ts";
+import { declaredSeatLoadMode, MIXED_SEAT, PELVIS_SEAT, seatLoadMode } from "../../../body/pose/presence-seat-load-mode.ts";
+import { inspectOriginalSupportProjection } from "../../../body/pose/presence-support-projection.ts";
+import { unsupported } from "../../../body/pose/verdict.ts";
+import { DEFAULT_HEIGHT } from "../../../body/standing.ts";
+import { exposedFace, type FurnitureContactSurface } from "../../../body/surfaces/furniture-contact-surface.ts";
+import { worldPoint } from "../../../body/two-bone.ts";
+import { measureSeatedBearing, type SeatedBearing } from "../presence-seat-body-witness.ts";
+import type { FloorSource, SeatedFootContact } from "../presence-seat-foot-contact.ts";
+import { type BearingSampleRow, gapsOf, isNear, type LoadPoints, summarizeSeatBearing, touches } from "./presence-curved-seat-bearing.ts";
+import { MIXED_ROLE } from "./presence-mixed-support-policy.ts";
+
+export const PRESENCE_PLANAR_MIXED_SEAT_BEARING_PRODUCER =
+  "current-planar-connected-skin-patch-and-original-floor-soles";
+export const PRESENCE_CURVED_SEAT_BEARING_PRODUCER = "current-connected-posed-skin-real-top-triangles";
+
+export type SeatFloorInspector = Pick<SeatedFootContact, "inspect" | "isCurrent" | "ownedBones">;
+
+export interface BearingSeat extends FloorSource {
+  seatSurface?: FurnitureContactSurface | null;
+  surface?: number;
+  seatConstraint?: {
+    supportMode?: string | null;
+    curved?: boolean;
+    curvedBearing?: { source?: string };
+  } | null;
+}
+
+export type SeatBearingInspection = ReturnType<typeof inspectPresenceSeatBearing>;
+
+const inspectors = new WeakMap<object, { feet: SeatFloorInspector; revision: number }>();
+
+/** False for feet that don't own all six bones of the legs. */
+export function registerPresenceSeatFloorInspector(
+  character: Pick<MeasuredActor, "bones">,
+  feet: SeatFloorInspector | null | undefined,
+): boolean {
+  const legs = SIDES.flatMap((side) => ["UpLeg", "Leg", "Foot"].map((part) => character.bones[side + part]));
+  if (!feet || !legs.every((bone) => bone && feet.ownedBones.includes(bone))) return false;
+  const known = inspectors.get(character);
+  if (known?.feet !== feet) inspectors.set(character, { feet, revision: (known?.revision ?? 0) + 1 });
+  return true;
+}
+
+function currentInspector(character: object) {
+  const known = inspectors.get(character);
+  return known?.feet.isCurrent() ? known : null;
+}
+
+/** Grows when other feet are registered; −1 while there are none that hold. */
+export const presenceSeatFloorRevision = (character: object) => currentInspector(character)?.revision ?? -1;
+
+export const inspectPresenceSeatFloor = (character: object, anchor: FloorSource) =>
+  currentInspector(character)?.feet.inspect(anchor) ?? null;
+
+function scanRows(
+  root: Object3D,
+  { samples }: SeatedBearing,
+  surface: FurnitureContactSurface,
+  reference?: number,
+): BearingSampleRow[] {
+  const point = new Vector3();
+  return samples.map((sample) => {
+    const { x, y, z } = point.copy(sample.position).applyMatrix4(root.matrixWorld);
+    const { hit, isExposed } = exposedFace(surface, x, z, { withTriangleWitness: true, reference });
+    return { ...sample, position: [x, y, z], gap: hit && isExposed ? y - hit.y : null, witness: hit };
+  });
+}
+
+function gapFigures(rows: readonly BearingSampleRow[]) {
+  const gaps = gapsOf(rows);
+  const [minGap, maxGap] = [Math.min(...gaps), Math.max(...gaps)];
+  return { samples: rows.length, missing: rows.length - gaps.length, minGap, maxGap };
+}
+
+function loadPointsOf({ root, bones }: MeasuredActor): LoadPoints {
+  const at = (name: string) => worldPoint(bones[name] ?? root).toArray();
+  return { Hips: at("Hips"), Left: at("LeftUpLeg"), Right: at("RightUpLeg") };
+}
+
+/** How far the hips may lie beside the skin that carries them; a share of the body's height. */
+const LOAD_OFFSET = 0.05;
+
+/** A flat seat without help from the floor: both sides touch it, and the hips are over them. */
+export function inspectPresenceSurfaceBearing(
+  character: MeasuredActor,
+  surface: FurnitureContactSurface | null | undefined,
+  reference: number | undefined,
+) {
+  const measured = surface?.isCurrent() && measureSeatedBearing(character);
+  if (!surface || !measured) return unsupported("surface-bearing-source-unavailable");
+  const rows = surface.batch(() => scanRows(character.root, measured, surface, reference));
+  const figures = gapFigures(rows);
+  const near = rows.filter(isNear);
+  const rests = (side: Side) => near.filter((row) => row.side === side).length >= 3;
+  const points = near.map(({ position }) => position);
+  const load = inspectOriginalSupportProjection(points, loadPointsOf(character).Hips);
+  const isOver = load !== null && load.signedEdgeDistance >= -LOAD_OFFSET * (character.height || DEFAULT_HEIGHT);
+  return touches(figures.minGap) && SIDES.every(rests) && isOver
+    ? { status: "contact" as const, reason: null, ...figures }
+    : { ...unsupported("surface-bearing-pelvis-support-missing"), ...figures };
+}
+
+function inspectLoad(character: MeasuredActor, anchor: BearingSeat, curved: boolean) {
+  const { seatSurface: surface, seatConstraint } = anchor;
+  const refuse = (why: string) => unsupported(`${curved ? "curved" : "planar-mixed"}-bearing-${why}`);
+  const source = curved ? PRESENCE_CURVED_SEAT_BEARING_PRODUCER : PRESENCE_PLANAR_MIXED_SEAT_BEARING_PRODUCER;
+  if (!surface?.isCurrent() || (curved && seatConstraint?.curvedBearing?.source !== source)) {
+    return refuse("current-producer-unavailable");
+  }
+  if (inspectors.has(character) && !currentInspector(character)) {
+    return refuse("original-floor-source-changed");
+  }
+  const measured = measureSeatedBearing(character);
+  if (!measured) return refuse("original-connected-skin-unavailable");
+
+  const revision = surface.getRevision();
+  const mode = curved ? declaredSeatLoadMode(anchor) : MIXED_SEAT;
+  const { rows, floor, summary } = surface.batch(() => {
+    const rows = scanRows(character.root, measured, surface, curved ? undefined : anchor.surface);
+    const floor = inspectPresenceSeatFloor(character, anchor);
+    const height = character.height || DEFAULT_HEIGHT;
+    const summary = summarizeSeatBearing(rows, height, surface, loadPointsOf(character), floor, mode);
+    return { rows, floor, summary };
+  });
+  const isMixed = mode === MIXED_SEAT || (mode === null && floor !== null);
+  const valid = isMixed ? summary.mixedContactQualified : summary.valid;
+  const missing = curved ? "curved-original-bilateral-load-support-missing" : "planar-original-mixed-load-support-missing";
+  const verdict = valid ? { status: "contact" as const, reason: null } : unsupported(missing);
+  const isCurrent = surface.isCurrent() && surface.getRevision() === revision;
+  return {
+    ...(isCurrent ? verdict : refuse("source-changed")),
+    curved,
+    ...gapFigures(rows),
+    ...summary,
+    valid,
+    mixedQualified: isMixed ? valid : summary.mixedQualified,
+    staticProxyQualified: summary.mixedStability.staticProxyQualified,
+    loadRole: isMixed ? MIXED_ROLE : "original-independent-pelvis-load",
+    staticBalanceCertificate: false,
+    measurementSource: summary.source,
+    source,
+  };
+}
+
+export function inspectPresenceSeatBearing(character: MeasuredActor, anchor: BearingSeat) {
+  if (anchor.seatConstraint?.curved) return inspectLoad(character, anchor, true);
+  const mode = seatLoadMode(anchor);
+  if (mode === PELVIS_SEAT) {
+    return inspectPresenceSurfaceBearing(character, anchor.seatSurface, anchor.surface);
+  }
+  if (!Number.isFinite(anchor.surface)) return unsupported("planar-bearing-current-surface-unavailable");
+  if (mode !== MIXED_SEAT) return unsupported("planar-seat-load-mode-unknown");
+  return inspectLoad(character, anchor, false);
+}
