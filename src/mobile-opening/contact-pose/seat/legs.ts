@@ -1,9 +1,21 @@
 /** Both legs as two-bone limbs. World space; the bones' world matrices must be up to date. */
 import { Quaternion, Vector3 } from "three";
 import { SIDES, type Side } from "../../../lib/game/character/character-rig.ts";
-import { between, positionIn, updateWorld, worldRotation } from "../../../lib/game/character/rig-space.ts";
+import {
+  between,
+  positionIn,
+  updateWorld,
+  worldRotation,
+} from "../../../lib/game/character/rig-space.ts";
 import type { MeasuredActor } from "../../../lib/game/character/skin-samples.ts";
-import { type Limb, measureLimb, setWorldRotation, solveLimb, worldPoint } from "../../body/two-bone.ts";
+import {
+  type Limb,
+  measureLimb,
+  setWorldRotation,
+  solveLimb,
+  worldPoint,
+} from "../../body/two-bone.ts";
+import type { FootGoal } from "../components.ts";
 
 export interface Leg extends Limb {
   /** The foot's rotation against the root in the neutral pose. */
@@ -13,12 +25,6 @@ export interface Leg extends Limb {
 }
 
 export type Legs = Record<Side, Leg>;
-
-/** Of the foot bone. */
-export interface FootGoal {
-  position: Vector3;
-  orientation: Quaternion;
-}
 
 export type FootGoals = Record<Side, FootGoal>;
 
@@ -53,7 +59,11 @@ export const footGoals = (legs: Legs): FootGoals =>
 export const legLengthError = (legs: Legs) =>
   Math.max(
     ...SIDES.flatMap((side) => {
-      const { joints: [hip, knee, foot], upper, lower } = legs[side];
+      const {
+        joints: [hip, knee, foot],
+        upper,
+        lower,
+      } = legs[side];
       return [between(hip, knee).length() - upper, between(knee, foot).length() - lower];
     }).map(Math.abs),
   );

@@ -2,11 +2,20 @@
 import { Matrix4, type Object3D, type SkinnedMesh, type Vector3 } from "three";
 import { SIDES, type Side, skinnedMeshes } from "../../../lib/game/character/character-rig.ts";
 import { updateWorld } from "../../../lib/game/character/rig-space.ts";
-import { bonesNamed, type MeasuredActor, subtreeOf } from "../../../lib/game/character/skin-samples.ts";
+import {
+  bonesNamed,
+  type MeasuredActor,
+  subtreeOf,
+} from "../../../lib/game/character/skin-samples.ts";
 import type { Triple } from "../../../lib/numbers.ts";
 import { locateSkin, type SkinRef } from "../../body/pose/anatomical-sole.ts";
 import { weightOnBones } from "../../body/pose/body-skin.ts";
-import { CORE_BONES, CORE_WEIGHT, createPresenceSkinContactPolicy, type SkinWitness } from "../../body/pose/presence-collision-policy.ts";
+import {
+  CORE_BONES,
+  CORE_WEIGHT,
+  createPresenceSkinContactPolicy,
+  type SkinWitness,
+} from "../../body/pose/presence-collision-policy.ts";
 import { pinRig } from "../../body/pose/rig-pins.ts";
 import { DEFAULT_HEIGHT } from "../../body/standing.ts";
 import { worldPoint } from "../../body/two-bone.ts";
@@ -31,7 +40,8 @@ export interface SkinPoint {
 const known = new WeakMap<Object3D, { holds(): boolean; refs: Record<BodyRegion, BodyRef[]> }>();
 
 function sortSkin({ model, bones }: MeasuredActor): Record<BodyRegion, BodyRef[]> {
-  const below = (part: string) => new Set(SIDES.flatMap((side) => [...subtreeOf(bones[side + part])]));
+  const below = (part: string) =>
+    new Set(SIDES.flatMap((side) => [...subtreeOf(bones[side + part])]));
   const legs = below("UpLeg");
   // The first that holds half of a vertex's weight owns it.
   const owners: [BodyRegion, Set<Object3D>][] = [
@@ -40,7 +50,13 @@ function sortSkin({ model, bones }: MeasuredActor): Record<BodyRegion, BodyRef[]
     ["seat", new Set([...legs, ...bonesNamed(bones, ["Hips"])])],
     ["arm", below("Arm")],
   ];
-  const refs: Record<BodyRegion, BodyRef[]> = { seat: [], "lower-leg": [], footwear: [], trunk: [], arm: [] };
+  const refs: Record<BodyRegion, BodyRef[]> = {
+    seat: [],
+    "lower-leg": [],
+    footwear: [],
+    trunk: [],
+    arm: [],
+  };
   for (const mesh of skinnedMeshes(model)) {
     const weights = owners.map(([, owned]) => weightOnBones(mesh, owned));
     weightOnBones(mesh, bonesNamed(bones, CORE_BONES)).forEach((core, index) => {
@@ -64,7 +80,8 @@ export function bodyRegions(actor: MeasuredActor): Record<BodyRegion, readonly B
 /** Tells the side of the body that a world point lies on, by the nearer hip joint. */
 function sideFinder({ root, bones }: MeasuredActor): (point: Vector3) => Side {
   const [left, right] = SIDES.map((side) => worldPoint(bones[`${side}UpLeg`] ?? root));
-  return (point) => (point.distanceToSquared(left) <= point.distanceToSquared(right) ? "Left" : "Right");
+  return (point) =>
+    point.distanceToSquared(left) <= point.distanceToSquared(right) ? "Left" : "Right";
 }
 
 /** The posed skin of some regions, as far as `keep` wants it. World matrices must be up to date. */
@@ -79,7 +96,13 @@ export function snapshotSkin(
     locateSkin(all[region]).forEach((point, at) => {
       if (!keep(point)) return;
       const { mesh, index } = all[region][at];
-      points.push({ position: point.toArray(), meshId: mesh.uuid, index, region, side: sideOf(point) });
+      points.push({
+        position: point.toArray(),
+        meshId: mesh.uuid,
+        index,
+        region,
+        side: sideOf(point),
+      });
     });
   }
   return points;
@@ -105,14 +128,18 @@ export function measureSeatedBearing(actor: MeasuredActor): SeatedBearing | null
   const lowest = new Map<number, Vector3>();
   for (const point of locateSkin(bodyRegions(actor).seat)) {
     const [x, z] = [point.x - hips.x, point.z - hips.z];
-    if (point.y > hips.y - BEARING_DEPTH * height || Math.hypot(x, z) > BEARING_RADIUS * height) continue;
+    if (point.y > hips.y - BEARING_DEPTH * height || Math.hypot(x, z) > BEARING_RADIUS * height)
+      continue;
     const cell = 1000 * Math.round(x / BEARING_CELL) + Math.round(z / BEARING_CELL);
     if (point.y < (lowest.get(cell)?.y ?? Infinity)) lowest.set(cell, point);
   }
   if (!lowest.size) return null;
   const [sideOf, toRoot] = [sideFinder(actor), new Matrix4().copy(root.matrixWorld).invert()];
   return {
-    samples: Array.from(lowest.values(), (point) => ({ side: sideOf(point), position: point.applyMatrix4(toRoot) })),
+    samples: Array.from(lowest.values(), (point) => ({
+      side: sideOf(point),
+      position: point.applyMatrix4(toRoot),
+    })),
   };
 }
 
@@ -121,7 +148,9 @@ export function createSeatEnvelopeContactObserver(actor: MeasuredActor) {
   const refs = Object.values(bodyRegions(actor)).flat();
   const nameOf = (mesh: SkinnedMesh | string | undefined, index?: number) =>
     `${typeof mesh === "object" ? mesh.uuid : mesh}:${index}`;
-  const core = new Set(refs.filter(({ isCore }) => isCore).map(({ mesh, index }) => nameOf(mesh, index)));
+  const core = new Set(
+    refs.filter(({ isCore }) => isCore).map(({ mesh, index }) => nameOf(mesh, index)),
+  );
   const isCore = ({ meshId, index }: SkinWitness) => core.has(nameOf(meshId, index));
 
   /** The budget of deep vertices goes by the points that are tested; without any, by the whole skin. */

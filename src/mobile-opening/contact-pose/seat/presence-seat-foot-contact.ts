@@ -1,53 +1,40 @@
 /** The soles of one actor: how they lie to the floor, and legs that bring them to a place. */
-import { type Object3D, Quaternion, Vector3 } from "three";
+import { Quaternion, Vector3 } from "three";
 import { SIDES, type Side } from "../../../lib/game/character/character-rig.ts";
 import { updateWorld } from "../../../lib/game/character/rig-space.ts";
-import { locateSkin, measureAnatomicalSole, type SkinRef } from "../../body/pose/anatomical-sole.ts";
-import { createPresenceStateChannel, type StateChannel } from "../../body/pose/presence-pose-state.ts";
+import {
+  locateSkin,
+  measureAnatomicalSole,
+  type SkinRef,
+} from "../../body/pose/anatomical-sole.ts";
+import { createPresenceStateChannel } from "../../body/pose/presence-pose-state.ts";
 import {
   inspectSeatLegFloor,
   MIXED_SEAT,
   PELVIS_SEAT,
-  type SeatLoadMode,
   seatLoadMode,
 } from "../../body/pose/presence-seat-load-mode.ts";
 import { type PinnedActor, pinRig } from "../../body/pose/rig-pins.ts";
 import { NO_BONES, restoreBones, saveBones } from "../../body/pose/saved-bones.ts";
 import type { SoleFloorReport, SoleFloorRow } from "../../body/pose/sole-floor-report.ts";
 import { unsupported } from "../../body/pose/verdict.ts";
-import type { GeometryQueries } from "../../geometry/presence-geometry-runtime.ts";
-import { bySide, footGoals, type FootGoal, type FootGoals, legLengthError, measureLegs, solveLeg } from "./legs.ts";
+import { UP } from "../../body/standing.ts";
+import type { FloorAnchor } from "../anchors.ts";
+import type { FeetDiagnostic, FeetPort, FootGoal } from "../components.ts";
+import {
+  bySide,
+  type FootGoals,
+  footGoals,
+  legLengthError,
+  measureLegs,
+  solveLeg,
+} from "./legs.ts";
 
-export interface FloorSource {
-  poseGeometry?: Pick<GeometryQueries, "down" | "batch"> | null;
-  floorY?: number;
-}
-
-export interface SeatFootDiagnostic {
-  status: "contact" | "unsupported" | "unreachable";
-  reason?: string | null;
-  visible?: SoleFloorReport | null;
-  lengthError?: number;
-  /** False for feet that hang. */
-  loadBearingFeet?: boolean;
-  supportMode?: SeatLoadMode;
-}
-
-export interface SeatedFootContact extends StateChannel {
-  /** Sets the soles flat on the floor beneath them. Those that can't reach it may hang, if allowed. */
-  apply(
-    anchor: FloorSource & Parameters<typeof seatLoadMode>[0],
-    options?: { allowHanging?: boolean },
-  ): SeatFootDiagnostic;
-  inspect(anchor: FloorSource): SoleFloorReport | null;
-  /**
-   * Brings both ankles to their goals; false when a leg is too short. A knee keeps the side that it
-   * is bent to. The caller saves `ownedBones` first: `restore` undoes only `apply`.
-   */
-  solveGoals(goals: FootGoals): boolean;
-  isCurrent(): boolean;
-  restore(): void;
-  readonly ownedBones: readonly Object3D[];
+/**
+ * `apply` sets the soles flat on the floor beneath them, and is all that `restore` undoes: whoever
+ * calls `solveGoals` saves `ownedBones` first. There a knee keeps the side that it is bent to.
+ */
+export interface SeatedFootContact extends FeetPort {
   /** Points of each sole, and the foot's rotation against the root when the sole lies flat. */
   readonly bedSoles: Record<Side, { refs: SkinRef[]; orientation: Quaternion }>;
 }
@@ -61,7 +48,7 @@ const MAX_SINKING = 0.08;
 
 /** The standable height at a point's x and z, or null. */
 export function floorUnder(
-  { poseGeometry, floorY = Number.NaN }: FloorSource,
+  { poseGeometry, floorY = Number.NaN }: FloorAnchor,
   { x, z }: Vector3,
   ceiling = Infinity,
 ): number | null {
@@ -70,7 +57,7 @@ export function floorUnder(
   return poseGeometry.down(x, z, top, floorY - 0.14, false, 0.55, true)[0]?.y ?? null;
 }
 
-function soleRow(source: FloorSource, refs: readonly SkinRef[]): SoleFloorRow {
+function soleRow(source: FloorAnchor, refs: readonly SkinRef[]): SoleFloorRow {
   const witnesses = locateSkin(refs).map((point) => {
     const floor = floorUnder(source, point, point.y + MAX_SINKING);
     return { gap: floor === null ? null : point.y - floor, position: point.toArray() };
@@ -103,7 +90,7 @@ export function createSeatedFootContact(character: PinnedActor): SeatedFootConta
 
   const isCurrent = () => Boolean(legs && soles.Left && soles.Right) && hasRig();
 
-  function inspect(anchor: FloorSource): SoleFloorReport | null {
+  function inspect(anchor: FloorAnchor): SoleFloorReport | null {
     if (!anchor.poseGeometry || !Number.isFinite(anchor.floorY) || !isCurrent()) return null;
     updateWorld(root);
     return anchor.poseGeometry.batch(() => bySide((side) => soleRow(anchor, bedSoles[side].refs)));
@@ -118,12 +105,14 @@ export function createSeatedFootContact(character: PinnedActor): SeatedFootConta
   /** The foot, level and pointing the way that it points now. */
   function levelled(side: Side, { position, orientation }: FootGoal): FootGoal {
     const flat = bedSoles[side].orientation;
-    const { x, z } = new Vector3(0, 0, 1).applyQuaternion(flat.clone().invert().premultiply(orientation));
-    const heading = new Quaternion().setFromAxisAngle(new Vector3(0, 1, 0), Math.atan2(x, z));
+    const { x, z } = new Vector3(0, 0, 1).applyQuaternion(
+      flat.clone().invert().premultiply(orientation),
+    );
+    const heading = new Quaternion().setFromAxisAngle(UP, Math.atan2(x, z));
     return { position, orientation: heading.multiply(flat) };
   }
 
-  function ground(anchor: FloorSource, posed: FootGoals): SeatFootDiagnostic {
+  function ground(anchor: FloorAnchor, posed: FootGoals): FeetDiagnostic {
     const goals = bySide((side) => levelled(side, posed[side]));
     let isReached = solveGoals(goals);
     let visible = inspect(anchor);
@@ -137,11 +126,14 @@ export function createSeatedFootContact(character: PinnedActor): SeatedFootConta
     }
     // A leg that falls a little short still stands, if its sole is within the band.
     const { status, reason } = inspectSeatLegFloor(visible);
-    if (status === "contact") return { status, visible, loadBearingFeet: true, supportMode: MIXED_SEAT };
-    return isReached ? { status, reason, visible } : { status: "unreachable", reason: "seat-leg-floor-out-of-reach", visible };
+    if (status === "contact")
+      return { status, visible, loadBearingFeet: true, supportMode: MIXED_SEAT };
+    return isReached
+      ? { status, reason, visible }
+      : { status: "unreachable", reason: "seat-leg-floor-out-of-reach", visible };
   }
 
-  function hang(anchor: FloorSource): SeatFootDiagnostic {
+  function hang(anchor: FloorAnchor): FeetDiagnostic {
     const visible = inspect(anchor);
     if (SIDES.some((side) => (visible?.[side].minGap ?? -1) < -SOLE_GAP_TOLERANCE)) {
       return { ...unsupported("seat-hanging-sole-under-floor"), visible };
@@ -161,7 +153,8 @@ export function createSeatedFootContact(character: PinnedActor): SeatedFootConta
       updateWorld(root);
       const before = saveBones(ownedBones);
       saved = saveBones(ownedBones, saved);
-      const isHanging = allowHanging && seatLoadMode(anchor) === PELVIS_SEAT;
+      const isHanging =
+        allowHanging && "seatConstraint" in anchor && seatLoadMode(anchor) === PELVIS_SEAT;
       let result = isHanging ? hang(anchor) : ground(anchor, footGoals(legs));
       if (result.status !== "contact") restoreBones(root, before);
       if (result.status === "unreachable" && allowHanging) result = hang(anchor);

@@ -5,8 +5,18 @@ import { isTriple, type Triple } from "../../../../lib/numbers.ts";
 import type { Point, Polygon } from "../../../../lib/plane.ts";
 import { MIXED_SEAT, PELVIS_SEAT } from "../../../body/pose/presence-seat-load-mode.ts";
 import { inspectOriginalSupportProjection as project } from "../../../body/pose/presence-support-projection.ts";
-import { SOLE_CONTACT, type SoleFloorReport, type SoleFloorRow, soleStands } from "../../../body/pose/sole-floor-report.ts";
-import { COVER_NORMAL_Y, exposedFace, type FurnitureContactSurface, LOAD_NORMAL_Y } from "../../../body/surfaces/furniture-contact-surface.ts";
+import {
+  SOLE_CONTACT,
+  type SoleFloorReport,
+  type SoleFloorRow,
+  soleStands,
+} from "../../../body/pose/sole-floor-report.ts";
+import {
+  COVER_NORMAL_Y,
+  exposedFace,
+  type FurnitureContactSurface,
+  LOAD_NORMAL_Y,
+} from "../../../body/surfaces/furniture-contact-surface.ts";
 import type { MeshSurfaceHit } from "../../../geometry/presence-geometry-runtime.ts";
 import { bySide } from "../legs.ts";
 import { COM_STATUS, classifyOriginalMixedSupport } from "./presence-mixed-support-policy.ts";
@@ -131,7 +141,9 @@ const isProvedSole = (sole?: SoleFloorRow) =>
   soleStands(sole) &&
   Number.isFinite(sole.maxGap) &&
   sole.witnesses.length === sole.samples &&
-  sole.witnesses.every(({ gap, position }) => gap !== null && gap >= SOLE_CONTACT.least && isTriple(position));
+  sole.witnesses.every(
+    ({ gap, position }) => gap !== null && gap >= SOLE_CONTACT.least && isTriple(position),
+  );
 
 function isOwnTriangle({ witness }: BearingSampleRow, { nodes }: FurnitureContactSurface): boolean {
   if (!witness?.triangleWitness) return false;
@@ -158,8 +170,15 @@ function measureMixedLoad(
   const standing = soles.filter(({ gap }) => gap !== null && touches(gap));
   const projection = project(positionsOf([...patch, ...standing]), hips);
   const sourceQualified =
-    surface?.isCurrent() === true && patch.length >= 3 && patch.every((row) => isOwnTriangle(row, surface));
-  const support = { projection, pelvisPatchQualified: patch.length > 0, floorQualified, sourceQualified };
+    surface?.isCurrent() === true &&
+    patch.length >= 3 &&
+    patch.every((row) => isOwnTriangle(row, surface));
+  const support = {
+    projection,
+    pelvisPatchQualified: patch.length > 0,
+    floorQualified,
+    sourceQualified,
+  };
   return { ...support, stability: classifyOriginalMixedSupport(support) };
 }
 
@@ -193,7 +212,8 @@ export function summarizeSeatBearing(
   const usesFloor = mode === MIXED_SEAT || (mode !== PELVIS_SEAT && mixed.floorQualified);
   return {
     lobes,
-    valid: mode === PELVIS_SEAT ? pelvisQualified : mode === MIXED_SEAT ? mixedQualified : undeclared,
+    valid:
+      mode === PELVIS_SEAT ? pelvisQualified : mode === MIXED_SEAT ? mixedQualified : undeclared,
     pelvisQualified,
     mixedQualified,
     mixedContactQualified: mixed.stability.contactQualified,

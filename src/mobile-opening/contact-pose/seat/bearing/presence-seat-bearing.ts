@@ -2,24 +2,41 @@
 import { type Object3D, Vector3 } from "three";
 import { SIDES, type Side } from "../../../../lib/game/character/character-rig.ts";
 import type { MeasuredActor } from "../../../../lib/game/character/skin-samples.ts";
-import { declaredSeatLoadMode, MIXED_SEAT, PELVIS_SEAT, seatLoadMode } from "../../../body/pose/presence-seat-load-mode.ts";
+import {
+  declaredSeatLoadMode,
+  MIXED_SEAT,
+  PELVIS_SEAT,
+  seatLoadMode,
+} from "../../../body/pose/presence-seat-load-mode.ts";
 import { inspectOriginalSupportProjection } from "../../../body/pose/presence-support-projection.ts";
 import { unsupported } from "../../../body/pose/verdict.ts";
 import { DEFAULT_HEIGHT } from "../../../body/standing.ts";
-import { exposedFace, type FurnitureContactSurface } from "../../../body/surfaces/furniture-contact-surface.ts";
+import {
+  exposedFace,
+  type FurnitureContactSurface,
+} from "../../../body/surfaces/furniture-contact-surface.ts";
 import { worldPoint } from "../../../body/two-bone.ts";
+import type { FloorAnchor } from "../../anchors.ts";
+import type { FeetPort } from "../../components.ts";
 import { measureSeatedBearing, type SeatedBearing } from "../presence-seat-body-witness.ts";
-import type { FloorSource, SeatedFootContact } from "../presence-seat-foot-contact.ts";
-import { type BearingSampleRow, gapsOf, isNear, type LoadPoints, summarizeSeatBearing, touches } from "./presence-curved-seat-bearing.ts";
+import {
+  type BearingSampleRow,
+  gapsOf,
+  isNear,
+  type LoadPoints,
+  summarizeSeatBearing,
+  touches,
+} from "./presence-curved-seat-bearing.ts";
 import { MIXED_ROLE } from "./presence-mixed-support-policy.ts";
 
 export const PRESENCE_PLANAR_MIXED_SEAT_BEARING_PRODUCER =
   "current-planar-connected-skin-patch-and-original-floor-soles";
-export const PRESENCE_CURVED_SEAT_BEARING_PRODUCER = "current-connected-posed-skin-real-top-triangles";
+export const PRESENCE_CURVED_SEAT_BEARING_PRODUCER =
+  "current-connected-posed-skin-real-top-triangles";
 
-export type SeatFloorInspector = Pick<SeatedFootContact, "inspect" | "isCurrent" | "ownedBones">;
+export type SeatFloorInspector = Pick<FeetPort, "inspect" | "isCurrent" | "ownedBones">;
 
-export interface BearingSeat extends FloorSource {
+export interface BearingSeat extends FloorAnchor {
   seatSurface?: FurnitureContactSurface | null;
   surface?: number;
   seatConstraint?: {
@@ -38,10 +55,13 @@ export function registerPresenceSeatFloorInspector(
   character: Pick<MeasuredActor, "bones">,
   feet: SeatFloorInspector | null | undefined,
 ): boolean {
-  const legs = SIDES.flatMap((side) => ["UpLeg", "Leg", "Foot"].map((part) => character.bones[side + part]));
+  const legs = SIDES.flatMap((side) =>
+    ["UpLeg", "Leg", "Foot"].map((part) => character.bones[side + part]),
+  );
   if (!feet || !legs.every((bone) => bone && feet.ownedBones.includes(bone))) return false;
   const known = inspectors.get(character);
-  if (known?.feet !== feet) inspectors.set(character, { feet, revision: (known?.revision ?? 0) + 1 });
+  if (known?.feet !== feet)
+    inspectors.set(character, { feet, revision: (known?.revision ?? 0) + 1 });
   return true;
 }
 
@@ -51,9 +71,10 @@ function currentInspector(character: object) {
 }
 
 /** Grows when other feet are registered; −1 while there are none that hold. */
-export const presenceSeatFloorRevision = (character: object) => currentInspector(character)?.revision ?? -1;
+export const presenceSeatFloorRevision = (character: object) =>
+  currentInspector(character)?.revision ?? -1;
 
-export const inspectPresenceSeatFloor = (character: object, anchor: FloorSource) =>
+export const inspectPresenceSeatFloor = (character: object, anchor: FloorAnchor) =>
   currentInspector(character)?.feet.inspect(anchor) ?? null;
 
 function scanRows(
@@ -66,7 +87,12 @@ function scanRows(
   return samples.map((sample) => {
     const { x, y, z } = point.copy(sample.position).applyMatrix4(root.matrixWorld);
     const { hit, isExposed } = exposedFace(surface, x, z, { withTriangleWitness: true, reference });
-    return { ...sample, position: [x, y, z], gap: hit && isExposed ? y - hit.y : null, witness: hit };
+    return {
+      ...sample,
+      position: [x, y, z],
+      gap: hit && isExposed ? y - hit.y : null,
+      witness: hit,
+    };
   });
 }
 
@@ -98,7 +124,8 @@ export function inspectPresenceSurfaceBearing(
   const rests = (side: Side) => near.filter((row) => row.side === side).length >= 3;
   const points = near.map(({ position }) => position);
   const load = inspectOriginalSupportProjection(points, loadPointsOf(character).Hips);
-  const isOver = load !== null && load.signedEdgeDistance >= -LOAD_OFFSET * (character.height || DEFAULT_HEIGHT);
+  const isOver =
+    load !== null && load.signedEdgeDistance >= -LOAD_OFFSET * (character.height || DEFAULT_HEIGHT);
   return touches(figures.minGap) && SIDES.every(rests) && isOver
     ? { status: "contact" as const, reason: null, ...figures }
     : { ...unsupported("surface-bearing-pelvis-support-missing"), ...figures };
@@ -106,8 +133,11 @@ export function inspectPresenceSurfaceBearing(
 
 function inspectLoad(character: MeasuredActor, anchor: BearingSeat, curved: boolean) {
   const { seatSurface: surface, seatConstraint } = anchor;
-  const refuse = (why: string) => unsupported(`${curved ? "curved" : "planar-mixed"}-bearing-${why}`);
-  const source = curved ? PRESENCE_CURVED_SEAT_BEARING_PRODUCER : PRESENCE_PLANAR_MIXED_SEAT_BEARING_PRODUCER;
+  const refuse = (why: string) =>
+    unsupported(`${curved ? "curved" : "planar-mixed"}-bearing-${why}`);
+  const source = curved
+    ? PRESENCE_CURVED_SEAT_BEARING_PRODUCER
+    : PRESENCE_PLANAR_MIXED_SEAT_BEARING_PRODUCER;
   if (!surface?.isCurrent() || (curved && seatConstraint?.curvedBearing?.source !== source)) {
     return refuse("current-producer-unavailable");
   }
@@ -123,12 +153,21 @@ function inspectLoad(character: MeasuredActor, anchor: BearingSeat, curved: bool
     const rows = scanRows(character.root, measured, surface, curved ? undefined : anchor.surface);
     const floor = inspectPresenceSeatFloor(character, anchor);
     const height = character.height || DEFAULT_HEIGHT;
-    const summary = summarizeSeatBearing(rows, height, surface, loadPointsOf(character), floor, mode);
+    const summary = summarizeSeatBearing(
+      rows,
+      height,
+      surface,
+      loadPointsOf(character),
+      floor,
+      mode,
+    );
     return { rows, floor, summary };
   });
   const isMixed = mode === MIXED_SEAT || (mode === null && floor !== null);
   const valid = isMixed ? summary.mixedContactQualified : summary.valid;
-  const missing = curved ? "curved-original-bilateral-load-support-missing" : "planar-original-mixed-load-support-missing";
+  const missing = curved
+    ? "curved-original-bilateral-load-support-missing"
+    : "planar-original-mixed-load-support-missing";
   const verdict = valid ? { status: "contact" as const, reason: null } : unsupported(missing);
   const isCurrent = surface.isCurrent() && surface.getRevision() === revision;
   return {
@@ -152,7 +191,8 @@ export function inspectPresenceSeatBearing(character: MeasuredActor, anchor: Bea
   if (mode === PELVIS_SEAT) {
     return inspectPresenceSurfaceBearing(character, anchor.seatSurface, anchor.surface);
   }
-  if (!Number.isFinite(anchor.surface)) return unsupported("planar-bearing-current-surface-unavailable");
+  if (!Number.isFinite(anchor.surface))
+    return unsupported("planar-bearing-current-surface-unavailable");
   if (mode !== MIXED_SEAT) return unsupported("planar-seat-load-mode-unknown");
   return inspectLoad(character, anchor, false);
 }

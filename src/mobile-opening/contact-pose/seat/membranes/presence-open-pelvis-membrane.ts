@@ -91,10 +91,14 @@ const TRACE = 0.001;
 
 const pointOf = ({ neutral }: MembraneVertexRow) => new Vector3(...neutral);
 const isHard = ({ hardOwnerWeight = 0 }: MembraneVertexRow) => hardOwnerWeight > TRACE;
-const isLowerBody = ({ weights }: MembraneVertexRow) => weights.other <= TRACE && weights.head <= TRACE;
+const isLowerBody = ({ weights }: MembraneVertexRow) =>
+  weights.other <= TRACE && weights.head <= TRACE;
 
 function trails({ hip, hipSpan, upper }: Search, row: MembraneVertexRow, minRear = 0): boolean {
-  const { neutral: [x, y, z], weights } = row;
+  const {
+    neutral: [x, y, z],
+    weights,
+  } = row;
   return (
     !isHard(row) &&
     isLowerBody(row) &&
@@ -110,7 +114,11 @@ function trails({ hip, hipSpan, upper }: Search, row: MembraneVertexRow, minRear
 const hangsFromWaist = ({ hip }: Search, { neutral, weights }: MembraneVertexRow, side: Side) =>
   hip.y > neutral[1] && weights[side] >= 0.2 && weights.pelvis + weights.torso > 0.01;
 
-function measureThigh({ rows, joints, knees }: MembraneSearch, mesh: WeldedMesh, side: Side): Thigh | undefined {
+function measureThigh(
+  { rows, joints, knees }: MembraneSearch,
+  mesh: WeldedMesh,
+  side: Side,
+): Thigh | undefined {
   const [joint, knee] = [joints[side], knees[side]];
   const length = joint && knee?.distanceTo(joint);
   if (!joint || !knee || !length) return undefined;
@@ -124,10 +132,12 @@ function measureThigh({ rows, joints, knees }: MembraneSearch, mesh: WeldedMesh,
     return { along: offset.dot(axis) / length, section, radial: Math.hypot(...section) };
   };
   const owned = rows.filter((row) => row.weights[side] >= 0.65 && isLowerBody(row));
-  const components = Map.groupBy(owned, ({ index }) => mesh.componentOf(index));
-  const cores = [...components].flatMap(([component, members]) => {
+  const components = new Set(owned.map(({ index }) => mesh.componentOf(index)));
+  const cores = [...components].flatMap((component) => {
+    const members = owned.filter(({ index }) => mesh.componentOf(index) === component);
     const placed = members.map(project);
-    const within = (from: number, to: number) => placed.filter(({ along }) => along >= from && along <= to);
+    const within = (from: number, to: number) =>
+      placed.filter(({ along }) => along >= from && along <= to);
     const spans = within(-Infinity, 0.25).length > 0 && within(0.75, Infinity).length > 0;
     const ring = within(0.2, 0.8).map(({ section }) => section);
     if (!spans || !inspectOriginalSupportProjection(ring, [0, 0, 0])?.inside) return [];
@@ -137,7 +147,11 @@ function measureThigh({ rows, joints, knees }: MembraneSearch, mesh: WeldedMesh,
   return { radialOf: (row) => project(row).radial, cores };
 }
 
-function leafOf(search: Search, corners: readonly number[], triangle: number): Leaf | RefusedLeaf | null {
+function leafOf(
+  search: Search,
+  corners: readonly number[],
+  triangle: number,
+): Leaf | RefusedLeaf | null {
   const { rows, mesh, hip, hipSpan, upper, protectedIndices } = search;
   const uses = corners.map((corner, at) => mesh.edgeUses(corner, corners[(at + 1) % 3]));
   const tip = corners.find((corner) => mesh.trianglesAt(corner).length === 1);
@@ -194,10 +208,15 @@ function* sheetAround(search: Search, { tip, shape, reach, hang, band }: Leaf) {
   }
 }
 
-function nominate(search: Search, leaf: Leaf, found: Map<number, Readonly<PelvisMembraneRef>>): void {
+function nominate(
+  search: Search,
+  leaf: Leaf,
+  found: Map<number, Readonly<PelvisMembraneRef>>,
+): void {
   for (const { row, toPlane, toLeaf } of sheetAround(search, leaf)) {
     const separation = leaf.thigh.radialOf(row) - leaf.coreRadius;
-    if (!trails(search, row) || !hangsFromWaist(search, row, leaf.side) || separation <= EPSILON) continue;
+    if (!trails(search, row) || !hangsFromWaist(search, row, leaf.side) || separation <= EPSILON)
+      continue;
     const depthReach = Math.min(leaf.hang, leaf.reach, separation);
     if ((found.get(row.index)?.depthReach ?? Infinity) <= depthReach) continue;
     const ref: PelvisMembraneRef = {
@@ -223,7 +242,10 @@ function nominate(search: Search, leaf: Leaf, found: Map<number, Readonly<Pelvis
 export function enumerateOriginalOpenPelvisMembranes(request: MembraneSearch) {
   const found = new Map<number, Readonly<PelvisMembraneRef>>();
   if (!request.rows.length || !(request.hipSpan > 0 && request.upper > 0)) return found;
-  const mesh = weldMesh(request.rows.map(({ neutral }) => neutral), request.geometry);
+  const mesh = weldMesh(
+    request.rows.map(({ neutral }) => neutral),
+    request.geometry,
+  );
   const [Left, Right] = SIDES.map((side) => measureThigh(request, mesh, side));
   const search = { ...request, mesh, thighs: { Left, Right } };
   for (const [triangle, corners] of mesh.triangles) {

@@ -41,7 +41,9 @@ export function weldMesh(positions: readonly Triple[], { index }: TriangleList) 
   const edgeOf = (a: number, b: number) => Math.min(a, b) * positions.length + Math.max(a, b);
   const edgeUses = (a: number, b: number) => edges.get(edgeOf(a, b)) ?? 0;
   for (let first = 0; first + 2 < (index?.count ?? positions.length); first += 3) {
-    const corners = [first, first + 1, first + 2].map((entry) => welded[index?.getX(entry) ?? entry]);
+    const corners = [first, first + 1, first + 2].map(
+      (entry) => welded[index?.getX(entry) ?? entry],
+    );
     if (corners.some((corner) => corner === undefined) || new Set(corners).size < 3) continue;
     triangles.set(first / 3, corners);
     corners.forEach((corner, at) => {
