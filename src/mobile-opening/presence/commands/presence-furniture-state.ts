@@ -34,7 +34,7 @@ export interface ManualFurnitureRequest {
   preparationToken?: object;
   preparationStatus?: "preparing" | "prepared" | "commanded" | "rejected";
   preparationReason?: string | null;
-  preparationFailure?: { stage?: string | null; retryable?: boolean | null };
+  preparationFailure?: { stage?: string | null; reason?: string; retryable?: boolean | null };
   /** The director's last failures before this request, which therefore aren't its own. */
   initialRejection?: FailureEvent | null;
   initialRetirement?: FailureEvent | null;
