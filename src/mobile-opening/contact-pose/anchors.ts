@@ -5,7 +5,10 @@ import type { Triple } from "../../lib/numbers.ts";
 import type { FurnitureContactSurface } from "../body/surfaces/furniture-contact-surface.ts";
 import type { GeometryQueries } from "../geometry/presence-geometry-runtime.ts";
 import type { FloorGraph } from "../room-model/floor-graph-port.ts";
+import type { SeatWalkingTailDescriptor } from "../room-model/presence-seat-walking-tail.ts";
 import type { FurnitureAnchor, FurnitureItem } from "../room-model/resident-room.ts";
+import type { SeatFrame } from "../room-model/seat-frame.ts";
+import type { BedEdgeSupport, BedEntryPose, BedStandingProof } from "./bed/bed-entry-records.ts";
 
 export type Rotation = [x: number, y: number, z: number, w: number];
 
@@ -84,10 +87,14 @@ export interface ContactAnchor
     Pick<FloorAnchor, "poseGeometry" | "navigationGraph" | "furniture" | "geometryRoot"> {
   /** The room's own anchor, which a copy stands for. */
   environmentSource?: ContactAnchor;
-  entry?: { role: string; method?: string };
+  entry?: { role: string; method?: string; phases?: readonly string[]; source?: string };
 
   seatSurface?: FurnitureContactSurface | null;
   deskSurface?: FurnitureContactSurface | null;
+  seatFrame?: SeatFrame | null;
+  sourceCategory?: string | null;
+  seatEntryStanding?: { status: string; coverage?: string } | null;
+  seatWalkingTail?: SeatWalkingTailDescriptor;
   seatConstraint?: SeatConstraint | null;
   contactTrajectory?: ContactTrajectory | null;
 
@@ -95,6 +102,11 @@ export interface ContactAnchor
   contactSurface?: FurnitureContactSurface | null;
   orientationSource?: string;
   bedCalibration?: string;
+  measuredBedCandidateSource?: string;
+  legacyBedContactFit?: object;
+  bedEdgeSupport?: BedEdgeSupport;
+  bedEntryPose?: BedEntryPose;
+  bedEntryStanding?: BedStandingProof;
 
   plantContact?: PlantContact | null;
 }

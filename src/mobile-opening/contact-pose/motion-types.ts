@@ -44,7 +44,7 @@ export const DEFAULT_MOTION_FLAGS: Readonly<MotionFlags> = Object.freeze({
 export interface PlanningHooks {
   planLegacyBed?(
     original: ContactAnchor,
-    room: Pick<ResidentRoom, "actionGeometry" | "floorY">,
+    room: Partial<Pick<ResidentRoom, "actionGeometry" | "floorY">>,
   ): { status: "ready"; anchor: ContactAnchor } | Refusal;
   planSeatBody?: SeatBody["plan"];
   planSeatBodySteps?: SeatBody["planSteps"];

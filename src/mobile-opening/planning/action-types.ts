@@ -47,7 +47,7 @@ interface Remainder<Kind, Row> {
   bodyTrialBudget: number;
   /** Those that planning spent already. */
   bodyTrials: number;
-  station: Vector3;
+  station: Vector3Tuple;
   remaining: readonly Row[];
 }
 

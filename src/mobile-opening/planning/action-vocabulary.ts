@@ -52,6 +52,18 @@ export const furnitureAction = (id: string) => FURNITURE_ACTIONS.find((action) =
 export const sourceOf = (anchor: ContactAnchor | null | undefined): ContactAnchor | null =>
   anchor?.environmentSource ?? anchor ?? null;
 
+type Surface = ContactAnchor["seatSurface"];
+
+/** What the action rests on, present or not. */
+export function surfacesFor(id: string, anchor: ContactAnchor): Surface[] {
+  if (id === "sleep") return [anchor.contactSurface];
+  if (id === "read") return [anchor.seatSurface, anchor.deskSurface];
+  return id === "relax" ? [anchor.seatSurface] : [];
+}
+
+export const surfaceCurrent = (surface: Surface) =>
+  Boolean(surface?.nodes.length && surface.isCurrent());
+
 /** The room's anchors at which the action can be done. */
 export function anchorsFor(room: ActionRoom, id: string): readonly ContactAnchor[] {
   const group = furnitureAction(id)?.group;

@@ -1,13 +1,10 @@
 /** What the action context uses of the pose composer and of the room. */
 import type { Quaternion, Vector3 } from "three";
 import type { GeometryQueries } from "../geometry/presence-geometry-runtime.ts";
-import type { CoveredAnchor } from "../planning-copy/presence-planning-plan.ts";
-import type { FurnitureAnchor, ResidentRoom } from "../room-model/resident-room.ts";
+import type { ResidentRoom } from "../room-model/resident-room.ts";
 
 export type ActionRoom = Partial<ResidentRoom>;
-export interface ContactAnchor extends FurnitureAnchor, Omit<CoveredAnchor, "key"> {
-  environmentSource?: ContactAnchor;
-}
+export type { ContactAnchor } from "../contact-pose/anchors.ts";
 export interface FloorAnchor {
   floorY?: number;
   poseGeometry?: GeometryQueries;

@@ -8,7 +8,7 @@ import { withPlanningSourceValidation } from "../planning-copy/actor-source.ts";
 import type { ActionRequest } from "./action-types.ts";
 import { solveEnvironmentActionSteps } from "./presence-action-plan.ts";
 import type { RejectionSummary } from "./solver/search-ledger.ts";
-import type { Capsule, SolverActor, SolverRoom, SolverStep } from "./solver/solver-types.ts";
+import type { Capsule, SolverActor, SolverRoom, SolverStep, Steps } from "./solver/solver-types.ts";
 
 /** Enough to find the step that breaks a slice; milliseconds. */
 export interface PreparationProgress {
@@ -43,7 +43,7 @@ function createStopwatch(now: () => number) {
   let sliceStart = now();
   return {
     sliceMs: () => now() - sliceStart,
-    time<Result>(advance: () => IteratorResult<SolverStep, Result>) {
+    time<Result>(advance: () => ReturnType<Steps<Result>["next"]>) {
       const begun = now();
       const step = advance();
       const ms = now() - begun;
@@ -114,7 +114,9 @@ export async function prepareEnvironmentAction(
   /** No batch or memo is open across a pause. */
   function atomically<Result>(work: () => Result, inRoutes = true): Result {
     const batched = () => (geometry ? geometry.batch(work) : work());
-    return withPlanningSourceValidation(() => (routes && inRoutes ? routes.run(batched) : batched()));
+    return withPlanningSourceValidation(() =>
+      routes && inRoutes ? routes.run(batched) : batched(),
+    );
   }
   function isSameWorld() {
     signal?.throwIfAborted();
@@ -146,7 +148,11 @@ export async function prepareEnvironmentAction(
   const solver = solveEnvironmentActionSteps(character, room, request, from.clone(), {
     prepareCapsules: capsules !== undefined,
     cooperativeTargets: true,
-    preparationWork: { deadline: now() + DEADLINE_MS, now, current: () => isSameWorld() && current() },
+    preparationWork: {
+      deadline: now() + DEADLINE_MS,
+      now,
+      current: () => isSameWorld() && current(),
+    },
   });
 
   try {

@@ -63,7 +63,8 @@ function readyPlan(search: EntrySearch, selection: Selection): EnvironmentPlan {
     path,
     method,
     alternatives: ledger.valid.length,
-    ...(isSeat && fitsNeutrally(character) && { arrivalContinuation: arrivalContinuation(search, selection) }),
+    ...(isSeat &&
+      fitsNeutrally(character) && { arrivalContinuation: arrivalContinuation(search, selection) }),
     cost,
     rejected: ledger.rejected,
     rejectionSummary: ledger.summary(),
@@ -76,17 +77,28 @@ function readyPlan(search: EntrySearch, selection: Selection): EnvironmentPlan {
 function* lastResort(search: EntrySearch, request: ActionRequest): Steps<EnvironmentPlan> {
   const { character, room, from, source, recipe, ledger } = search;
   const { prepareCapsules } = search.options;
-  const curved = yield* solveCurvedSeatSteps(character, room, request, from, source, recipe, { prepareCapsules });
+  const curved = yield* solveCurvedSeatSteps(character, room, request, from, source, recipe, {
+    prepareCapsules,
+  });
   const rejectionSummary = ledger.summary();
   if (curved?.status === "ready") {
     const anchor = withTrajectory(search, curved.anchor);
     return { ...curved, anchor, planarRejected: ledger.rejected, rejectionSummary };
   }
-  const refusal = { ...blocked("no-safe-entry"), recipe, rejected: ledger.rejected, rejectionSummary };
+  const refusal = {
+    ...blocked("no-safe-entry"),
+    recipe,
+    rejected: ledger.rejected,
+    rejectionSummary,
+  };
   return curved ? { ...refusal, curvedRejected: curved } : refusal;
 }
 
-function* searchEntries(search: EntrySearch, request: ActionRequest, station?: Vector3 | null): Steps<EnvironmentPlan> {
+function* searchEntries(
+  search: EntrySearch,
+  request: ActionRequest,
+  station?: Vector3 | null,
+): Steps<EnvironmentPlan> {
   const { recipe, source, ledger, character } = search;
   const frame = recipe.role === "seat" ? source.seatFrame?.current() : undefined;
   let role: EntryRole;
@@ -120,7 +132,8 @@ export function* solveEnvironmentActionSteps(
   if (refusal) return blocked(refusal);
 
   const station = id === "plant" ? character.wateringApproach?.(source) : null;
-  if (id === "plant" && !station) return yield* solvePlantContactSteps(character, room, request, from, recipe);
+  if (id === "plant" && !station)
+    return yield* solvePlantContactSteps(character, room, request, from, recipe);
 
   const anchor: ContactAnchor = { ...source, environmentSource: source };
   // Resting hands stay in the lap.

@@ -35,10 +35,19 @@ const SAMPLES_A_SEED = 6;
 const DEADLINE_MS = 40_000;
 
 /** The mattress under a pelvis that sits there facing outwards, if it is level all over. */
-function supportAt(search: EntrySearch, sit: Vector3, outwards: Quaternion): BedEdgeSupport | undefined {
+function supportAt(
+  search: EntrySearch,
+  sit: Vector3,
+  outwards: Quaternion,
+): BedEdgeSupport | undefined {
   const { source, anchor, height } = search;
   const { footprint } = bodyMeasures(search);
-  const probe = { reference: anchor.surface, maxRise: 0.06 * height, minDrop: 0.24, minNormalY: 0.72 };
+  const probe = {
+    reference: anchor.surface,
+    maxRise: 0.06 * height,
+    minDrop: 0.24,
+    minNormalY: 0.72,
+  };
   const heights: number[] = [];
   for (const across of [-footprint.halfWidth, 0, footprint.halfWidth]) {
     for (const along of [-footprint.halfDepth, 0, footprint.halfDepth]) {
@@ -68,7 +77,9 @@ function edgeEntry(search: EntrySearch, bounds: Box3, point: Vector3): EntryCand
     Math.abs(outward[axis]) > 0.001 ? size[axis] / 2 / Math.abs(outward[axis]) : Infinity;
   const extent = Math.min(toEdge("x"), toEdge("z"));
   for (const inset of INSETS) {
-    const sit = centre.clone().addScaledVector(outward, Math.max(0, extent - inset * search.height));
+    const sit = centre
+      .clone()
+      .addScaledVector(outward, Math.max(0, extent - inset * search.height));
     const bedEdgeSupport = supportAt(search, sit, facing(yawTowards(centre, point)));
     if (bedEdgeSupport) return [{ point, method: "bed-edge", penalty: 0.05, bedEdgeSupport }];
   }
@@ -104,14 +115,24 @@ const isSound = (search: EntrySearch, { point, entryPose: pose }: BedEntryPropos
   isOfThisBed(search, pose);
 
 /** Lets the bed's own solver say where to stand for each place to sit. */
-function* proposeFromEdge(search: EntrySearch, propose: NonNullable<BedEntryPlanners["proposeBedEntryStanding"]>): Steps<void> {
+function* proposeFromEdge(
+  search: EntrySearch,
+  propose: NonNullable<BedEntryPlanners["proposeBedEntryStanding"]>,
+): Steps<void> {
   const { character, anchor, room, ledger, options } = search;
   const own: EntryCandidate = { point: anchor.approach, method: "bed-edge-source", penalty: 0 };
   const seeds = [own, ...ledger.candidates];
   const samples = SAMPLES_A_SEED * seeds.length;
-  const work = createBedSourceWork({ deadline: performance.now() + DEADLINE_MS, ...options.preparationWork, samples });
+  const work = createBedSourceWork({
+    deadline: performance.now() + DEADLINE_MS,
+    ...options.preparationWork,
+    samples,
+  });
   const steps = options.cooperativeTargets ? character.proposeBedEntryStandingSteps : undefined;
-  const planner = { steps: steps && ((bed: ContactAnchor) => steps(bed, { work })), atOnce: propose };
+  const planner = {
+    steps: steps && ((bed: ContactAnchor) => steps(bed, { work })),
+    atOnce: propose,
+  };
   const seen = new Set<string>();
   const isNew = (...parts: unknown[]) => seen.size < seen.add(JSON.stringify(parts)).size;
   const stage = "bed-entry-proposal";
@@ -123,7 +144,11 @@ function* proposeFromEdge(search: EntrySearch, propose: NonNullable<BedEntryPlan
     const answer = yield* tryOnActor(search, planner, [proposed], proposed);
     yield { stage: "bed-entry-floor-proposal" };
     if (answer.status !== "proposal") {
-      ledger.reject({ stage, reason: answer.reason ?? `${stage}-unproven`, point: approach.toArray() });
+      ledger.reject({
+        stage,
+        reason: answer.reason ?? `${stage}-unproven`,
+        point: approach.toArray(),
+      });
       continue;
     }
     for (const proposal of answer.proposals) {
@@ -132,7 +157,11 @@ function* proposeFromEdge(search: EntrySearch, propose: NonNullable<BedEntryPlan
       else if (isNew(point, entryPose.position, entryPose.quaternion)) {
         const bedEntryPose = clonePlanningFacts(entryPose, { immutable: true });
         const derived = { penalty, bedEdgeSupport, bedEntryPose, proposalSource };
-        ledger.candidates.push({ point: new Vector3(...point), method: "bed-edge-derived-standing", ...derived });
+        ledger.candidates.push({
+          point: new Vector3(...point),
+          method: "bed-edge-derived-standing",
+          ...derived,
+        });
       }
     }
   }
@@ -147,13 +176,17 @@ const matches = (search: EntrySearch, proof: BedStandingProof, pair: FittedPair)
   liesAt(proof.standingPoint, pair.point) &&
   liesAt(proof.entryPose?.position, pair.entryTarget);
 
-function standingProver(search: EntrySearch, atOnce: NonNullable<BedEntryPlanners["planBedEntryStanding"]>): EntryRole["prove"] {
+function standingProver(
+  search: EntrySearch,
+  atOnce: NonNullable<BedEntryPlanners["planBedEntryStanding"]>,
+): EntryRole["prove"] {
   const { character, room, ledger } = search;
   const planner = { steps: character.planBedEntryStandingSteps, atOnce };
   return function* (pair, arrival) {
     const { proposed, point } = pair;
     const current = () =>
-      room.actionGeometry === proposed.poseGeometry && proposed.contactSurface?.isCurrent() !== false;
+      room.actionGeometry === proposed.poseGeometry &&
+      proposed.contactSurface?.isCurrent() !== false;
     const world = { room, root: room.geometryRoot, current };
     const proof = yield* tryOnActor(search, planner, [proposed, point, arrival, world], proposed);
     yield { stage: "bed-standing-entry-proof" };
@@ -161,7 +194,11 @@ function standingProver(search: EntrySearch, atOnce: NonNullable<BedEntryPlanner
     if (proof.status !== "ready") {
       const { reason, stage, progress, firstCollision } = proof;
       const summary = { reason, stage, progress, firstCollision };
-      return ledger.reject({ ...record, reason: reason ?? "bed-entry-standing-unproven", proof: summary });
+      return ledger.reject({
+        ...record,
+        reason: reason ?? "bed-entry-standing-unproven",
+        proof: summary,
+      });
     }
     if (!matches(search, proof, pair)) {
       return ledger.reject({ ...record, reason: "bed-entry-proof-target-changed", proof: null });
@@ -178,9 +215,14 @@ export function bedEntries(search: EntrySearch): EntryRole {
   const { bounds, quaternion } = source;
   if (!anchor.legacyBedContactFit) ledger.candidates.push(directEntry(search));
   if (bounds) {
-    ledger.candidates.push(...(quaternion ? edgeEntries(search, bounds, quaternion) : reachSides(search)));
+    ledger.candidates.push(
+      ...(quaternion ? edgeEntries(search, bounds, quaternion) : reachSides(search)),
+    );
   }
-  const body = { hip: bodyMeasures(search).hip, seatClearance: contactMeasurements?.seatClearance ?? 0 };
+  const body = {
+    hip: bodyMeasures(search).hip,
+    seatClearance: contactMeasurements?.seatClearance ?? 0,
+  };
   return {
     centre: bounds?.getCenter(new Vector3()),
     propose: proposeBedEntryStanding && (() => proposeFromEdge(search, proposeBedEntryStanding)),

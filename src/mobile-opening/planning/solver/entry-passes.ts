@@ -5,7 +5,13 @@ import type { ContactAnchor } from "../../contact-pose/anchors.ts";
 import { polylineLength } from "../../navigation/graph/polylines.ts";
 import { type EntryRole, type EntrySearch, facing, roomFacts, yawTowards } from "./entry-search.ts";
 import { RECORDS_KEPT } from "./search-ledger.ts";
-import type { ContactTarget, EntryCandidate, EntryPair, FittedPair, Steps } from "./solver-types.ts";
+import type {
+  ContactTarget,
+  EntryCandidate,
+  EntryPair,
+  FittedPair,
+  Steps,
+} from "./solver-types.ts";
 
 /** Along the seat's depth, across its width, and all over a sofa. */
 const PASSES = [0, 1, 3];
@@ -31,22 +37,34 @@ const compareEntry = (a: FittedPair, b: FittedPair) =>
   (a.target?.x ?? 0) - (b.target?.x ?? 0) ||
   (a.target?.z ?? 0) - (b.target?.z ?? 0);
 
-function* routeTo({ room, from, ledger }: EntrySearch, { point, method }: EntryCandidate): Steps<Vector3[] | undefined> {
+function* routeTo(
+  { room, from, ledger }: EntrySearch,
+  { point, method }: EntryCandidate,
+): Steps<Vector3[] | undefined> {
   const { graph } = room;
   if (!ledger.routes.has(point)) {
-    const found = graph?.routeSteps ? yield* graph.routeSteps(from, point) : graph?.route(from, point);
+    const found = graph?.routeSteps
+      ? yield* graph.routeSteps(from, point)
+      : graph?.route(from, point);
     ledger.routes.set(point, found?.length ? found : undefined);
   }
   yield { stage: "entry-route" };
   const path = ledger.routes.get(point);
-  if (!path) ledger.reject({ method, stage: "route", reason: "no-floor-route", point: point.toArray() });
+  if (!path)
+    ledger.reject({ method, stage: "route", reason: "no-floor-route", point: point.toArray() });
   return path;
 }
 
-function fixedCostOf({ anchor }: EntrySearch, { centre }: EntryRole, { point, penalty }: EntryCandidate) {
+function fixedCostOf(
+  { anchor }: EntrySearch,
+  { centre }: EntryRole,
+  { point, penalty }: EntryCandidate,
+) {
   if (!centre || !Number.isFinite(anchor.yaw)) return penalty;
   const turn = anchor.yaw - yawTowards(point, centre);
-  return penalty + TURN_COST * Math.abs(MathUtils.euclideanModulo(turn + Math.PI, 2 * Math.PI) - Math.PI);
+  return (
+    penalty + TURN_COST * Math.abs(MathUtils.euclideanModulo(turn + Math.PI, 2 * Math.PI) - Math.PI)
+  );
 }
 
 function nearestFirst(targets: readonly ContactTarget[], point: Vector3) {
@@ -54,7 +72,12 @@ function nearestFirst(targets: readonly ContactTarget[], point: Vector3) {
   return [...targets].sort((a, b) => distance(a) - distance(b));
 }
 
-function* pairUp(search: EntrySearch, role: EntryRole, targets: ContactTarget[], pass: number): Steps<EntryPair[]> {
+function* pairUp(
+  search: EntrySearch,
+  role: EntryRole,
+  targets: ContactTarget[],
+  pass: number,
+): Steps<EntryPair[]> {
   const { ledger, options, from, recipe } = search;
   const pairs: EntryPair[] = [];
   for (const candidate of ledger.candidates) {
@@ -80,7 +103,11 @@ function* pairUp(search: EntrySearch, role: EntryRole, targets: ContactTarget[],
   return pairs;
 }
 
-function proposeAnchor({ anchor, recipe, room }: EntrySearch, role: EntryRole, pair: EntryPair): ContactAnchor {
+function proposeAnchor(
+  { anchor, recipe, room }: EntrySearch,
+  role: EntryRole,
+  pair: EntryPair,
+): ContactAnchor {
   const { point, method, target, bedEntryPose, bedEdgeSupport } = pair;
   const stands = recipe.role === "standing";
   const { source = "existing-verified-anchor", centre } = role;
@@ -135,7 +162,11 @@ function* qualifies(search: EntrySearch, role: EntryRole, pair: FittedPair): Ste
   return true;
 }
 
-function* bestOf(search: EntrySearch, role: EntryRole, ranked: FittedPair[]): Steps<FittedPair | undefined> {
+function* bestOf(
+  search: EntrySearch,
+  role: EntryRole,
+  ranked: FittedPair[],
+): Steps<FittedPair | undefined> {
   let best: FittedPair | undefined;
   for (const pair of ranked) {
     if (search.ledger.blocked.has(pair.point)) continue;
@@ -160,7 +191,10 @@ export function* selectEntry(search: EntrySearch, role: EntryRole): Steps<Select
   return undefined;
 }
 
-export function selectionSummary({ recipe, ledger }: EntrySearch, { best, pass, ranked }: Selection) {
+export function selectionSummary(
+  { recipe, ledger }: EntrySearch,
+  { best, pass, ranked }: Selection,
+) {
   const entryOf = (pair: FittedPair) => ({
     entryTarget: pair.entryTarget?.toArray() ?? null,
     entryDistance: pair.entryTarget ? entryDistance(pair) : null,
@@ -169,10 +203,12 @@ export function selectionSummary({ recipe, ledger }: EntrySearch, { best, pass, 
     ledger.routes.has(point) && !ledger.routes.get(point) ? "unreachable" : "not-queried";
   const { position, approach } = best.proposed;
   return {
-    objective: recipe.role === "standing" ? "route-cost" : "complete-pass-entry-distance-then-route-cost",
+    objective:
+      recipe.role === "standing" ? "route-cost" : "complete-pass-entry-distance-then-route-cost",
     pass,
     ...entryOf(best),
-    fittedEntryDistance: recipe.role === "seat" && position ? flatDistance(position, approach) : null,
+    fittedEntryDistance:
+      recipe.role === "seat" && position ? flatDistance(position, approach) : null,
     orderedAlternatives: ranked.slice(0, RECORDS_KEPT).map((pair) => ({
       point: pair.point.toArray(),
       target: pair.target?.toArray() ?? null,

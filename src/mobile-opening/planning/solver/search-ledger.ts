@@ -16,7 +16,13 @@ export class SearchLedger {
   readonly blocked = new Set<Vector3>();
   readonly routes = new Map<Vector3, Vector3[] | undefined>();
   readonly bodyFit = { calls: 0, cacheHits: 0 };
-  readonly contactTargets = { proposed: 0, supportChecks: 0, supportRejected: 0, bodyRejected: 0, usable: 0 };
+  readonly contactTargets = {
+    proposed: 0,
+    supportChecks: 0,
+    supportRejected: 0,
+    bodyRejected: 0,
+    usable: 0,
+  };
   readonly pairSearch = {
     retained: 0,
     sourceCorridorChecked: 0,
@@ -32,7 +38,8 @@ export class SearchLedger {
   /** Answers false, for the test that failed. */
   reject(record: RejectionRecord): false {
     const { stage } = record;
-    const reason = record.reason ?? (typeof stage === "number" ? "entry-original-torso-collision" : stage);
+    const reason =
+      record.reason ?? (typeof stage === "number" ? "entry-original-torso-collision" : stage);
     this.#total++;
     this.#byReason[reason] = (this.#byReason[reason] ?? 0) + 1;
     this.#byStage[stage] = (this.#byStage[stage] ?? 0) + 1;

@@ -12,13 +12,21 @@ const SOFA_REACH = 0.36;
 const CORNERS = [-0.075, 0.075].flatMap((x) => [-0.06, 0.06].map((z) => new Vector3(x, 0, z)));
 
 /** The first sample at which the torso collides, if any does. */
-function* sweepTorso(search: EntrySearch, { point, method }: EntryCandidate, seatedHip: Vector3, stage: string): Steps<number | undefined> {
+function* sweepTorso(
+  search: EntrySearch,
+  { point, method }: EntryCandidate,
+  seatedHip: Vector3,
+  stage: string,
+): Steps<number | undefined> {
   const { height, options, room } = search;
   const standingHip = point.clone().setY(point.y + bodyMeasures(search).hip.y);
   for (let sample = 0; room.actionGeometry && sample <= LAST_SAMPLE; sample++) {
     const { travel, lower } = seatCurve(sample / LAST_SAMPLE, method.startsWith("side"));
     const hipY = MathUtils.lerp(standingHip.y, seatedHip.y, lower);
-    const start = standingHip.clone().lerp(seatedHip, travel).setY(hipY + TORSO.from * height);
+    const start = standingHip
+      .clone()
+      .lerp(seatedHip, travel)
+      .setY(hipY + TORSO.from * height);
     const end = start.clone().setY(hipY + TORSO.to * height);
     const radius = TORSO.radius * height;
     if (options.prepareCapsules) yield { stage, capsule: { start, end, radius } };

@@ -2,7 +2,14 @@
 import { type Box3, Quaternion, Vector3 } from "three";
 import { standingCandidates } from "../../contact-pose/seat-trajectory.ts";
 import type { SeatFrameReading } from "../../room-model/seat-frame.ts";
-import { directionTo, type EntryRole, type EntrySearch, facing, leftOf, tryOnActor } from "./entry-search.ts";
+import {
+  directionTo,
+  type EntryRole,
+  type EntrySearch,
+  facing,
+  leftOf,
+  tryOnActor,
+} from "./entry-search.ts";
 import { coarseSeatEntry, sweepFittedTorso } from "./seat-corridor.ts";
 import { createSeatFitting, fitsNeutrally } from "./seat-fitting.ts";
 import { createSeatTargets } from "./seat-targets.ts";
@@ -31,7 +38,11 @@ function alignWithFrame({ source, anchor }: EntrySearch, frame: SeatFrameReading
   if (desk && directionTo(centre, desk).dot(forward) < IN_FRONT) anchor.deskSurface = null;
 }
 
-function ringAround({ source, room, height }: EntrySearch, { centre, forward }: SeatFrameReading, bounds: Box3): EntryCandidate[] {
+function ringAround(
+  { source, room, height }: EntrySearch,
+  { centre, forward }: SeatFrameReading,
+  bounds: Box3,
+): EntryCandidate[] {
   const size = bounds.getSize(new Vector3());
   const radius = Math.max(0.2 * height, 0.45 * Math.min(size.x, size.z));
   return standingCandidates(source, room, forward, radius, centre).map((point) => {
@@ -42,7 +53,10 @@ function ringAround({ source, room, height }: EntrySearch, { centre, forward }: 
   });
 }
 
-function standingProver(search: EntrySearch, atOnce: NonNullable<SolverActor["planSeatEntryStanding"]>): EntryRole["prove"] {
+function standingProver(
+  search: EntrySearch,
+  atOnce: NonNullable<SolverActor["planSeatEntryStanding"]>,
+): EntryRole["prove"] {
   const { character, source, ledger } = search;
   const planner = { steps: character.planSeatEntryStandingSteps, atOnce };
   const memo = new Map<string, StandingAnswer>();
@@ -72,7 +86,11 @@ export function seatEntries(search: EntrySearch, frame: SeatFrameReading | undef
     alignWithFrame(search, frame);
     ledger.candidates.push(...ringAround(search, frame, bounds ?? source.bounds));
   } else {
-    ledger.candidates.push({ point: source.approach, method: "legacy-unverified-facing", penalty: 0 });
+    ledger.candidates.push({
+      point: source.approach,
+      method: "legacy-unverified-facing",
+      penalty: 0,
+    });
   }
   const places = createSeatTargets(search, frame?.forward, bounds);
   const fitting = planSeatBody && createSeatFitting(search, planSeatBody);
@@ -83,7 +101,12 @@ export function seatEntries(search: EntrySearch, frame: SeatFrameReading | undef
     if (!places.supports(target)) {
       ledger.contactTargets.supportRejected++;
       const reason = "seat-support-covered-curved-or-missing";
-      ledger.reject({ stage: "seat-support", target: target.toArray(), reason, approachIndependent: true });
+      ledger.reject({
+        stage: "seat-support",
+        target: target.toArray(),
+        reason,
+        approachIndependent: true,
+      });
       return undefined;
     }
     if (!fitting || !isNeutral) return { target };

@@ -17,7 +17,8 @@ export const fitsNeutrally = ({ planSeatBody, planningContactProducer: producer 
 /** Keeps nothing of the anchor that the fit was asked about. */
 function memoOf(fit: BodyFit): BodyFit {
   const { status, reason, anchor: { position, surface, seatConstraint } = {} } = fit;
-  if (status !== "ready") return Object.freeze({ status, reason, fitFailure: summarizeBodyFitFailure(fit) });
+  if (status !== "ready")
+    return Object.freeze({ status, reason, fitFailure: summarizeBodyFitFailure(fit) });
   const anchor = clonePlanningFacts({ position, surface, seatConstraint }, { immutable: true });
   return Object.freeze({ status, anchor });
 }
@@ -28,7 +29,10 @@ const failureOf = (fit: BodyFit) => ({
   fitFailure: summarizeBodyFitFailure(fit),
 });
 
-export function createSeatFitting(search: EntrySearch, atOnce: NonNullable<SolverActor["planSeatBody"]>) {
+export function createSeatFitting(
+  search: EntrySearch,
+  atOnce: NonNullable<SolverActor["planSeatBody"]>,
+) {
   const { character, anchor, room, ledger, id } = search;
   const isNeutral = fitsNeutrally(character);
   const planner = { steps: character.planSeatBodySteps, atOnce };
@@ -67,13 +71,21 @@ export function createSeatFitting(search: EntrySearch, atOnce: NonNullable<Solve
       ledger.reject({ ...failureOf(fit), target: target.toArray(), approachIndependent: true });
       return undefined;
     },
-    *fitPair({ contactFit, method, point, target }: EntryPair, proposed: ContactAnchor): Steps<boolean> {
+    *fitPair(
+      { contactFit, method, point, target }: EntryPair,
+      proposed: ContactAnchor,
+    ): Steps<boolean> {
       if (contactFit && used.has(contactFit)) ledger.bodyFit.cacheHits++;
       if (contactFit) used.add(contactFit);
       const fit = contactFit ?? (yield* fitSeatBody(proposed));
       yield { stage: "seat-complete-body-fit" };
       if (fit.status !== "ready") {
-        return ledger.reject({ ...failureOf(fit), method, point: point.toArray(), target: target?.toArray() });
+        return ledger.reject({
+          ...failureOf(fit),
+          method,
+          point: point.toArray(),
+          target: target?.toArray(),
+        });
       }
       const { approach, entry } = proposed;
       const fitted = isNeutral ? clonePlanningFacts(fit.anchor) : fit.anchor;

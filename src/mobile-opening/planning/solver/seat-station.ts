@@ -11,27 +11,31 @@ import {
 import type { ArrivalContinuation } from "../action-types.ts";
 import type { Selection } from "./entry-passes.ts";
 import type { EntrySearch } from "./entry-search.ts";
-import type { StandingAnswer, Steps } from "./solver-types.ts";
+import type { Steps } from "./solver-types.ts";
 
 const atStation = ({ best, ranked }: Selection) =>
   ranked.filter(({ point }) => flatDistance(point, best.point) <= 1e-7);
 
 /** The gap that the torso's corridor leaves beside a seat is walked, not slid across once seated. */
-export function* addWalkingTail(search: EntrySearch, selection: Selection, forward: Vector3): Steps<void> {
+export function* addWalkingTail(
+  search: EntrySearch,
+  selection: Selection,
+  forward: Vector3,
+): Steps<void> {
   const { character, source, room, ledger } = search;
   const { best } = selection;
   const { proposed, point: station } = best;
   const { position: target, quaternion: seatedQuaternion, poseGeometry: geometry } = proposed;
-  const { planSeatEntryStandingSteps: steps } = character;
+  const steps = character.planSeatEntryStandingSteps;
   if (!best.method.startsWith("side") || !proposed.seatEntryStanding) return;
   if (!steps || !target || !seatedQuaternion || !geometry) return;
   const sourceRevision = geometry.getRevision();
 
-  function prove(point: Vector3, seated: Quaternion, arrival: Quaternion): Steps<StandingAnswer> {
+  const prove = (point: Vector3, seated: Quaternion, arrival: Quaternion) => {
     ledger.pairSearch.standingChecked++;
-    const trial = () => steps?.(source, point, seated, arrival);
+    const trial = () => steps(source, point, seated, arrival);
     return runPlanningTrials(character, trial, { ownedValues: [proposed] });
-  }
+  };
 
   const tail = yield* proposeSeatWalkingTail({
     origin: station.clone(),
@@ -66,7 +70,12 @@ export function* addWalkingTail(search: EntrySearch, selection: Selection, forwa
     scope,
   };
   for (const pair of atStation(selection)) {
-    pair.proposed = { ...pair.proposed, approach: end.clone(), seatEntryStanding: proof, seatWalkingTail };
+    pair.proposed = {
+      ...pair.proposed,
+      approach: end.clone(),
+      seatEntryStanding: proof,
+      seatWalkingTail,
+    };
     pair.point = end;
   }
   best.path = [...(best.path ?? []), ...points.map((point) => point.clone())];

@@ -71,7 +71,8 @@ export function createSeatTargets(search: EntrySearch, forward?: Vector3, bounds
   function bears(centre: Vector3, ...heights: number[]): boolean {
     const key = `${centre.x},${centre.z}`;
     const pelvis = { centre, quaternion, ...footprint, reference };
-    const layers = facts.layers.get(key) ?? enumerateSeatSurfaceLayers(seatSurface, pelvis).candidates;
+    const layers =
+      facts.layers.get(key) ?? enumerateSeatSurfaceLayers(seatSurface, pelvis).candidates;
     facts.layers.set(key, layers);
     return layers.some(
       (layer) =>
@@ -86,11 +87,12 @@ export function createSeatTargets(search: EntrySearch, forward?: Vector3, bounds
   function across(left: Vector3, box: Box3): Vector3[] {
     const { min, max } = box;
     const size = box.getSize(new Vector3());
-    const extent = (Math.abs(left.x) * size.x + Math.abs(left.z) * size.z) / 2 - footprint.halfWidth;
+    const extent =
+      (Math.abs(left.x) * size.x + Math.abs(left.z) * size.z) / 2 - footprint.halfWidth;
     if (extent <= footprint.halfWidth) return [];
-    return LATERALS.flatMap((share) => inDepth(position.clone().addScaledVector(left, extent * share))).filter(
-      ({ x, z }) => x >= min.x && x <= max.x && z >= min.z && z <= max.z,
-    );
+    return LATERALS.flatMap((share) =>
+      inDepth(position.clone().addScaledVector(left, extent * share)),
+    ).filter(({ x, z }) => x >= min.x && x <= max.x && z >= min.z && z <= max.z);
   }
 
   function isOpenCushion(x: number, z: number): boolean {

@@ -28,14 +28,29 @@ const SITTING = ["approach", "turn", "lower", "settle"];
 export const ENVIRONMENT_ACTIONS = Object.freeze({
   relax: recipe("seat" as const, ["pelvis", "feet"], SITTING),
   read: recipe("seat" as const, ["pelvis", "feet", "desktop-hands"], [...SITTING, "reach"]),
-  sleep: recipe("bed" as const, ["pelvis", "head-support"], ["approach", "edge-sit", "recline", "settle"]),
-  plant: recipe("standing" as const, ["feet", "canopy-hand"], ["approach", "face", "reach", "pour", "recover"]),
+  sleep: recipe(
+    "bed" as const,
+    ["pelvis", "head-support"],
+    ["approach", "edge-sit", "recline", "settle"],
+  ),
+  plant: recipe(
+    "standing" as const,
+    ["feet", "canopy-hand"],
+    ["approach", "face", "reach", "pour", "recover"],
+  ),
 });
 
 export type Recipe = (typeof ENVIRONMENT_ACTIONS)[keyof typeof ENVIRONMENT_ACTIONS];
 
-export type StandingQuestion = [seat: ContactAnchor, point: Vector3, seated: Quaternion, arrival: Quaternion];
-export type StandingAnswer = SeatStandingEntryProof | (Partial<Refusal> & { status: "blocked" | "unsupported" | "unreachable" });
+export type StandingQuestion = [
+  seat: ContactAnchor,
+  point: Vector3,
+  seated: Quaternion,
+  arrival: Quaternion,
+];
+export type StandingAnswer =
+  | SeatStandingEntryProof
+  | (Partial<Refusal> & { status: "blocked" | "unsupported" | "unreachable" });
 
 /** A test whose planner the character lacks is skipped. */
 export interface SolverActor extends PosedCharacter, WateringHints, BedEntryPlanners {
@@ -64,7 +79,7 @@ export interface SolverStep {
   readSearchDiagnostics?(): RejectionSummary;
 }
 
-// biome-ignore lint/suspicious/noConfusingVoidType: a route search pauses without a word
+/** A route search pauses without a word. */
 export type Steps<Result> = Generator<SolverStep | void, Result, undefined>;
 
 export interface SolverOptions {

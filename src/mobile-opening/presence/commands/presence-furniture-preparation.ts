@@ -118,7 +118,11 @@ export class PresenceFurniturePreparation {
       key,
       requestToken: null,
       sessionId: reservation.sessionId,
-      preparationToken: Object.freeze({ sequence: ++this.#sequence, id: intent.id, targetKey: key }),
+      preparationToken: Object.freeze({
+        sequence: ++this.#sequence,
+        id: intent.id,
+        targetKey: key,
+      }),
       preparationStatus: "preparing",
       preparationReason: null,
       ...failures,
