@@ -19,6 +19,8 @@ export interface FloorAnchor {
   navigationGraph?: FloorGraph;
   furniture?: readonly FurnitureItem[];
   geometryRoot?: Object3D;
+  /** A walk has just ended: the feet are to step out of their stride into a stand. */
+  closeStance?: boolean;
   /** The rest only in walking frames. */
   walkTerrain?: boolean;
   walkPath?: readonly Vector3[];

@@ -120,7 +120,8 @@ export interface Landing extends Overlay {
 
 /** Keeps the soles of a free-standing body on the floor. */
 export interface StandingFloor extends Overlay {
-  apply(floor: FloorAnchor): Diagnostic | null;
+  apply(floor: FloorAnchor, dt?: number): Diagnostic | null;
+  reset(): void;
   readonly diagnostic: Diagnostic | null;
 }
 
