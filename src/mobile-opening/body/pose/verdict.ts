@@ -15,7 +15,7 @@ export const blocked = (reason: string): Refusal => ({ status: "blocked", reason
 
 export const unsupported = (reason: string) => ({ status: "unsupported" as const, reason });
 
-export const hasFailed = (diagnostic: Diagnostic | null | undefined) =>
+export const hasFailed = (diagnostic: Partial<Diagnostic> | null | undefined) =>
   diagnostic?.status === "unsupported" || diagnostic?.status === "unreachable";
 
 /** Counts by identity, and only to whoever issued it. */

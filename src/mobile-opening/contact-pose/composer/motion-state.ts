@@ -6,10 +6,14 @@ import type { OverlayBody } from "../../body/home-overlays.ts";
 import type { FootPlant, NeutralLeg } from "../../body/pose/presence-contact.ts";
 import type { PoseCandidate, PoseSession } from "../../body/pose/presence-pose-session.ts";
 import type { Reach } from "../../body/pose/presence-reach.ts";
-import { NO_BONES, type SavedBones } from "../../body/pose/saved-bones.ts";
-import type { Diagnostic } from "../../body/pose/verdict.ts";
+import type { Diagnostic, Token } from "../../body/pose/verdict.ts";
+import type { StateChannel } from "../../body/pose/presence-pose-state.ts";
+import type { ScaleChange, ScalePins } from "../../body/scale-pins.ts";
+import type { PoseContext } from "../proof/pose-proof.ts";
+import type { CandidateProof } from "../proof/pose-stamp.ts";
+import type { PoseEvaluator } from "../proof/presence-pose-evaluator.ts";
 import type { GeometryQueries } from "../../geometry/presence-geometry-runtime.ts";
-import type { ContactAnchor, FloorAnchor } from "../anchors.ts";
+import type { ContactAnchor, FloorAnchor, SeatConstraint } from "../anchors.ts";
 import type {
   AdaptiveContact,
   BedEntry,
@@ -29,6 +33,7 @@ import type {
   StandingFloor,
   StandingStopPlanner,
   StandingTurn,
+  StandingTurnDiagnostic,
   SurfaceHands,
   SurfaceHead,
   WalkArms,
@@ -99,7 +104,7 @@ export interface BedContactDiagnostic extends ContactDiagnostic {
 export interface ScaleRejection {
   status: "unsupported";
   reason: string;
-  scaleChanges: { name: string; before: number[]; after: number[] }[];
+  scaleChanges: ScaleChange[];
 }
 
 /**
@@ -116,10 +121,11 @@ export interface FrameState {
   interactionFrame: InteractionFrame | null;
   authoredScaleRejection: ScaleRejection | null;
 
-  /** What the next frame puts back first: positions as sampled, and bones before two layers. */
-  positionBasis: Ledger | null;
-  idleSaved: SavedBones;
-  interactionSaved: SavedBones;
+  /**
+   * The bones as the character last sampled them. Every frame starts from there, because the mixer
+   * writes no value that is the same as in its last frame.
+   */
+  sampled: Ledger | null;
   interactionDiagnostic: InteractionDiagnostic | null;
 
   standingFloorAnchor: FloorAnchor | null;
@@ -157,9 +163,7 @@ export const freshFrameState = (bedLowerEnabled: boolean): FrameState => ({
   contactFrame: null,
   interactionFrame: null,
   authoredScaleRejection: null,
-  positionBasis: null,
-  idleSaved: NO_BONES,
-  interactionSaved: NO_BONES,
+  sampled: null,
   interactionDiagnostic: null,
   standingFloorAnchor: null,
   walkingFloorAnchor: null,
@@ -182,6 +186,24 @@ export const freshFrameState = (bedLowerEnabled: boolean): FrameState => ({
   settledPlant: null,
 });
 
+/** All that it takes to put a planning composer back. */
+export interface PlanningState {
+  pose: Token;
+  modules: { module: StateChannel; token: Token }[];
+  /** Each constraint's `visibleProgress`, or nothing where it had none. */
+  constraints: Map<SeatConstraint, Pick<SeatConstraint, "visibleProgress">>;
+  ledger: Ledger;
+  live: FrameState;
+  seatBodyDiagnostic?: Diagnostic;
+}
+
+export interface Transaction {
+  token: Token;
+  before: PlanningState;
+  /** The stance of a finished turn, for the walk that follows if the transaction is accepted. */
+  walkSupport: { token: Token | null; turn: StandingTurnDiagnostic; context: PoseContext } | null;
+}
+
 export interface MotionState {
   readonly character: PosedCharacter;
   /** Bound to an isolated copy of the resident, on which it may speculate. */
@@ -189,10 +211,14 @@ export interface MotionState {
   readonly flags: Readonly<MotionFlags>;
   readonly body: NeutralBody;
   readonly parts: MotionParts;
-  readonly poseSession: PoseSession;
+  readonly poseSession: PoseSession<CandidateProof>;
   /** The neutral pose. */
   readonly calibration: PoseCandidate;
   /** What was last shown; the next blend starts from it. */
   readonly ledger: Ledger;
   readonly live: FrameState;
+  readonly scalePins: ScalePins;
+  readonly evaluator: PoseEvaluator;
+  /** The open planning transaction. */
+  transaction: Transaction | null;
 }

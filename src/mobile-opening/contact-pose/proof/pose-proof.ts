@@ -8,7 +8,7 @@ import type {
 } from "../../body/pose/presence-free-standing-support-policy.ts";
 import type { PoseCandidate } from "../../body/pose/presence-pose-session.ts";
 import type { Diagnostic } from "../../body/pose/verdict.ts";
-import type { FurnitureContactSurface } from "../../body/surfaces/furniture-contact-surface.ts";
+import type { Solid } from "../../body/surfaces/presence-seat-surface-guard.ts";
 import type { GeometryQueries } from "../../geometry/presence-geometry-runtime.ts";
 import type { ResidentRoom } from "../../room-model/resident-room.ts";
 import type { ContactAnchor, FloorAnchor } from "../anchors.ts";
@@ -24,6 +24,17 @@ export type SupportRole =
   | "bed-support-transfer"
   | "bed-support"
   | "plant-contact";
+
+export interface CollisionSource {
+  meshKey: string;
+  id?: string;
+  kind?: string;
+  name: string;
+  sourceInstance?: unknown;
+}
+
+/** One mesh of the room. */
+export type CollisionSurface = Solid & { collisionSource?: CollisionSource };
 
 /** The world and the action for which a pose is judged. */
 export interface PoseContext {
@@ -45,7 +56,7 @@ export interface PoseContext {
   requiredRoles?: readonly SupportRole[];
   freeStandingSupport?: FreeStandingDomain | null;
   /** Instead of all meshes of the room. */
-  collisionSurfaces?: readonly Pick<FurnitureContactSurface, "nodes">[];
+  collisionSurfaces?: readonly CollisionSurface[];
   current?(): boolean;
   signal?: AbortSignal | null;
   /** The executor's last word, while the candidate is on the actor already. */
@@ -58,7 +69,11 @@ export interface RoleVerdict extends Diagnostic {
 }
 
 /** What the solvers said of the frame that made a pose; it is judged again with the pose. */
-export type NativeProof = Readonly<Partial<Record<SupportRole, Diagnostic>>>;
+export interface NativeProof {
+  /** What carries a frame of its kind. */
+  roles: readonly SupportRole[];
+  solvers: Partial<Record<SupportRole, Partial<Diagnostic> | null>>;
+}
 
 /** The deepest vertex of a refused pose. */
 export interface SkinCollision {
@@ -66,7 +81,7 @@ export interface SkinCollision {
   /** Metres to get out. */
   depth: number;
   actor: { meshId: string; mesh: string; vertex: number };
-  world: { meshKey: string; id?: string; kind?: string; name: string; sourceInstance: unknown };
+  world: CollisionSource;
 }
 
 export interface PoseProof {

@@ -18,7 +18,7 @@ import {
 import type { MotionState } from "./motion-state.ts";
 import type { LegacyHumanMotion, MotionDiagnostics } from "./motion-types.ts";
 import { createPoseLayers } from "./pose-layers.ts";
-import { pinAuthoredScales } from "./scale-pins.ts";
+import { pinAuthoredScales } from "../../body/scale-pins.ts";
 import { createSeatFitting } from "./seat-fitting.ts";
 
 export type { LegacyHumanMotion };
@@ -38,7 +38,7 @@ function createState(character: Character, options: LegacyHumanMotionOptions): M
   return {
     character,
     body: { ...body, character, reach: (side, target) => character.reach(side, target) },
-    restoreScales: pinAuthoredScales(character),
+    restoreScales: pinAuthoredScales(character).restore,
     shutEyes: findEyelids(character),
     walkSpeed: movementPolicy === "placement" ? 0 : calibrateWalkSpeed(character),
     layers: createPoseLayers(character),
