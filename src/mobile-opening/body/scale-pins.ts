@@ -55,7 +55,14 @@ export function pinAuthoredScales(character: Character): ScalePins {
     },
     changes: () =>
       pins
-        .filter(({ node, scale, tracks }) => !node.scale.equals(scale) || tracks.some((holds) => !holds()))
-        .map(({ node, scale }) => ({ name: node.name, before: [...scale], after: [...node.scale] })),
+        .filter(
+          ({ node, scale, tracks }) =>
+            !node.scale.equals(scale) || tracks.some((holds) => !holds()),
+        )
+        .map(({ node, scale }) => ({
+          name: node.name,
+          before: [...scale],
+          after: [...node.scale],
+        })),
   };
 }

@@ -1,5 +1,12 @@
 /** An actor's whole skin in its present pose, in typed buffers that are reused. */
-import { Box3, type BufferGeometry, type Mesh, type Object3D, type SkinnedMesh, Vector3 } from "three";
+import {
+  Box3,
+  type BufferGeometry,
+  type Mesh,
+  type Object3D,
+  type SkinnedMesh,
+  Vector3,
+} from "three";
 import { isCharacterMesh, nodesOf } from "../../../lib/game/character/character-rig.ts";
 import { updateWorld } from "../../../lib/game/character/rig-space.ts";
 import { bonesNamed, type MeasuredActor } from "../../../lib/game/character/skin-samples.ts";

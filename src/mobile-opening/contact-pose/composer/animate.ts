@@ -44,7 +44,18 @@ function frameOf(given: MotionFrame): Frame {
   const { transition = null, floorAnchor = null, standingTurn = null } = given;
   const anchor = id === "plant" ? activeAnchor(given) : (given.anchor ?? null);
   const dt = Math.max(0, given.dt);
-  return { id, anchor, dt, transition, walking, floorAnchor, standingTurn, time, speed, reducedMotion };
+  return {
+    id,
+    anchor,
+    dt,
+    transition,
+    walking,
+    floorAnchor,
+    standingTurn,
+    time,
+    speed,
+    reducedMotion,
+  };
 }
 
 function scalesHold({ scalePins, live }: MotionState): boolean {
@@ -84,7 +95,8 @@ function takeOverlaysOff({ parts }: MotionState): void {
 function storeFrame({ live }: MotionState, frame: Frame, given: MotionFrame): void {
   const { id, anchor, transition, walking, standingTurn, floorAnchor = null } = frame;
   live.landingProgress = Number.isFinite(given.landingWeight) ? given.landingWeight! : null;
-  const isFree = !standingTurn && !walking && !anchor && !transition && live.landingProgress === null;
+  const isFree =
+    !standingTurn && !walking && !anchor && !transition && live.landingProgress === null;
   live.walkingFloorAnchor = walking && !standingTurn ? floorAnchor : null;
   live.standingFloorAnchor = isFree && FREE_STANDING.includes(id) ? floorAnchor : null;
   live.interactionFrame = given.interaction ?? null;
@@ -183,7 +195,8 @@ function layTransition(state: MotionState, frame: Frame, transition: ContactTran
   seated(state, seat, finiteOr(seatWeight, lowered));
   const lean = Math.sin(progress * Math.PI);
   character.rotate("Spine", 0.16 * lean);
-  for (const side of SIDES) character.rotate(`${side}Arm`, -0.22 * lean, 0, -0.08 * body.signs[side]);
+  for (const side of SIDES)
+    character.rotate(`${side}Arm`, -0.22 * lean, 0, -0.08 * body.signs[side]);
 }
 
 function layAction(state: MotionState, { id, anchor, reducedMotion }: Frame): void {

@@ -38,7 +38,11 @@ function laysLegs({ live, flags }: MotionState, frame: ContactFrame): boolean {
 }
 
 function legsAsShown(visible: BedLowerInspection | undefined, { transition }: ContactFrame) {
-  const legs = SIDES.flatMap((side) => [visible?.[side]?.heel, visible?.[side]?.calf, visible?.[side]?.thigh]);
+  const legs = SIDES.flatMap((side) => [
+    visible?.[side]?.heel,
+    visible?.[side]?.calf,
+    visible?.[side]?.thigh,
+  ]);
   return {
     transientCollision: Boolean(transition) && visible?.penetration?.status === "inside-bed-layer",
     visibleLowerGap: Math.min(...[visible?.clothing, ...legs].map((of) => of?.minGap ?? Infinity)),
@@ -159,7 +163,10 @@ function proposeSupport(state: MotionState, frame: ContactFrame, phase: string):
   const [bed, transition] = [activeAnchor(frame), frame.transition!];
   if (!bed || !bedEntry?.owns(bed)) {
     const arrival = bedEntry?.diagnostic;
-    const refusal = { ...blocked(arrival?.reason ?? "bed-entry-actual-arrival-unavailable"), arrival };
+    const refusal = {
+      ...blocked(arrival?.reason ?? "bed-entry-actual-arrival-unavailable"),
+      arrival,
+    };
     return refusal;
   }
   const settles = measuredBed && swingsIn(frame) && isCalibrated(state, bed);

@@ -2,9 +2,9 @@
 import { seatLike } from "../anchors.ts";
 import { activeAnchor, isSeatTurn, type SupportFrame } from "../motion-frame.ts";
 import type { MotionDiagnostics } from "../motion-types.ts";
+import { settledSeatFootRejection } from "../presence-furniture-role.ts";
 import type { NativeProof, SupportRole } from "../proof/pose-proof.ts";
 import { STANDING } from "../proof/presence-pose-evaluator.ts";
-import { settledSeatFootRejection } from "../seat/presence-furniture-role.ts";
 import type { MotionState } from "./motion-state.ts";
 
 function seatTurnDiagnostic({ live, parts }: MotionState) {
@@ -20,7 +20,8 @@ export function contactVerdict(state: MotionState): MotionDiagnostics["adaptiveC
   const frame = live.contactFrame;
   if (isSeatTurn(frame?.transition)) return seatTurnDiagnostic(state);
   if (frame?.id === "plant" && frame.anchor?.plantContact) return live.plantDiagnostic;
-  const verdict = live.seatFrameDiagnostic ?? live.combinedContactDiagnostic ?? parts.adaptive?.diagnostic;
+  const verdict =
+    live.seatFrameDiagnostic ?? live.combinedContactDiagnostic ?? parts.adaptive?.diagnostic;
   const rejection = frame && settledSeatFootRejection(frame, live.seatFootDiagnostic);
   return rejection ? { ...verdict, ...rejection } : (verdict ?? null);
 }
@@ -51,9 +52,14 @@ export function frameSupport(state: MotionState): NativeProof {
   if (seatLike(id, anchor)) return only("seat-support", contactVerdict(state));
   if (id === "sleep" && anchor) return bedSupport(state, transition?.support);
   if (id === "plant" && anchor?.plantContact && live.plantDiagnostic) {
-    return { ...only("plant-contact", live.plantDiagnostic), roles: ["floor-feet", "plant-contact"] };
+    return {
+      ...only("plant-contact", live.plantDiagnostic),
+      roles: ["floor-feet", "plant-contact"],
+    };
   }
   if (live.landingProgress === null) return STANDING;
   const landing = only("landing-contact", live.landingBeginFailure ?? parts.landing?.diagnostic);
-  return live.landingProgress < 1 ? landing : { ...landing, roles: ["floor-feet", "landing-contact"] };
+  return live.landingProgress < 1
+    ? landing
+    : { ...landing, roles: ["floor-feet", "landing-contact"] };
 }

@@ -33,7 +33,9 @@ export function holdInteraction({ character, body, parts, live }: MotionState): 
   const weight = Math.min(1, frame.weight);
   character.rotate("Spine", (frame.lean ?? 0) * weight);
   updateWorld(root);
-  const arms = SIDES.map((side) => measureLimb(bones, [`${side}Arm`, `${side}ForeArm`, `${side}Hand`]));
+  const arms = SIDES.map((side) =>
+    measureLimb(bones, [`${side}Arm`, `${side}ForeArm`, `${side}Hand`]),
+  );
   const targets = assign(arms, frame.hands);
   const holds = SIDES.flatMap((side, at) =>
     arms[at] && targets[at] ? [{ side, arm: arms[at], target: targets[at] }] : [],

@@ -5,13 +5,10 @@ import type { PoseSnapshot } from "../../../lib/game/character/character-pose.ts
 import type { OverlayBody } from "../../body/home-overlays.ts";
 import type { FootPlant, NeutralLeg } from "../../body/pose/presence-contact.ts";
 import type { PoseCandidate, PoseSession } from "../../body/pose/presence-pose-session.ts";
+import type { StateChannel } from "../../body/pose/presence-pose-state.ts";
 import type { Reach } from "../../body/pose/presence-reach.ts";
 import type { Diagnostic, Token } from "../../body/pose/verdict.ts";
-import type { StateChannel } from "../../body/pose/presence-pose-state.ts";
 import type { ScaleChange, ScalePins } from "../../body/scale-pins.ts";
-import type { PoseContext } from "../proof/pose-proof.ts";
-import type { CandidateProof } from "../proof/pose-stamp.ts";
-import type { PoseEvaluator } from "../proof/presence-pose-evaluator.ts";
 import type { GeometryQueries } from "../../geometry/presence-geometry-runtime.ts";
 import type { ContactAnchor, FloorAnchor, SeatConstraint } from "../anchors.ts";
 import type {
@@ -41,6 +38,9 @@ import type {
 } from "../components.ts";
 import type { ContactFrame, InteractionFrame } from "../motion-frame.ts";
 import type { MotionFlags, PosedCharacter } from "../motion-types.ts";
+import type { PoseContext } from "../proof/pose-proof.ts";
+import type { CandidateProof } from "../proof/pose-stamp.ts";
+import type { PoseEvaluator } from "../proof/presence-pose-evaluator.ts";
 
 /** Measured once, on the neutral pose and in the root's frame; metres. */
 export interface NeutralBody extends OverlayBody {

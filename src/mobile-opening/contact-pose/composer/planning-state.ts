@@ -16,7 +16,10 @@ const modulesOf = ({ parts }: MotionState) => MODULES.flatMap((name) => parts[na
 function keepProgress({ constraints }: PlanningState, constraint?: SeatConstraint | null): void {
   if (!constraint || constraints.has(constraint)) return;
   const { visibleProgress } = constraint;
-  constraints.set(constraint, Object.hasOwn(constraint, "visibleProgress") ? { visibleProgress } : {});
+  constraints.set(
+    constraint,
+    Object.hasOwn(constraint, "visibleProgress") ? { visibleProgress } : {},
+  );
 }
 
 /** To be called before a constraint's `visibleProgress` is written. */
@@ -111,7 +114,9 @@ export const rejectPlanningTransaction = (state: MotionState, token: Token) =>
   finishTransaction(state, token, false);
 
 /** Forgets all but the pose. */
-export function resetPlanningState(state: MotionState): ReturnType<PresenceMotion["resetPlanningState"]> {
+export function resetPlanningState(
+  state: MotionState,
+): ReturnType<PresenceMotion["resetPlanningState"]> {
   const { parts, live, poseSession } = state;
   if (!state.planningOnly) return blocked("planning-reset-requires-isolated-owner");
   if (state.transaction) return blocked("planning-reset-pending-transaction");

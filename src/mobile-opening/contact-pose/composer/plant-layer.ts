@@ -6,7 +6,11 @@ import type { MotionState } from "./motion-state.ts";
 
 const UNAVAILABLE = "plant-contact-unavailable";
 
-export function plantPose({ live }: MotionState, _anchor: ContactAnchor | null, weight: number): void {
+export function plantPose(
+  { live }: MotionState,
+  _anchor: ContactAnchor | null,
+  weight: number,
+): void {
   if (weight > 0) live.plantDiagnostic = unsupported(UNAVAILABLE);
 }
 

@@ -1,6 +1,9 @@
 /** Poses are proved on one actor and shown on another; between the two they travel as candidates. */
 import type { Character } from "../../../lib/game/character/character.ts";
-import { createPresencePoseSession, type PoseCandidate } from "../../body/pose/presence-pose-session.ts";
+import {
+  createPresencePoseSession,
+  type PoseCandidate,
+} from "../../body/pose/presence-pose-session.ts";
 import { blocked, type Token } from "../../body/pose/verdict.ts";
 import type { MotionFlags, PresenceMotion } from "../motion-types.ts";
 import type { PoseContext, PoseEvaluation, PoseVerdict, ProvedPose } from "../proof/pose-proof.ts";
@@ -19,7 +22,12 @@ declare global {
 
 /** Equal exactly when the flags are. */
 export const preparationKey = (flags: MotionFlags): string =>
-  [flags.bedLowerContact, flags.measuredBedContact, flags.seatFootContact, flags.seatBodyContact].join();
+  [
+    flags.bedLowerContact,
+    flags.measuredBedContact,
+    flags.seatFootContact,
+    flags.seatBodyContact,
+  ].join();
 
 const stampOf = ({ flags }: MotionState, context: PoseContext) =>
   poseStamp(preparationKey(flags), context);
@@ -35,11 +43,18 @@ function stageWalkSupport(state: MotionState, context: PoseContext, { requiredRo
   const turn = state.parts.standingTurn?.diagnostic;
   if (!standingTurn || !floorAnchor || turn?.progress !== 1) return null;
   if (!requiredRoles.includes("standing-turn-support")) return null;
-  const token = state.parts.walkTerrain?.stageStandingSupport(floorAnchor, turn, context.requestToken);
+  const token = state.parts.walkTerrain?.stageStandingSupport(
+    floorAnchor,
+    turn,
+    context.requestToken,
+  );
   return { token: token ?? null, turn, context };
 }
 
-export function capturePoseCandidate(state: MotionState, context: PoseContext = {}): PoseEvaluation {
+export function capturePoseCandidate(
+  state: MotionState,
+  context: PoseContext = {},
+): PoseEvaluation {
   const { character, live, parts, transaction } = state;
   if (live.authoredScaleRejection) return { ...live.authoredScaleRejection, status: "blocked" };
   if (!isOfLastFrame(state, context)) return blocked("pose-sampled-action-mismatch");
@@ -65,7 +80,8 @@ export function evaluatePoseCandidate(
   if (isSampler && !state.planningOnly) return blocked("pose-sampler-requires-isolated-owner");
   const stamp = stampOf(state, context);
   const known = poseSession.metadata(candidate);
-  if (known && !samePoseStamp(known.stamp, stamp)) return blocked("pose-proof-world-or-action-changed");
+  if (known && !samePoseStamp(known.stamp, stamp))
+    return blocked("pose-proof-world-or-action-changed");
   const findJump = watchContinuity(state.character.root);
   // A planner's probe serves no request and is shown to nobody: it may stand anywhere.
   const isProbe = !commit && stamp.requestToken === null;
@@ -90,7 +106,12 @@ export function revalidatePlannedPose(
   if (!known) return blocked("pose-replay-checked-source-unavailable");
   const replay = { ...context, requiredRoles: [...known.proof.requiredRoles] };
   const stamp = stampOf(state, replay);
-  if (!samePoseStamp({ ...known.stamp, phase: stamp.phase, requiredRoles: stamp.requiredRoles }, stamp)) {
+  if (
+    !samePoseStamp(
+      { ...known.stamp, phase: stamp.phase, requiredRoles: stamp.requiredRoles },
+      stamp,
+    )
+  ) {
     return blocked("pose-replay-world-or-support-changed");
   }
   if (hasLostOwner(context)) return blocked("pose-owner-changed");
@@ -132,9 +153,15 @@ export function commitPlannedPose(
     if (!holds()) return blocked("pose-proof-world-or-action-changed");
     const jump = findJump();
     if (jump) return jump;
-    return ownerAccepts(context, candidate) ? known.proof : blocked("pose-execution-owner-rejected");
+    return ownerAccepts(context, candidate)
+      ? known.proof
+      : blocked("pose-execution-owner-rejected");
   };
-  const result = poseSession.evaluate(candidate, { commit: true, check, candidateMetadata: () => known });
+  const result = poseSession.evaluate(candidate, {
+    commit: true,
+    check,
+    candidateMetadata: () => known,
+  });
   const pose = result.status === "ready" ? poseSession.capture() : null;
   if (pose) {
     showCapturedPose(state, pose);

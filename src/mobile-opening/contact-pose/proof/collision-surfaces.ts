@@ -13,7 +13,8 @@ function surfacesOf(scene: Object3D, geometry: GeometryQueries): Surfaces | null
   const surfaces: CollisionSurface[] = [];
   for (const { meshKey, id, kind, name, userData } of geometry.meshDescriptors()) {
     const mesh = meshes.get(meshKey);
-    const surface = mesh && createFurnitureContactSurface({ key: meshKey, nodes: [mesh] }, geometry);
+    const surface =
+      mesh && createFurnitureContactSurface({ key: meshKey, nodes: [mesh] }, geometry);
     if (!surface) return null;
     const sourceInstance = userData.sourceInstance ?? userData.source_instance ?? null;
     const collisionSource = Object.freeze({ meshKey, id, kind, name, sourceInstance });

@@ -3,8 +3,16 @@ import { type Box3, type Mesh, type SkinnedMesh, Vector3 } from "three";
 import { SIDES } from "../../../lib/game/character/character-rig.ts";
 import { updateWorld } from "../../../lib/game/character/rig-space.ts";
 import type { MeasuredActor } from "../../../lib/game/character/skin-samples.ts";
-import { createSkinSampler, type SkinSampler, type SkinVertex, skinVertex } from "../../body/pose/body-skin.ts";
-import { CORE_BONES, createPresenceSkinContactPolicy } from "../../body/pose/presence-collision-policy.ts";
+import {
+  createSkinSampler,
+  type SkinSampler,
+  type SkinVertex,
+  skinVertex,
+} from "../../body/pose/body-skin.ts";
+import {
+  CORE_BONES,
+  createPresenceSkinContactPolicy,
+} from "../../body/pose/presence-collision-policy.ts";
 import { blocked } from "../../body/pose/verdict.ts";
 import { DEFAULT_HEIGHT, isFinitePoint } from "../../body/standing.ts";
 import { worldPoint } from "../../body/two-bone.ts";
@@ -47,7 +55,8 @@ const HEAD_LENGTH = 0.07;
 function watchBoneLengths({ root, bones }: MeasuredActor): () => number {
   const names = SIDES.flatMap((side) => ["Leg", "Foot", "ForeArm", "Hand"].map((k) => side + k));
   const joints = names.flatMap((name) => bones[name] ?? []);
-  const lengths = () => joints.map((joint) => worldPoint(joint).distanceTo(worldPoint(joint.parent!)));
+  const lengths = () =>
+    joints.map((joint) => worldPoint(joint).distanceTo(worldPoint(joint.parent!)));
   updateWorld(root);
   const neutral = lengths();
   return () => Math.max(0, ...lengths().map((length, at) => Math.abs(length - neutral[at])));
@@ -57,7 +66,13 @@ function spinePoints({ bones, height = DEFAULT_HEIGHT }: MeasuredActor): Vector3
   const joints = CORE_BONES.flatMap((name) => (bones[name] ? [worldPoint(bones[name])] : []));
   if (joints.length < 2) return joints;
   const [neck, head] = joints.slice(-2);
-  joints.push(head.clone().sub(neck).setLength(HEAD_LENGTH * height).add(head));
+  joints.push(
+    head
+      .clone()
+      .sub(neck)
+      .setLength(HEAD_LENGTH * height)
+      .add(head),
+  );
   return joints.slice(1).flatMap((to, at) => {
     const steps = Math.ceil(to.distanceTo(joints[at]) / (SPINE_RADIUS * height));
     return Array.from({ length: steps }, (_, step) => joints[at].clone().lerp(to, step / steps));
@@ -114,7 +129,8 @@ function judgeSkin(
     }
     if (own && own.depth > (deepest?.depth ?? 0)) deepest = own;
     const point = pierced ? undefined : firstPierced(spine, SPINE_RADIUS * height, surface);
-    if (point) pierced = own ?? collision(nearestVertex(skin, point), SPINE_RADIUS * height, surface);
+    if (point)
+      pierced = own ?? collision(nearestVertex(skin, point), SPINE_RADIUS * height, surface);
   }
   const skinPolicy = policy.result();
   const firstCollision = skinPolicy.status === "blocked" ? deepest : pierced;
@@ -145,21 +161,33 @@ export function createPresencePoseEvaluator(
     }
     const skin = (built ??= buildSkin());
     const bounds = skin.pose();
-    if (![bounds.min, bounds.max].every(isFinitePoint)) return blocked("pose-original-skin-invalid");
+    if (![bounds.min, bounds.max].every(isFinitePoint))
+      return blocked("pose-original-skin-invalid");
     const maxBoneLengthError = boneLengthError();
     if (!(maxBoneLengthError <= MAX_BONE_LENGTH_ERROR)) return blocked("pose-original-bone-length");
 
     const near = surfaces.filter((surface) => surface.bounds().intersectsBox(bounds));
     const { reason: skinFault, ...overlap } = judgeSkin(actor, skin, near);
     let soles: Soles;
-    const body = { context, height, patches: skin.patches, soles: () => (soles ??= inspectFloor(floor)) };
+    const body = {
+      context,
+      height,
+      patches: skin.patches,
+      soles: () => (soles ??= inspectFloor(floor)),
+    };
     const requiredRoles = context.requiredRoles ?? native.roles;
     const verdicts = requiredRoles.map((role) => [role, judgeRole(role, body, native)] as const);
     const found = { ...overlap, requiredRoles, roles: Object.fromEntries(verdicts), native };
     const reason = skinFault ?? verdicts.find(([, { status }]) => status !== "ready")?.[1].reason;
     if (reason) return { ...blocked(reason), ...found };
     const measures = { skinVertices: skin.totalVertices, maxBoneLengthError };
-    return { status: "ready", coverage: COVERAGE, continuousTrajectory: false, ...measures, ...found };
+    return {
+      status: "ready",
+      coverage: COVERAGE,
+      continuousTrajectory: false,
+      ...measures,
+      ...found,
+    };
   }
 
   return {

@@ -4,7 +4,10 @@
  */
 import { Box3, type Triangle, Vector3 } from "three";
 import { type SkinPatch, type SkinVertex, skinVertex } from "../../body/pose/body-skin.ts";
-import { getSeatSurfaceQuery, type Solid } from "../../body/surfaces/presence-seat-surface-guard.ts";
+import {
+  getSeatSurfaceQuery,
+  type Solid,
+} from "../../body/surfaces/presence-seat-surface-guard.ts";
 import { evaluateSeatEnvelope, SKIN_TOLERANCE } from "../../body/surfaces/seat-envelope.ts";
 import type { MeshTriangleIndex } from "../../geometry/presence-geometry-runtime.ts";
 
@@ -69,7 +72,8 @@ function* coveredVertices(patches: readonly SkinPatch[], solid: Solid): Iterable
     if (!faceEnd) continue;
     const { positions: at, isCore } = patch;
     for (const vertex of patch.vertices) {
-      if (!isCovered(at[3 * vertex], at[3 * vertex + 1] + SKIN_TOLERANCE, at[3 * vertex + 2])) continue;
+      if (!isCovered(at[3 * vertex], at[3 * vertex + 1] + SKIN_TOLERANCE, at[3 * vertex + 2]))
+        continue;
       yield { ...skinVertex(patch, vertex), isCore: isCore[vertex] === 1 };
     }
   }

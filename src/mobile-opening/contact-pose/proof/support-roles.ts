@@ -2,7 +2,11 @@
 import { SIDES, type Side } from "../../../lib/game/character/character-rig.ts";
 import type { SkinPatch } from "../../body/pose/body-skin.ts";
 import { classifyFreeStandingSoleSupport } from "../../body/pose/presence-free-standing-support-policy.ts";
-import { MAX_FLAT_SOLE_GAP, SOLE_CONTACT, type SoleGaps } from "../../body/pose/sole-floor-report.ts";
+import {
+  MAX_FLAT_SOLE_GAP,
+  SOLE_CONTACT,
+  type SoleGaps,
+} from "../../body/pose/sole-floor-report.ts";
 import { blocked, type Diagnostic, hasFailed } from "../../body/pose/verdict.ts";
 import type { FurnitureContactSurface } from "../../body/surfaces/furniture-contact-surface.ts";
 import type { NativeProof, PoseContext, RoleVerdict, SupportRole } from "./pose-proof.ts";
@@ -43,7 +47,8 @@ function duringGesture({ context, height, soles }: PosedBody): RoleVerdict | nul
     transitioning: Boolean(transition),
   });
   if (standingPolicy.status === "not-applicable") return null;
-  if (standingPolicy.status === "recover") return { ...blocked(standingPolicy.reason), standingPolicy };
+  if (standingPolicy.status === "recover")
+    return { ...blocked(standingPolicy.reason), standingPolicy };
   if (!standingPolicy.requiresCorrection) return { ...READY, standingPolicy };
   return { ...blocked("free-standing-height-correction-required"), standingPolicy };
 }
@@ -68,7 +73,9 @@ function restsOn(surface: FurnitureContactSurface | null | undefined, { patches 
   return low
     .sort((a, b) => a.bounds.min.y - b.bounds.min.y)
     .some(({ vertices, isCore, positions: at }) => {
-      const [lowest] = vertices.filter((n) => isCore[n]).sort((a, b) => at[3 * a + 1] - at[3 * b + 1]);
+      const [lowest] = vertices
+        .filter((n) => isCore[n])
+        .sort((a, b) => at[3 * a + 1] - at[3 * b + 1]);
       if (lowest === undefined) return false;
       const probe = { reference: at[3 * lowest + 1], maxRise: RESTING_GAP, minDrop: RESTING_GAP };
       return surface.sample(at[3 * lowest], at[3 * lowest + 2], { ...probe, minNormalY: 0.3 });

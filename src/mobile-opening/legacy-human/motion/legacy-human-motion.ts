@@ -1,5 +1,6 @@
 import type { Character } from "../../../lib/game/character/character.ts";
 import { createLegacyPlantCarePose } from "../../body/plant-care/legacy-plant-care-pose.ts";
+import { pinAuthoredScales } from "../../body/scale-pins.ts";
 import { calibrateWalkSpeed } from "../../body/walk-calibration.ts";
 import {
   createLegacyPlantWatering,
@@ -18,7 +19,6 @@ import {
 import type { MotionState } from "./motion-state.ts";
 import type { LegacyHumanMotion, MotionDiagnostics } from "./motion-types.ts";
 import { createPoseLayers } from "./pose-layers.ts";
-import { pinAuthoredScales } from "../../body/scale-pins.ts";
 import { createSeatFitting } from "./seat-fitting.ts";
 
 export type { LegacyHumanMotion };

@@ -1,0 +1,92 @@
+/** Builds a composer's solvers and measures its body. The actor must be in its neutral pose. */
+import { measurePresenceContact } from "../../../lib/game/character/character-contact.ts";
+import { snapshotPose } from "../../../lib/game/character/character-pose.ts";
+import { positionIn } from "../../../lib/game/character/rig-space.ts";
+import { createPresenceFootPlant, measureLegs } from "../../body/pose/presence-contact.ts";
+import { createPresenceReach } from "../../body/pose/presence-reach.ts";
+import { calibrateWalkSpeed } from "../../body/walk-calibration.ts";
+import type { SeatBody } from "../components.ts";
+import type { MotionFlags, PosedCharacter } from "../motion-types.ts";
+import { registerPresenceSeatFloorInspector } from "../seat/bearing/presence-seat-bearing.ts";
+import { createSeatedFootContact } from "../seat/presence-seat-foot-contact.ts";
+import { createPresenceLanding } from "../standing/presence-landing.ts";
+import { createPresenceStandingFloor } from "../standing/presence-standing-floor.ts";
+import { createStandingStopPlanner } from "../standing/presence-standing-stop.ts";
+import { createPresenceStandingTurn } from "../standing/presence-standing-turn.ts";
+import { createPresenceWalkArmClearance } from "../walking/presence-walk-arm-clearance.ts";
+import { createWalkTerrain } from "../walking/presence-walk-terrain.ts";
+import type { MotionParts, MotionState, NeutralBody } from "./motion-state.ts";
+
+/** The parts that scan the skin. */
+export type MeasuredParts = Pick<
+  MotionParts,
+  "contact" | "reach" | "seatFeet" | "adaptive" | "bedLower"
+>;
+
+/** Pauses after each part, and says its name. */
+export function* measureParts(
+  character: PosedCharacter,
+  flags: MotionFlags,
+): Generator<string, MeasuredParts> {
+  const contact = measurePresenceContact(character);
+  yield "contact";
+  const reach = createPresenceReach(character);
+  const seatFeet = flags.seatFootContact ? createSeatedFootContact(character) : null;
+  yield "seatFeet";
+  return { contact, reach, seatFeet, adaptive: null, bedLower: null };
+}
+
+export function createMotionParts(character: PosedCharacter, measured: MeasuredParts): MotionParts {
+  const { contact, seatFeet } = measured;
+  registerPresenceSeatFloorInspector(character, seatFeet);
+  const walkTerrain = createWalkTerrain(character, seatFeet);
+  return {
+    ...measured,
+    plantFeet: createPresenceFootPlant(character, contact),
+    surfaceHands: null,
+    surfaceHead: null,
+    bedUpper: null,
+    arrivalFeetSource: null,
+    walkArms: createPresenceWalkArmClearance(character),
+    walkTerrain,
+    seatSupport: null,
+    standingTurn: createPresenceStandingTurn(character, seatFeet),
+    landing: createPresenceLanding(character, seatFeet, {
+      inspectContinuation: walkTerrain.inspect,
+    }),
+    standingFloor: createPresenceStandingFloor(character, seatFeet),
+    standingStop: createStandingStopPlanner(character, seatFeet),
+    measuredBed: null,
+    bedEntry: null,
+    plantSkinSafety: null,
+    seatBody: null,
+  };
+}
+
+export const createSeatBody = (_state: MotionState): SeatBody | null => null;
+
+export function measureBody(
+  character: PosedCharacter,
+  { contact, reach }: MeasuredParts,
+): NeutralBody {
+  const { root, height } = character;
+  const legs = measureLegs(character).map((leg) => ({
+    ...leg,
+    ankle: Math.max(0.006, contact.feet[leg.side]?.soleOffset ?? leg.target.y),
+  }));
+  const signs = { Left: 1, Right: -1 };
+  for (const { side, sign } of legs) signs[side] = sign;
+  const bones = [...new Set(Object.values(character.bones).flatMap((bone) => bone ?? []))];
+  return {
+    character,
+    height,
+    legs,
+    signs,
+    hipHeight: character.bones.Hips ? positionIn(root, character.bones.Hips).y : 0.55 * height,
+    clearance: contact.seatClearance,
+    bones,
+    neutral: snapshotPose(bones),
+    calibratedSpeed: calibrateWalkSpeed(character),
+    reach: (side, target) => reach(side, target, { wristFrame: "forearm" }),
+  };
+}
