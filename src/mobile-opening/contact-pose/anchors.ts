@@ -55,6 +55,14 @@ export interface SeatConstraint extends SeatCursors {
   supportMode?: string;
   /** From the seat up to the hip joint. */
   pelvisClearance?: number;
+  /** Where the ankles rest, in the world. Without a rotation the sole lies flat. */
+  feet?: Record<
+    Side,
+    { position: Triple; worldQuaternion?: Rotation; floor: number; loadBearing?: boolean }
+  >;
+  /** Of the pelvis, about the body's x and z; radians. */
+  pitch?: number;
+  roll?: number;
 }
 
 /** The timing of the way onto a seat; seconds. */
