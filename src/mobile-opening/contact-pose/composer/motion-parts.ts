@@ -8,11 +8,16 @@ import { calibrateWalkSpeed } from "../../body/walk-calibration.ts";
 import type { SeatBody } from "../components.ts";
 import type { MotionFlags, PosedCharacter } from "../motion-types.ts";
 import { registerPresenceSeatFloorInspector } from "../seat/bearing/presence-seat-bearing.ts";
+import { createSeatedBodyContact } from "../seat/body/presence-seat-body-contact.ts";
+import { createPresenceSeatArrivalSource } from "../seat/presence-seat-arrival-source.ts";
 import { createSeatedFootContact } from "../seat/presence-seat-foot-contact.ts";
+import { createPresenceSeatSupport } from "../seat/support/presence-seat-support.ts";
 import { createPresenceLanding } from "../standing/presence-landing.ts";
 import { createPresenceStandingFloor } from "../standing/presence-standing-floor.ts";
 import { createStandingStopPlanner } from "../standing/presence-standing-stop.ts";
 import { createPresenceStandingTurn } from "../standing/presence-standing-turn.ts";
+import { createAdaptiveFurnitureContact } from "../surfaces/presence-adaptive-contact.ts";
+import { createPresenceSurfaceHandContact } from "../surfaces/presence-surface-hand-contact.ts";
 import { createPresenceWalkArmClearance } from "../walking/presence-walk-arm-clearance.ts";
 import { createWalkTerrain } from "../walking/presence-walk-terrain.ts";
 import type { MotionParts, MotionState, NeutralBody } from "./motion-state.ts";
@@ -33,23 +38,25 @@ export function* measureParts(
   const reach = createPresenceReach(character);
   const seatFeet = flags.seatFootContact ? createSeatedFootContact(character) : null;
   yield "seatFeet";
-  return { contact, reach, seatFeet, adaptive: null, bedLower: null };
+  const adaptive = createAdaptiveFurnitureContact(character, reach);
+  yield "adaptive";
+  return { contact, reach, seatFeet, adaptive, bedLower: null };
 }
 
 export function createMotionParts(character: PosedCharacter, measured: MeasuredParts): MotionParts {
-  const { contact, seatFeet } = measured;
+  const { contact, reach, seatFeet } = measured;
   registerPresenceSeatFloorInspector(character, seatFeet);
   const walkTerrain = createWalkTerrain(character, seatFeet);
   return {
     ...measured,
     plantFeet: createPresenceFootPlant(character, contact),
-    surfaceHands: null,
+    surfaceHands: createPresenceSurfaceHandContact(character, reach),
     surfaceHead: null,
     bedUpper: null,
-    arrivalFeetSource: null,
+    arrivalFeetSource: createPresenceSeatArrivalSource(character, seatFeet),
     walkArms: createPresenceWalkArmClearance(character),
     walkTerrain,
-    seatSupport: null,
+    seatSupport: createPresenceSeatSupport(character, seatFeet, { turnBeforeSeat: true }),
     standingTurn: createPresenceStandingTurn(character, seatFeet),
     landing: createPresenceLanding(character, seatFeet, {
       inspectContinuation: walkTerrain.inspect,
@@ -63,7 +70,10 @@ export function createMotionParts(character: PosedCharacter, measured: MeasuredP
   };
 }
 
-export const createSeatBody = (_state: MotionState): SeatBody | null => null;
+export function createSeatBody({ character, parts }: MotionState): SeatBody | null {
+  const { contact, reach, seatFeet: feet } = parts;
+  return feet && createSeatedBodyContact(character, { contact, feet, reach });
+}
 
 export function measureBody(
   character: PosedCharacter,

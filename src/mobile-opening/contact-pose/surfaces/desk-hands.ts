@@ -186,7 +186,7 @@ export function solveDeskHands(
     return { ...arm, plan: planFor(rig, frame, arm, state.handPlans[side]) };
   });
   state.handPlans = Object.fromEntries(arms.map(({ side, plan }) => [side, plan]));
-  const planned = arms.filter((arm): arm is PlannedArm => arm.plan !== null);
+  const planned = arms.flatMap(({ plan, ...arm }) => (plan ? [{ ...arm, plan }] : []));
   if (planned.length < 2) {
     const hands = arms.map(({ side, plan }) => ({
       side,

@@ -12,7 +12,13 @@ import type {
 } from "../../components.ts";
 import type { SupportFrame } from "../../motion-frame.ts";
 import { standingStart } from "../../seat-transition.ts";
-import { createDoubleSupport, refusal, type SupportDiagnostic } from "./double-support.ts";
+import { createPresenceStandingTurn } from "../../standing/presence-standing-turn.ts";
+import {
+  createDoubleSupport,
+  type DoubleSupport,
+  refusal,
+  type SupportDiagnostic,
+} from "./double-support.ts";
 import { facingOf } from "./leg-swing.ts";
 import { createPresenceSeatLoadTransfer } from "./seat-load-transfer.ts";
 
@@ -27,12 +33,11 @@ interface TurnedState {
 
 const UNOWNED: Readonly<TurnedState> = { owner: null, isTurnPending: false, diagnostic: null };
 
-/** `turn` is the support's own, not the one that turns a free-standing body. */
 export function createTurnedSeatSupport(
   character: PinnedActor,
   feet: FeetPort | null,
-  turn: StandingTurn,
 ): SeatSupport {
+  const turn: StandingTurn = createPresenceStandingTurn(character, feet);
   const plain = createDoubleSupport(character, feet);
   const load = createPresenceSeatLoadTransfer(character, feet);
   const parts = [load, plain, turn];
@@ -141,4 +146,23 @@ export function createTurnedSeatSupport(
       return held !== undefined && parts.every((part, at) => part.releaseState(held.tokens[at]));
     },
   };
+}
+
+/** The actor must stand in its neutral pose. Without feet, every entry is refused. */
+export function createPresenceSeatSupport(
+  character: PinnedActor,
+  feet: FeetPort | null,
+  options: { turnBeforeSeat: true },
+): SeatSupport;
+export function createPresenceSeatSupport(
+  character: PinnedActor,
+  feet: FeetPort | null,
+  options?: { turnBeforeSeat?: false },
+): DoubleSupport;
+export function createPresenceSeatSupport(
+  character: PinnedActor,
+  feet: FeetPort | null,
+  { turnBeforeSeat = false } = {},
+) {
+  return (turnBeforeSeat ? createTurnedSeatSupport : createDoubleSupport)(character, feet);
 }
