@@ -1,4 +1,6 @@
 import type { Quaternion, QuaternionTuple, Vector3 } from "three";
+import type { ContactAnchor, FloorAnchor } from "../contact-pose/anchors.ts";
+import type { StandingTurnRecipe } from "../contact-pose/standing/turn-recipe.ts";
 import type {
   ActionAdmission,
   ActionRequest,
@@ -27,18 +29,13 @@ import type {
   TransitionDuration,
   TransitionTime,
 } from "./execution/execution-types.ts";
-import type { ContactAnchor, FloorAnchor, StandingTurnRecipe } from "./motion-port.ts";
+import type { SliceOptions } from "./prepare-environment-action.ts";
 
 type Ready<Fields> = ({ status: "ready" } & Fields) | Refusal;
 type Released = { status: "released" } | Refusal;
 
 /** An admission, one of its execution plans, or a record that holds either as its `plan`. */
 export type Admitted = ActionAdmission | { plan: ActionAdmission };
-
-export interface PreparationOptions {
-  signal?: AbortSignal;
-  current?(): boolean;
-}
 
 /** Admits actions. `from` is the resident's position unless given. */
 export interface ActionAdmissions {
@@ -56,7 +53,7 @@ export interface ActionAdmissions {
   prepareEnvironmentRequest(
     request: ActionRequest,
     from?: Vector3,
-    options?: PreparationOptions,
+    options?: SliceOptions,
   ): Promise<PreparedPlan | Refusal | null | undefined>;
   /** Staleness is final: resolve again. */
   validate(result: object | null | undefined, options?: { phase?: string }): AdmissionValidation;

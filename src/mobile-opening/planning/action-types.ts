@@ -1,18 +1,22 @@
 /** What is asked of the action context, and what it answers. */
 import type { QuaternionTuple, Vector3, Vector3Tuple } from "three";
 import type { Side } from "../../lib/game/character/character-rig.ts";
+import type { Refusal as PlainRefusal } from "../body/pose/verdict.ts";
+import type { ContactAnchor } from "../contact-pose/anchors.ts";
+import type { ContactProducerCoverage } from "../contact-pose/motion-types.ts";
 import type {
   ContactPlan,
   ContactRole,
   Materialized,
 } from "../planning-copy/presence-planning-plan.ts";
-import type { ContactAnchor, ProducerCoverage } from "./motion-port.ts";
+import type { ResidentRoom } from "../room-model/resident-room.ts";
+
+/** The first context is made for a room that has nothing yet. */
+export type ActionRoom = Partial<ResidentRoom>;
 
 export type SessionId = string | number;
 
-export interface Refusal {
-  status: "blocked";
-  reason: string;
+export interface Refusal extends PlainRefusal {
   /** The same request may succeed later, unchanged. */
   retryable?: boolean;
   detail?: string;
@@ -70,7 +74,7 @@ export interface SolvedPlan {
 
 /** Not an admission yet: `resolvePreparedRequest` makes it one. */
 export interface PreparedPlan extends Readonly<SolvedPlan> {
-  readonly contactPlan: ContactPlan<ContactAnchor, ProducerCoverage>;
+  readonly contactPlan: ContactPlan<ContactAnchor, ContactProducerCoverage>;
 }
 
 export interface DeskHandPreflight {
@@ -174,3 +178,6 @@ export interface ActionSnapshot {
 
 export const blocked = <Extra extends object = object>(reason: string, extra?: Extra) =>
   ({ status: "blocked", reason, ...extra }) as Refusal & Extra;
+
+export const detailOf = (error: unknown) =>
+  error instanceof Error ? error.message : String(error);

@@ -1,7 +1,9 @@
 import type { Vector3 } from "three";
 import { isFinitePoint } from "../body/standing.ts";
+import type { FurnitureContactSurface } from "../body/surfaces/furniture-contact-surface.ts";
+import type { ContactAnchor } from "../contact-pose/anchors.ts";
 import type { RoomAnchors } from "../room-model/resident-room.ts";
-import type { ActionRoom, ContactAnchor } from "./motion-port.ts";
+import type { ActionRoom } from "./action-types.ts";
 
 export interface FurnitureAction {
   readonly id: "relax" | "read" | "sleep" | "plant";
@@ -61,7 +63,7 @@ export function surfacesFor(id: string, anchor: ContactAnchor): Surface[] {
   return id === "relax" ? [anchor.seatSurface] : [];
 }
 
-export const surfaceCurrent = (surface: Surface) =>
+export const surfaceCurrent = (surface: Surface): surface is FurnitureContactSurface =>
   Boolean(surface?.nodes.length && surface.isCurrent());
 
 /** The room's anchors at which the action can be done. */

@@ -53,7 +53,7 @@ export interface SkinCollision {
 /** What is read here of a standing turn's diagnostic. */
 export interface TurnEvidence {
   status: string;
-  reason?: string;
+  reason?: string | null;
   source?: string;
   key?: unknown;
   progress?: number;

@@ -1,13 +1,15 @@
 /** What passes between the director and the action context while an admitted action runs. */
 import type { Quaternion, QuaternionTuple, Vector3, Vector3Tuple } from "three";
-import type { Refusal, SessionId } from "../action-types.ts";
+import type { MotionFrame, SourceTime, TransitionPath } from "../../contact-pose/motion-frame.ts";
+import type { MotionDiagnostics } from "../../contact-pose/motion-types.ts";
 import type {
-  Diagnostic,
-  MotionFrame,
-  PoseCandidate,
   PoseContext,
-  TransitionPath,
-} from "../motion-port.ts";
+  PoseEvaluation,
+  RefusedPose,
+  SkinCollision,
+} from "../../contact-pose/proof/pose-proof.ts";
+import type { NavigationHindranceReceipt } from "../../room-model/presence-navigation-hindrance.ts";
+import type { Refusal, SessionId } from "../action-types.ts";
 
 /** Opaque. It counts by identity, and only with the context that issued it. */
 export type Handle = Readonly<object>;
@@ -35,11 +37,7 @@ export interface ExecutionTransition extends TransitionPath {
   t: number;
 }
 
-export interface TransitionTime {
-  readonly progress: number;
-  readonly complete: boolean;
-  readonly time: number | null;
-}
+export type TransitionTime = Readonly<SourceTime>;
 
 export interface HeightCorrection {
   status: "posed" | "unresolved";
@@ -50,16 +48,19 @@ export interface HeightCorrection {
   animationAdvanced: false;
 }
 
-export interface SampleDiagnostics {
-  adaptiveContactDiagnostic: Diagnostic | null;
-  landingDiagnostic: Diagnostic | null;
-  walkTerrainDiagnostic: Diagnostic | null;
-  walkArmClearanceDiagnostic: Diagnostic | null;
-  interactionDiagnostic: Diagnostic | null;
-  standingTurnDiagnostic: Diagnostic | null;
-  soundFrame: { mode: string; phase: number; stepCycle: number } | null;
+export interface SampleDiagnostics
+  extends Pick<
+    MotionDiagnostics,
+    | "adaptiveContactDiagnostic"
+    | "landingDiagnostic"
+    | "walkTerrainDiagnostic"
+    | "walkArmClearanceDiagnostic"
+    | "interactionDiagnostic"
+    | "standingTurnDiagnostic"
+    | "soundFrame"
+  > {
   standingHeightCorrection?: HeightCorrection;
-  poseCandidateDiagnostic?: Diagnostic;
+  poseCandidateDiagnostic?: RefusedPose;
 }
 
 export interface SampleOptions extends InSession {
@@ -81,26 +82,22 @@ export interface ReturnState {
   duration: number;
 }
 
-/** A proved pose. Commit it with its `context`, or discard it. */
-export interface ReadySample {
-  status: "ready";
-  candidate: PoseCandidate;
+export type ReadyPose = Extract<PoseEvaluation, { status: "ready" }>;
+
+/** Commit it with its `context`, or discard it. */
+export interface ReadySample extends ReadyPose {
   context: PoseContext;
   rootPose: RootPose;
-  requiredRoles: readonly string[];
-  roles: Readonly<Record<string, Diagnostic | undefined>>;
   diagnostics: SampleDiagnostics;
   return?: ReturnState;
   supportedPoseReturn?: ReturnState;
 }
 
-export interface RefusedSample extends Omit<Refusal, "status"> {
-  status: "blocked" | "unsupported" | "unreachable";
+export interface RefusedSample extends Refusal, RefusedPose {
   diagnostics?: Partial<SampleDiagnostics>;
   rollback?: DiscardReceipt;
-  continuity?: object;
-  firstCollision?: object;
-  navigationHindrance?: object;
+  firstCollision?: SkinCollision & { actor: { sourceMeshId?: string } };
+  navigationHindrance?: NavigationHindranceReceipt;
 }
 
 export type ExecutionPoseSample = ReadySample | RefusedSample;

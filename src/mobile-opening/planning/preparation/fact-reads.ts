@@ -1,5 +1,6 @@
 /** What menus and panels may know of the cache. Neither read ever starts a solve. */
 import type { Vector3 } from "three";
+import type { ContactAnchor } from "../../contact-pose/anchors.ts";
 import type { ActionItem, ActionRequest, SnapshotOptions } from "../action-types.ts";
 import {
   anchorsFor,
@@ -7,7 +8,6 @@ import {
   type FurnitureAction,
   nearestFirst,
 } from "../action-vocabulary.ts";
-import type { ContactAnchor } from "../motion-port.ts";
 import type { FactCache } from "./fact-cache.ts";
 import type { FactPins } from "./fact-pins.ts";
 import type { PreparationSetting } from "./preparation-options.ts";

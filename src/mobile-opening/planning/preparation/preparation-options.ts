@@ -2,8 +2,7 @@ import type { Vector3 } from "three";
 import type { Character } from "../../../lib/game/character/character.ts";
 import { createSeatPreparationYield, type Yield } from "../../../lib/yielding.ts";
 import type { PresenceActionContext } from "../action-context-port.ts";
-import type { ActionAdmission, Refusal } from "../action-types.ts";
-import type { ActionRoom } from "../motion-port.ts";
+import type { ActionAdmission, ActionRoom, Refusal } from "../action-types.ts";
 import type { PreparationProgress } from "../prepare-environment-action.ts";
 
 type Cooperative = "resolvePreparedRequest" | "prepareEnvironmentRequest";
