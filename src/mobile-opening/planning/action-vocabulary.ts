@@ -57,7 +57,8 @@ export const sourceOf = (anchor: ContactAnchor | null | undefined): ContactAncho
 type Surface = ContactAnchor["seatSurface"];
 
 /** What the action rests on, present or not. */
-export function surfacesFor(id: string, anchor: ContactAnchor): Surface[] {
+export function surfacesFor(id: string, anchor: ContactAnchor | null): Surface[] {
+  if (!anchor) return [];
   if (id === "sleep") return [anchor.contactSurface];
   if (id === "read") return [anchor.seatSurface, anchor.deskSurface];
   return id === "relax" ? [anchor.seatSurface] : [];

@@ -46,12 +46,16 @@ export interface PlanningAnimationState {
 
 /** The lists that a mixer keeps to itself. */
 interface MixerInternals {
-  _actions: AnimationAction[];
-  _bindings: { buffer: unknown }[];
+  _actions: (AnimationAction & { _interpolants: unknown })[];
+  _bindings: { buffer: unknown; binding: unknown }[];
   _controlInterpolants: { resultBuffer: unknown }[];
 }
 
-/** What the recorded graph reaches but others own: node transforms, clips and shared scratch. */
+/**
+ * What the recorded graph reaches but others own: node transforms, clips and shared scratch.
+ * Track readers and node bindings are left out too: they hold nothing but caches, and walking them
+ * would cost more than all the rest, at every frame that the planner samples.
+ */
 function borrowedValues({ root, mixer }: AnimatedActor): Set<unknown> {
   const borrowed = new Set<unknown>();
   root.traverse((node) => {
@@ -62,10 +66,8 @@ function borrowedValues({ root, mixer }: AnimatedActor): Set<unknown> {
     borrowed.add(morphTargetInfluences).add(material);
   });
   const { _actions, _bindings, _controlInterpolants } = mixer as unknown as MixerInternals;
-  for (const clip of _actions.map((action) => action.getClip())) {
-    borrowed.add(clip);
-    for (const track of clip.tracks) borrowed.add(track).add(track.times).add(track.values);
-  }
+  for (const action of _actions) borrowed.add(action.getClip()).add(action._interpolants);
+  for (const { binding } of _bindings) borrowed.add(binding);
   for (const { resultBuffer } of _controlInterpolants) {
     if (!_bindings.some(({ buffer }) => buffer === resultBuffer)) borrowed.add(resultBuffer);
   }
@@ -79,25 +81,28 @@ interface Saved {
 }
 
 function saveRecord(record: object): Saved {
-  const fields = new Map(
-    Reflect.ownKeys(record).map((key) => [key, Reflect.getOwnPropertyDescriptor(record, key)!]),
-  );
+  const fields = { ...record };
   return {
-    holds: Array.from(fields.values(), (field) => field.value),
+    holds: Object.values(fields),
     restore() {
-      for (const key of Reflect.ownKeys(record)) {
-        if (!fields.has(key)) Reflect.deleteProperty(record, key);
+      for (const key of Object.keys(record)) {
+        if (!(key in fields)) Reflect.deleteProperty(record, key);
       }
-      for (const [key, field] of fields) Reflect.defineProperty(record, key, field);
+      Object.assign(record, fields);
     },
   };
 }
 
 function save(value: object): Saved {
   if (ArrayBuffer.isView(value)) {
-    const bytes = new Uint8Array(value.buffer, value.byteOffset, value.byteLength);
-    const contents = bytes.slice();
-    return { holds: [], restore: () => bytes.set(contents) };
+    const buffer = value as Float64Array;
+    const contents = buffer.slice();
+    return { holds: [], restore: () => buffer.set(contents) };
+  }
+  if (Object.isFrozen(value)) return { holds: Object.values(value), restore() {} };
+  if (Array.isArray(value)) {
+    const items = [...value];
+    return { holds: items, restore: () => value.splice(0, Infinity, ...items) };
   }
   if (value instanceof Map) {
     const entries = [...value];
