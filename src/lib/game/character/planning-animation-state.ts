@@ -88,7 +88,8 @@ function saveRecord(record: object): Saved {
       for (const key of Object.keys(record)) {
         if (!(key in fields)) Reflect.deleteProperty(record, key);
       }
-      Object.assign(record, fields);
+      // Unlike an assignment, this passes over getters and frozen fields.
+      for (const [key, field] of Object.entries(fields)) Reflect.set(record, key, field);
     },
   };
 }
@@ -99,8 +100,7 @@ function save(value: object): Saved {
     const contents = buffer.slice();
     return { holds: [], restore: () => buffer.set(contents) };
   }
-  if (Object.isFrozen(value)) return { holds: Object.values(value), restore() {} };
-  if (Array.isArray(value)) {
+  if (Array.isArray(value) && !Object.isFrozen(value)) {
     const items = [...value];
     return { holds: items, restore: () => value.splice(0, Infinity, ...items) };
   }
