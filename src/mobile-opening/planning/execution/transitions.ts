@@ -1,6 +1,6 @@
 /** The timed pieces of an execution: the ways into and out of a contact, and the landing. */
 
-import { createBedTransition } from "../../contact-pose/bed/bed-transition.ts";
+import { createBedTransition } from "../../contact-pose/bed/bed-entry-pose.ts";
 import type { TransitionPlan } from "../../contact-pose/motion-frame.ts";
 import { measureSeatTransitionTiming } from "../../contact-pose/seat-transition.ts";
 import type { Admitted, ExecutionSampling } from "../action-context-port.ts";
