@@ -51,8 +51,11 @@ export const FURNITURE_ACTIONS: readonly FurnitureAction[] = [
 export const furnitureAction = (id: string) => FURNITURE_ACTIONS.find((action) => action.id === id);
 
 /** The room's own anchor behind a planned copy. */
-export const sourceOf = (anchor: ContactAnchor | null | undefined): ContactAnchor | null =>
-  anchor?.environmentSource ?? anchor ?? null;
+export function sourceOf(anchor: ContactAnchor): ContactAnchor;
+export function sourceOf(anchor: ContactAnchor | null | undefined): ContactAnchor | null;
+export function sourceOf(anchor: ContactAnchor | null | undefined): ContactAnchor | null {
+  return anchor?.environmentSource ?? anchor ?? null;
+}
 
 type Surface = ContactAnchor["seatSurface"];
 

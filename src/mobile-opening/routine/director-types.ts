@@ -1,15 +1,15 @@
 /** The director as its host sees it. */
 import type { Quaternion, Vector3 } from "three";
-import type { Refusal } from "./answers.ts";
+import type { Refusal } from "../body/pose/verdict.ts";
+import type { ContactAnchor } from "../contact-pose/anchors.ts";
+import type { StandingStopCertificate } from "../contact-pose/components.ts";
+import type { MotionFrame } from "../contact-pose/motion-frame.ts";
 import type {
-  ActionAdmission,
-  Diagnostic,
+  Admission,
+  Finding,
   MicroActionPort,
-  MotionFrame,
   RoutineActionContext,
-  RoutineAnchor,
   RoutineMotion,
-  StandingStopCertificate,
 } from "./ports.ts";
 
 export type { MicroActionPort };
@@ -27,7 +27,7 @@ export interface RoutineRequest {
   readonly id: string;
   /** The source text that is announced. */
   readonly label?: string;
-  readonly anchor?: RoutineAnchor | null;
+  readonly anchor?: ContactAnchor | null;
   readonly key?: string | number | null;
   readonly destination?: Vector3 | null;
   readonly inPlace?: boolean;
@@ -153,8 +153,8 @@ export interface RoutineFrameState extends FrameState {
   outcome: SessionOutcome | null;
   motionFrame: MotionFrame | null;
   soundFrame: { mode: string; phase: number; stepCycle?: number } | null;
-  contactDiagnostic: Diagnostic | null;
-  interactionDiagnostic: Diagnostic | null;
+  contactDiagnostic: Finding | null;
+  interactionDiagnostic: object | null;
   poseDiagnostics: Readonly<Record<string, unknown>>;
 }
 
@@ -237,7 +237,7 @@ export interface MicroSchedulerSnapshot {
 }
 
 export interface DispatchOptions {
-  prepared?: ActionAdmission | null;
+  prepared?: Admission | null;
   reservation?: FurnitureReservation | null;
 }
 
@@ -271,7 +271,7 @@ export interface RoutineDirector {
   commandInPlace(id: string, label?: string): boolean;
   /** One frame; seconds. It never waits. */
   tick(dt: number, time: number): RoutineFrameState;
-  readonly environmentPlan: ActionAdmission | null;
+  readonly environmentPlan: Admission | null;
   /** The token of the latest command, or of free activity. */
   readonly actionRequest: RequestToken | null;
   readonly actionRejection: ActionRejection | null;

@@ -57,6 +57,9 @@ export interface PoseContext {
   freeStandingSupport?: FreeStandingDomain | null;
   /** Instead of all meshes of the room. */
   collisionSurfaces?: readonly CollisionSurface[];
+  /** How far the root may move in one commit; metres and radians. */
+  maxRootDelta?: number;
+  maxRootAngle?: number;
   current?(): boolean;
   signal?: AbortSignal | null;
   /** The executor's last word, while the candidate is on the actor already. */

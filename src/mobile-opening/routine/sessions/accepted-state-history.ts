@@ -1,4 +1,5 @@
-import { blocked, isDeferred, type Refusal } from "../answers.ts";
+import { blocked, type Refusal } from "../../body/pose/verdict.ts";
+import { isDeferred } from "../answers.ts";
 
 export const HISTORY_LIMIT = 512;
 

@@ -1,0 +1,70 @@
+import { applyRequest } from "../commands/action-start.ts";
+import { refreshReturnedFloorRequest } from "../commands/dispatch.ts";
+import { announceLeaving, backOut, hasCalibratedBed } from "../contact/contact.ts";
+import type { Director } from "../director-state.ts";
+import type { FrameState } from "../director-types.ts";
+import { dropRequest, markReplaced, REQUEST_DELAY, setDesired } from "../sessions/requests.ts";
+import {
+  type ContactTransition,
+  isAtFurniture,
+  type SessionRequest,
+} from "../sessions/session-records.ts";
+import { setPath } from "../walking/walking-paths.ts";
+import { startStopOrBlock, startWalkingStop } from "../walking/walking-stop.ts";
+import { blockedFrame } from "./frame-states.ts";
+
+function dueRequest(director: Director): SessionRequest | null {
+  const { request, clock, requestedAt, walkingStop, execution } = director;
+  // Backdating leaves a rounding error, which must not hold a command back for a frame.
+  if (!request || clock - requestedAt < REQUEST_DELAY - 1e-9) return null;
+  const returned = request._session && director.returnedFloorRequests.has(request._session);
+  if (returned && (walkingStop || execution.grounding)) return null;
+  return refreshReturnedFloorRequest(director) ? request : null;
+}
+
+function canBeRetraced({ entering, recoveryHistory, plan }: ContactTransition): boolean {
+  const anchor = plan?.seatAnchor;
+  const known = recoveryHistory?.canReplay || anchor?.entry?.role === "seat";
+  return entering && (known || hasCalibratedBed(anchor));
+}
+
+/** An obsolete entry is never finished only to be left: what was shown of it is taken back. */
+function replaceTransition(director: Director, transition: ContactTransition): void {
+  transition.replacement = true;
+  if (!canBeRetraced(transition)) {
+    transition.done = () => applyRequest(director);
+    return;
+  }
+  if (!transition.reversing) announceLeaving(director);
+  backOut(director, transition);
+}
+
+function replaceAction(director: Director, next: SessionRequest): void {
+  const { execution } = director;
+  markReplaced(director, next);
+  setDesired(director, next);
+  setPath(director, []);
+  if (execution.landing) execution.landing.replacement = true;
+  else if (execution.transition) replaceTransition(director, execution.transition);
+  else applyRequest(director);
+}
+
+/** Takes a due request off the queue. Answers a frame only if the resident can't stop for it. */
+export function applyQueuedRequest(director: Director): FrameState | null {
+  const next = dueRequest(director);
+  if (!next) return null;
+  director.request = null;
+  const { execution, walkingStop } = director;
+  const underWay = execution.path.length || execution.blocked || execution.grounding || walkingStop;
+  if (execution.headingTurn || execution.walkRecovery) {
+    markReplaced(director, next);
+    execution.blocked = null;
+    startStopOrBlock(director, { next });
+  } else if (next.inPlace && underWay && !isAtFurniture(execution)) {
+    const stop = startWalkingStop(director, { next });
+    if (stop.status !== "blocked") return null;
+    dropRequest(director, next, "rejected", stop.reason);
+    return blockedFrame(director, stop.reason);
+  } else replaceAction(director, next);
+  return null;
+}
