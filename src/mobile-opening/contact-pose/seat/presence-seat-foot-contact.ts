@@ -18,6 +18,7 @@ import { type PinnedActor, pinRig } from "../../body/pose/rig-pins.ts";
 import { NO_BONES, restoreBones, saveBones } from "../../body/pose/saved-bones.ts";
 import type { SoleFloorReport, SoleFloorRow } from "../../body/pose/sole-floor-report.ts";
 import { unsupported } from "../../body/pose/verdict.ts";
+import { sampleSoleFloor } from "../../body/sole-floor.ts";
 import { UP } from "../../body/standing.ts";
 import type { FloorAnchor } from "../anchors.ts";
 import type { FeetDiagnostic, FeetPort, FootGoal } from "../components.ts";
@@ -46,20 +47,20 @@ export const SOLE_PASSES = 4;
 /** A sole may have sunk this far; whatever is higher above it is no floor to it. */
 const MAX_SINKING = 0.08;
 
-/** The standable height at a point's x and z, or null. */
+/** The height of the floor, or of a rug on it, beneath a point of a foot. */
 export function floorUnder(
-  { poseGeometry, floorY = Number.NaN }: FloorAnchor,
-  { x, z }: Vector3,
-  ceiling = Infinity,
+  { poseGeometry, navigationGraph: navigation, floorY = Number.NaN }: FloorAnchor,
+  { x, y, z }: Vector3,
 ): number | null {
   if (!poseGeometry || !Number.isFinite(floorY)) return null;
-  const top = Math.min(floorY + 0.3, ceiling);
-  return poseGeometry.down(x, z, top, floorY - 0.14, false, 0.55, true)[0]?.y ?? null;
+  const top = Math.min(floorY + 0.3, Math.max(y, floorY) + MAX_SINKING);
+  const carriers = { maxFurnitureY: top, navigation };
+  return sampleSoleFloor(poseGeometry, x, z, top, floorY - 0.14, carriers)?.y ?? null;
 }
 
 function soleRow(source: FloorAnchor, refs: readonly SkinRef[]): SoleFloorRow {
   const witnesses = locateSkin(refs).map((point) => {
-    const floor = floorUnder(source, point, point.y + MAX_SINKING);
+    const floor = floorUnder(source, point);
     return { gap: floor === null ? null : point.y - floor, position: point.toArray() };
   });
   const gaps = witnesses.flatMap(({ gap }) => gap ?? []);

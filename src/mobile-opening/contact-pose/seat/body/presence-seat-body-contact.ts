@@ -102,13 +102,13 @@ function solveFrame(
       }
     : undefined;
   const goals = arrived ? swungFeet(arrived, seated, anchor, legProgress) : seated;
-  const { lift, swivel, heading } = poseSeatedBody(rig, anchor, relief, {
+  const posed = poseSeatedBody(rig, anchor, relief, {
     seatedness,
     goals,
     stance,
   });
-  if (transition) carryHands(rig, anchor, heading, seatedness);
-  return { status: "proposal", seatedness, legProgress, lift, swivel };
+  if (transition) carryHands(rig, anchor, posed, seatedness);
+  return { status: "proposal", seatedness, legProgress, lift: posed.lift, swivel: posed.swivel };
 }
 
 function createInspection({ character, feet }: SeatedRig): SeatBody["inspect"] {

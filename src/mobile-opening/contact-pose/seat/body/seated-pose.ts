@@ -54,10 +54,10 @@ const [MAX_LIFT, MAX_SETTLING, REST_PASSES] = [0.07, 0.04, 5];
 /** Radians by which the trunk leans over the feet on the way. */
 const LEAN = 0.55;
 /** The pelvis turns this share of the way to feet beside the seat, up to so many radians. */
-const [SWIVEL_SHARE, MAX_SWIVEL] = [0.7, 1.05];
+const [SWIVEL_SHARE, MAX_SWIVEL] = [0.8, 1.25];
 /** Feet farther off than this share of the leg draw the pelvis to the seat's edge, but no nearer. */
-const EASY_REACH = 0.48;
-const EDGE_MARGIN = 0.055;
+const EASY_REACH = 0.36;
+const EDGE_MARGIN = 0.04;
 /** The body begins to bend here; before, it goes over from the frame's pose to the neutral one. */
 const BEGINNING = 0.2;
 
@@ -71,7 +71,7 @@ function accommodation(
   { seatedness, stance }: SeatedMoment,
 ) {
   const shift = new Vector3();
-  if (!stance?.weight || !anchor.position) return { swivel: 0, shift };
+  if (!stance?.weight || !anchor.position) return { swivel: 0, sideways: 0, shift };
   const distance = shift.subVectors(stance.centre, anchor.position).setY(0).length();
   const { x, z } = shift.normalize().clone().applyQuaternion(facingOf(anchor).clone().invert());
   const swivel = clamp(SWIVEL_SHARE * Math.atan2(x, z), -MAX_SWIVEL, MAX_SWIVEL);
@@ -79,6 +79,7 @@ function accommodation(
   const room = relief.toEdge(anchor.position, shift) - EDGE_MARGIN * height;
   const { travel } = seatCurve(seatedness, anchor.contactTrajectory?.side ?? false);
   return {
+    sideways: Math.abs(x) * stance.weight,
     swivel: swivel * stance.weight * smooth((seatedness - 0.3) / 0.6),
     shift: shift.multiplyScalar(Math.max(0, Math.min(wanted, room)) * stance.weight * travel),
   };
@@ -127,7 +128,7 @@ export function poseSeatedBody(
   const { seatedness, goals } = moment;
   const { pitch = 0, roll = 0 } = anchor.seatConstraint ?? {};
   easeToNeutral(rig, smooth(seatedness / BEGINNING));
-  const { swivel, shift } = accommodation(rig, anchor, relief, moment);
+  const { swivel, sideways, shift } = accommodation(rig, anchor, relief, moment);
   const facing = worldRotation(character.root, new Quaternion());
   const heading = new Quaternion().setFromAxisAngle(UP, swivel).multiply(facing);
   const settled = smooth((seatedness - 0.5) / 0.5);
@@ -148,11 +149,11 @@ export function poseSeatedBody(
   };
   bendLegs();
   const lift = restOnSeat(rig, relief, seatedness, bendLegs);
-  return { lift, swivel, heading, isReached };
+  return { lift, swivel, sideways, heading, isReached };
 }
 
 /** From the hips to a wrist that lies in the lap, and to one above a desk; metres. */
-const LAP = new Vector3(0.13, 0.1, 0.25);
+const LAP = new Vector3(0.15, 0.08, 0.25);
 const OVER_DESK = new Vector3(0.13, 0.2, 0.3);
 const DESK_CLEARANCE = 0.08;
 
@@ -160,7 +161,7 @@ const DESK_CLEARANCE = 0.08;
 export function carryHands(
   { character, hips, legs, reach }: SeatedRig,
   { deskSurface }: ContactAnchor,
-  heading: Quaternion,
+  { heading, sideways }: Pick<ReturnType<typeof poseSeatedBody>, "heading" | "sideways">,
   seatedness: number,
 ): void {
   const weight = smooth((seatedness - BEGINNING) / 0.55);
@@ -171,7 +172,11 @@ export function carryHands(
     const goal = (deskSurface ? OVER_DESK : LAP).clone();
     goal.x *= legs[side].sign;
     goal.z += 0.15 * leanAt(seatedness);
-    goal.applyQuaternion(heading).add(worldPoint(hips));
+    goal.applyQuaternion(heading);
+    // What keeps a body from the front of a seat, such as a table, is in the way of its hands too.
+    const front = new Vector3(0, 0, 1).transformDirection(character.root.matrixWorld);
+    if (!deskSurface) goal.addScaledVector(front, -0.7 * sideways * goal.dot(front));
+    goal.add(worldPoint(hips));
     goal.y = Math.max(goal.y, deskTop + DESK_CLEARANCE);
     reach(side, worldPoint(hand).lerp(goal, weight), { wristFrame: "forearm" });
   }

@@ -22,7 +22,13 @@ export async function openSitter(room: AdaptiveRoom, key?: PersonKey) {
   const { root } = character;
   const motion = createPlanningPresenceMotion(character, { seatBodyContact: true });
   const { floorY, actionGeometry: poseGeometry, graph, furniture, geometryRoot } = room;
-  const floor: FloorAnchor = { floorY, poseGeometry, navigationGraph: graph, furniture, geometryRoot };
+  const floor: FloorAnchor = {
+    floorY,
+    poseGeometry,
+    navigationGraph: graph,
+    furniture,
+    geometryRoot,
+  };
   let time = 0;
 
   character.planningContactProducer = motion.contactProducerCoverage;
@@ -51,13 +57,22 @@ export async function openSitter(room: AdaptiveRoom, key?: PersonKey) {
   function* cross(anchor: ContactAnchor, id: string, entering: boolean, to: Vector3) {
     const plan = motion.transitionPlan(anchor, id, entering);
     if (!plan || plan.status) throw new Error(plan?.reason ?? "no transition");
-    const path: TransitionPath = { from: root.position.clone(), fromQ: root.quaternion.clone(), to, q: anchor.quaternion! };
+    const path: TransitionPath = {
+      from: root.position.clone(),
+      fromQ: root.quaternion.clone(),
+      to,
+      q: anchor.quaternion!,
+    };
     const frames = Math.ceil(plan.duration / FRAME);
     for (let frame = 0; frame <= frames; frame += 1) {
       const progress = frame / frames;
       const seatWeight = plan.sample(path, progress);
       const support = plan.supportAt!(progress);
-      show({ id, anchor, transition: { progress, entering, seatWeight, support, contactAnchor: anchor } });
+      show({
+        id,
+        anchor,
+        transition: { progress, entering, seatWeight, support, contactAnchor: anchor },
+      });
       yield support;
     }
   }
@@ -69,15 +84,20 @@ export async function openSitter(room: AdaptiveRoom, key?: PersonKey) {
     /** Plans the action, and stands where its walk would end. */
     arrive(id: string, seat: ContactAnchor): ContactAnchor {
       const plan = resolveEnvironmentAction(character, room, { id, anchor: seat }, room.home);
-      if (plan?.status !== "ready") throw new Error(JSON.stringify(plan?.rejectionSummary?.byReason));
-      const { x, z } = plan.path.at(-1)!.clone().sub(plan.path.at(-2) ?? seat.approach);
+      if (plan?.status !== "ready")
+        throw new Error(JSON.stringify(plan?.rejectionSummary?.byReason));
+      const { x, z } = plan.path
+        .at(-1)!
+        .clone()
+        .sub(plan.path.at(-2) ?? seat.approach);
       root.position.copy(plan.anchor.approach);
       root.quaternion.copy(new Quaternion().setFromAxisAngle(UP, Math.atan2(x, z)));
       for (let frame = 0; frame < 15; frame += 1) show({ id: "idle", floorAnchor: floor });
       return { ...plan.anchor, seatConstraint: { ...plan.anchor.seatConstraint } };
     },
     /** These pause after every frame. */
-    sitDown: (anchor: ContactAnchor, id: string) => cross(anchor, id, true, motion.targetPosition(anchor, id)),
+    sitDown: (anchor: ContactAnchor, id: string) =>
+      cross(anchor, id, true, motion.targetPosition(anchor, id)),
     getUp: (anchor: ContactAnchor, id: string) => cross(anchor, id, false, anchor.approach),
     *stay(anchor: ContactAnchor | null, id: string, frames: number) {
       for (let frame = 0; frame < frames; frame += 1) {
