@@ -14,6 +14,8 @@ import { publishPeople } from "./people/publish-people.ts";
 import { PERSON_KEYS } from "./people/roster.ts";
 import { publishPets } from "./pets/publish-pets.ts";
 import { ROOM_KEYS, type RoomKey } from "./rooms/index.ts";
+import { publishRoutineRoom } from "./routine-room/publish-routine-room.ts";
+import { ROUTINE_ROOM_ID } from "./routine-room/routine-room.ts";
 import { makeSidecar } from "./sidecars/make-sidecar.ts";
 import type { WorldIndex } from "./world-format.ts";
 
@@ -69,6 +71,9 @@ export async function generateWorld(options: WorldOptions): Promise<WorldIndex> 
     await Promise.all(sidecars),
   );
   if (rows[PLANNED_ROW]) rows[PLANNED_ROW] = await withActionPlan(outDir, rows[PLANNED_ROW]);
+  const routine = rows.find(({ row }) => row.public_share_id === ROUTINE_ROOM_ID);
+  const bedroom = made.find(({ room }) => room.key === "bedroom");
+  if (routine && bedroom) routine.result = await publishRoutineRoom(outDir, bedroom);
   const index: WorldIndex = {
     schema: 1,
     seed,

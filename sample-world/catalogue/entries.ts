@@ -1,4 +1,5 @@
 import type { RoomKey } from "../rooms/index.ts";
+import { ROUTINE_ROOM_ID } from "../routine-room/routine-room.ts";
 
 /** A published room: what its owner says about it. */
 export interface Entry {
@@ -108,6 +109,8 @@ const bedroom: Entry[] = [
   },
   {
     title: "读到一半的小说",
+    share: ROUTINE_ROOM_ID,
+    asBuilt: true,
     elements: ["hidden", "dream"],
     text: "床头那本已经看了三个月。",
     story: "每晚只读两页就困了，所以这本书很耐看。\n灯关掉以后，窗外是很深的蓝。",
