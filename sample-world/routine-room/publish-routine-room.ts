@@ -52,5 +52,9 @@ export async function publishRoutineRoom(
     for (const [name, bytes] of files) await writeFile(join(folder, name), bytes);
   }
   const { interaction_bindings: _, contact_surfaces: __, ...plain } = result;
-  return JSON.parse(JSON.stringify(plain).replaceAll(room.root, root).replaceAll(...digests));
+  return JSON.parse(
+    JSON.stringify(plain)
+      .replaceAll(room.root, root)
+      .replaceAll(...digests),
+  );
 }

@@ -84,10 +84,19 @@ function keepsSettledPlant({ live }: MotionState, frame: Frame): boolean {
 /** The seat body comes last: the head and the hands are laid over its result. */
 function takeOverlaysOff({ parts }: MotionState): void {
   const { walkArms, surfaceHead, surfaceHands, standingTurn, seatSupport, bedEntry } = parts;
-  const { walkTerrain, measuredBed, standingFloor, seatFeet, bedLower, adaptive } = parts;
+  const { landing, walkTerrain, measuredBed, standingFloor, seatFeet, bedLower, adaptive } = parts;
   const overlays = [
-    ...[walkArms, surfaceHead, surfaceHands, standingTurn, seatSupport, bedEntry, walkTerrain],
-    ...[measuredBed, standingFloor, seatFeet, bedLower, adaptive, parts.bedUpper, parts.seatBody],
+    ...[walkArms, surfaceHead, surfaceHands, standingTurn, seatSupport, bedEntry, landing],
+    ...[
+      walkTerrain,
+      measuredBed,
+      standingFloor,
+      seatFeet,
+      bedLower,
+      adaptive,
+      parts.bedUpper,
+      parts.seatBody,
+    ],
   ];
   for (const overlay of overlays) overlay?.restore();
 }

@@ -63,9 +63,7 @@ function standOnFloor(state: MotionState, dt: number): void {
   const walks = walkingFloorAnchor && parts.seatFeet?.isCurrent();
   if (walks) live.walkingFloorDiagnostic = parts.walkTerrain?.apply(walkingFloorAnchor, dt) ?? null;
   else parts.walkTerrain?.reset();
-  if (standingFloorAnchor) {
-    inPoseBatch(standingFloorAnchor, () => parts.standingFloor?.apply(standingFloorAnchor));
-  }
+  if (standingFloorAnchor) parts.standingFloor?.apply(standingFloorAnchor, dt);
   if (landingProgress !== null) parts.landing?.apply(landingProgress);
   if (walks || standingFloorAnchor || landingProgress !== null) recordPose(state);
 }

@@ -123,7 +123,7 @@ export function resetPlanningState(
   const pose = poseSession.capture();
   if (!pose) return blocked("planning-reset-source-unavailable");
   retireOverlays(state);
-  parts.standingFloor?.restore();
+  parts.standingFloor?.reset();
   parts.landing?.clear();
   const { walkTerrain, walkArms, bedUpper, seatBody, surfaceHead, surfaceHands } = parts;
   const solvers = [walkTerrain, walkArms, bedUpper, seatBody, surfaceHead, surfaceHands];

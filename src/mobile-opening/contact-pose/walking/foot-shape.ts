@@ -16,16 +16,12 @@ import {
   rememberOriginalFootClearance,
 } from "../../room-model/foot-shape-records.ts";
 import type { FootGoal } from "../components.ts";
+import { bySide } from "../seat/legs.ts";
 
 /** The air that is kept under a sole; metres. */
 export const FOOT_CLEARANCE = 0.004;
 const UPWARD = 0.2;
 const GRID = 6;
-
-export const bySide = <Value>(make: (side: Side) => Value): Record<Side, Value> => ({
-  Left: make("Left"),
-  Right: make("Right"),
-});
 
 export function collectOriginalFootShapeRefs({ root, model, bones }: MeasuredActor) {
   const refsOf = (side: Side): readonly FootShapeRef[] => {

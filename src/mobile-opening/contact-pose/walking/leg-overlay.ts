@@ -6,9 +6,10 @@ import { NO_BONES, restoreBones, type SavedBones, saveBones } from "../../body/p
 import { SOLE_CONTACT } from "../../body/pose/sole-floor-report.ts";
 import { flatDistance, UP } from "../../body/standing.ts";
 import { moveBone, worldPoint } from "../../body/two-bone.ts";
-import { bySide, FOOT_CLEARANCE } from "./foot-shape.ts";
+import { bySide, legLengthError } from "../seat/legs.ts";
+import { FOOT_CLEARANCE } from "./foot-shape.ts";
 import { type Ground, readSole, type SoleReading } from "./ground.ts";
-import { type Footprints, type Legs, legLengthError } from "./legs.ts";
+import type { Footprints, Legs } from "./legs.ts";
 import { LEG_SLACK } from "./presence-walk-step.ts";
 
 /** What a frame has changed. Its members are replaced, never edited, so a shallow copy keeps it. */

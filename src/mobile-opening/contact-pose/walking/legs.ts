@@ -1,14 +1,15 @@
 /** The legs as walking and standing know them. The root's parent must be at the world's origin. */
 import { type Object3D, Quaternion, type Vector3 } from "three";
 import { nodesOf, SIDES, type Side } from "../../../lib/game/character/character-rig.ts";
-import { positionIn, updateWorld, worldRotation } from "../../../lib/game/character/rig-space.ts";
+import { positionIn, worldRotation } from "../../../lib/game/character/rig-space.ts";
 import type { MeasuredActor } from "../../../lib/game/character/skin-samples.ts";
 import { locateSkin } from "../../body/pose/anatomical-sole.ts";
 import { type SavedBones, saveBones } from "../../body/pose/saved-bones.ts";
-import { type Limb, measureLimb, worldPoint } from "../../body/two-bone.ts";
+import { type Limb, worldPoint } from "../../body/two-bone.ts";
 import type { FootShapeRef } from "../../room-model/foot-shape-records.ts";
 import type { FeetPort, FootGoal } from "../components.ts";
-import { bySide, collectOriginalFootShapeRefs, soleFloorWitnesses } from "./foot-shape.ts";
+import { bySide, type Leg as MeasuredLeg, measureLegs } from "../seat/legs.ts";
+import { collectOriginalFootShapeRefs, soleFloorWitnesses } from "./foot-shape.ts";
 
 export type LegSolver = Pick<FeetPort, "isCurrent" | "solveGoals" | "bedSoles" | "ownedBones">;
 export type Footprints = Readonly<Record<Side, FootGoal>>;
@@ -22,7 +23,7 @@ export interface PosedFoot extends FootGoal {
   witnesses: Vector3[];
 }
 
-export interface Leg extends Limb {
+export interface Leg extends MeasuredLeg {
   refs: readonly FootShapeRef[];
   /** The bones below the foot. */
   toes: Object3D[];
@@ -30,8 +31,6 @@ export interface Leg extends Limb {
   home: Vector3;
   flatToes: SavedBones;
   flatFoot: PosedFoot;
-  /** The foot's rotation against the root when its sole lies flat. */
-  flat: Quaternion;
 }
 
 export interface Legs extends Record<Side, Leg> {
@@ -61,29 +60,22 @@ export function readFoot(leg: Limb & Pick<Leg, "refs">): PosedFoot {
 
 function measure(character: MeasuredActor, feet: LegSolver): Legs | null {
   const { root, bones } = character;
-  updateWorld(root);
+  const limbs = measureLegs(character);
+  if (!limbs || !bones.Hips) return null;
   const allRefs = collectOriginalFootShapeRefs(character);
-  const { Left, Right } = bySide((side): Leg | null => {
-    const limb = measureLimb(bones, [`${side}UpLeg`, `${side}Leg`, `${side}Foot`]);
-    const sole = feet.bedSoles[side];
-    if (!limb || !sole?.refs.length) return null;
-    const refs = allRefs[side];
-    const flatFoot = readFoot({ ...limb, refs });
-    if (!flatFoot.shoe.length) return null;
+  const legs = bySide((side): Leg => {
+    const limb = { ...limbs[side], refs: allRefs[side] };
     const [foot, ...toes] = nodesOf(limb.joints[2]);
-    const toBody = worldRotation(root, new Quaternion()).invert();
-    const flat = sole.orientation ?? toBody.multiply(flatFoot.orientation);
-    return {
-      ...limb,
-      refs,
-      toes,
+    const neutral = {
       home: positionIn(root, foot),
       flatToes: saveBones(toes),
-      flatFoot,
-      flat,
+      flatFoot: readFoot(limb),
     };
+    return { ...limb, toes, ...neutral, flat: feet.bedSoles[side]?.orientation ?? limb.flat };
   });
-  return Left && Right && bones.Hips ? { root, hips: bones.Hips, feet, Left, Right } : null;
+  const hasSole = (side: Side) =>
+    feet.bedSoles[side]?.refs.length && legs[side].flatFoot.shoe.length;
+  return SIDES.every(hasSole) ? { ...legs, root, hips: bones.Hips, feet } : null;
 }
 
 const measured = new WeakMap<LegSolver, Legs | null>();
@@ -93,14 +85,4 @@ export function legsOf(character: MeasuredActor, feet: LegSolver | null | undefi
   if (!feet) return null;
   if (!measured.has(feet)) measured.set(feet, measure(character, feet));
   return measured.get(feet) ?? null;
-}
-
-/** The most that a thigh or a shin differs from its measured length. */
-export function legLengthError(legs: Legs): number {
-  const errors = SIDES.flatMap((side) => {
-    const { joints, upper, lower } = legs[side];
-    const [hip, knee, ankle] = joints.map((joint) => worldPoint(joint));
-    return [hip.distanceTo(knee) - upper, knee.distanceTo(ankle) - lower];
-  });
-  return Math.max(...errors.map(Math.abs));
 }
