@@ -17,10 +17,10 @@ function plantedSpeeds(track: readonly Vector3[], interval: number, slack: numbe
   });
 }
 
-/** The ground speed at which the feet of the walk clip don't slide, in m/s; 0 if it can't be told. */
-export function calibrateWalkSpeed({ root, model, bones, locomotion, height }: Character): number {
+/** Where the left and the right foot are in the root's frame, through one cycle of the walk clip. */
+function walkTracks({ root, model, bones, locomotion }: Character) {
   const clip = locomotion.Walk?.getClip();
-  if (!clip || !bones.LeftFoot || !bones.RightFoot) return 0;
+  if (!clip || !bones.LeftFoot || !bones.RightFoot) return null;
   const feet = [bones.LeftFoot, bones.RightFoot].map((bone) => ({ bone, track: [] as Vector3[] }));
   const interval = clip.duration / SAMPLES;
   const shown = snapshotPose(nodesOf(model));
@@ -34,7 +34,21 @@ export function calibrateWalkSpeed({ root, model, bones, locomotion, height }: C
   mixer.stopAllAction().uncacheRoot(model);
   restorePose(shown);
   updateWorld(root);
-  const speeds = feet.flatMap(({ track }) => plantedSpeeds(track, interval, 0.025 * height));
+  return { interval, tracks: feet.map(({ track }) => track) };
+}
+
+/** The share of the walk clip after which the left heel strikes; null if it can't be told. */
+export function leftStrikePhase(character: Character): number | null {
+  const ahead = walkTracks(character)?.tracks[0].map(({ z }) => z);
+  return ahead ? ahead.indexOf(Math.max(...ahead)) / SAMPLES : null;
+}
+
+/** The ground speed at which the feet of the walk clip don't slide, in m/s; 0 if it can't be told. */
+export function calibrateWalkSpeed(character: Character): number {
+  const { tracks = [], interval = 0 } = walkTracks(character) ?? {};
+  const speeds = tracks.flatMap((track) =>
+    plantedSpeeds(track, interval, 0.025 * character.height),
+  );
   if (speeds.length < MIN_SPEEDS) return 0;
   return speeds.sort((a, b) => a - b)[Math.floor(speeds.length / 2)];
 }

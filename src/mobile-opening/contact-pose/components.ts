@@ -10,6 +10,7 @@ import type { FurnitureContactSurface } from "../body/surfaces/furniture-contact
 import type { ContactAnchor, FloorAnchor } from "./anchors.ts";
 import type { ContactFrame, ContactTransition, SupportFrame } from "./motion-frame.ts";
 import type { StandingTurnRecipe } from "./standing/turn-recipe.ts";
+import type { WalkTerrainDiagnostic } from "./walking/walk-state.ts";
 
 /** A solver whose changes last one frame. */
 export interface Overlay extends StateChannel {
@@ -83,9 +84,9 @@ export interface StandingTurn extends Solver<StandingTurnDiagnostic> {
   readonly anchor: FloorAnchor | null;
 }
 
-export interface WalkTerrain extends Solver {
+export interface WalkTerrain extends Solver<WalkTerrainDiagnostic> {
   inspect(floor: FloorAnchor): Record<Side, SoleGaps> | null;
-  apply(floor: FloorAnchor, dt: number): Diagnostic;
+  apply(floor: FloorAnchor, dt: number): WalkTerrainDiagnostic;
   handoffMatches(requestToken: unknown): boolean;
   acceptHandoff(): void;
   clearAcceptedSupport(): void;

@@ -1,4 +1,5 @@
 /** One frame: take the last one's overlays off, sample the character, lay this one's on. */
+
 import type { MovementHints } from "../../../lib/game/character/character.ts";
 import { SIDES } from "../../../lib/game/character/character-rig.ts";
 import { updateWorld } from "../../../lib/game/character/rig-space.ts";
@@ -21,6 +22,7 @@ import {
   isSeatTurn,
   type MotionFrame,
 } from "../motion-frame.ts";
+import { paceWalkClip } from "../walking/clip-pace.ts";
 import { finishFrame } from "./finish.ts";
 import type { MotionState } from "./motion-state.ts";
 import { cacheSettledPlant, plantPose } from "./plant-layer.ts";
@@ -140,13 +142,17 @@ function sample(
 }
 
 function sampleWalk(state: MotionState, { dt, time, speed }: Frame): void {
-  const { character, body } = state;
+  const { character, body, parts } = state;
+  const walk = character.locomotion.Walk;
   const clock = { dt, time, speed: Math.max(LEAST_CLIP_SPEED, speed) };
   // Switching to the clip sets its rate to 1.
   if (character.currentMotion !== "Walk") sample(state, "idle", { ...clock, dt: 0 });
   if (body.calibratedSpeed) {
     const rate = clamp(speed / body.calibratedSpeed, 0, MAX_WALK_RATE);
-    character.locomotion.Walk?.setEffectiveTimeScale(rate);
+    walk?.setEffectiveTimeScale(rate);
+  }
+  if (walk && body.leftStrike !== null) {
+    paceWalkClip(walk, body.leftStrike, parts.walkTerrain?.diagnostic ?? null, dt);
   }
   sample(state, "idle", clock);
 }

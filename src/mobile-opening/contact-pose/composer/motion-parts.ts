@@ -4,7 +4,7 @@ import { snapshotPose } from "../../../lib/game/character/character-pose.ts";
 import { positionIn } from "../../../lib/game/character/rig-space.ts";
 import { createPresenceFootPlant, measureLegs } from "../../body/pose/presence-contact.ts";
 import { createPresenceReach } from "../../body/pose/presence-reach.ts";
-import { calibrateWalkSpeed } from "../../body/walk-calibration.ts";
+import { calibrateWalkSpeed, leftStrikePhase } from "../../body/walk-calibration.ts";
 import type { SeatBody } from "../components.ts";
 import type { MotionFlags, PosedCharacter } from "../motion-types.ts";
 import { registerPresenceSeatFloorInspector } from "../seat/bearing/presence-seat-bearing.ts";
@@ -97,6 +97,7 @@ export function measureBody(
     bones,
     neutral: snapshotPose(bones),
     calibratedSpeed: calibrateWalkSpeed(character),
+    leftStrike: leftStrikePhase(character),
     reach: (side, target) => reach(side, target, { wristFrame: "forearm" }),
   };
 }

@@ -53,6 +53,8 @@ export interface NeutralBody extends OverlayBody {
   neutral: PoseSnapshot;
   /** The walk clip's speed over the ground, in m/s; 0 if it can't be told. */
   calibratedSpeed: number;
+  /** The share of that clip after which the left heel strikes. */
+  leftStrike: number | null;
 }
 
 /** The solvers. One that is null isn't built, and what needs it is refused. */

@@ -9,7 +9,7 @@ import { flatDistance, UP } from "../../body/standing.ts";
 import type { FootGoal } from "../components.ts";
 import { bySide } from "../seat/legs.ts";
 import { carry } from "../walking/foot-shape.ts";
-import { between } from "../walking/foot-swing.ts";
+import { between, pitched } from "../walking/foot-swing.ts";
 import { floorGoal, type Ground } from "../walking/ground.ts";
 import {
   imposeToes,
@@ -57,7 +57,6 @@ const MAX_UNEVENNESS = 0.03;
 const FEELER_HEIGHT = 0.02;
 /** Radians by which the heel rises in a step. */
 const HEEL_RISE = 0.3;
-const ACROSS = new Vector3(1, 0, 0);
 
 const facing = (yaw: number) => new Quaternion().setFromAxisAngle(UP, yaw);
 
@@ -66,7 +65,7 @@ export const standOf = ({ root }: Legs): Stand => ({
   yaw: yawOf(root.quaternion),
 });
 
-export const footYaw = ({ flat }: Leg, { orientation }: FootGoal) =>
+const footYaw = ({ flat }: Leg, { orientation }: FootGoal) =>
   yawOf(orientation.clone().multiply(flat.clone().invert()));
 
 /** A foot's place in a stand, made wider by a factor and moved ahead by some metres. */
@@ -116,9 +115,8 @@ function swingPose(
   phase: number,
 ): FootGoal | null {
   const arc = Math.sin(Math.PI * phase);
-  const { position, orientation } = between(from, to, smooth(phase));
-  const across = ACROSS.clone().applyAxisAngle(UP, footYaw(leg, { position, orientation }));
-  orientation.premultiply(new Quaternion().setFromAxisAngle(across, HEEL_RISE * arc * (1 - phase)));
+  const tilt = HEEL_RISE * arc * (1 - phase);
+  const { position, orientation } = pitched(leg, between(from, to, smooth(phase)), tilt);
   const clear = floorGoal(ground, leg.flatFoot, { position, orientation })?.position.y;
   if (clear === undefined) return null;
   return { position: position.setY(Math.max(position.y, clear + LIFT * arc)), orientation };

@@ -6,7 +6,7 @@ import { smooth } from "../../body/pose-curves.ts";
 import { flatDistance, UP } from "../../body/standing.ts";
 import type { FootGoal } from "../components.ts";
 import { floorGoal, type Ground } from "./ground.ts";
-import type { Legs, PosedFoot } from "./legs.ts";
+import type { Leg, Legs, PosedFoot } from "./legs.ts";
 import { walkSwingDuration } from "./presence-walk-step.ts";
 
 export interface FootSwing {
@@ -49,6 +49,8 @@ const LEAST_LIFT = 0.065;
 const MAX_LIFT = 0.3;
 /** The air kept over an obstacle on the way. */
 const MARGIN = 0.018;
+/** Radians by which a swinging foot tips, for each metre of its way. */
+const ROLL = 0.8;
 /** The share of a staged swing that lifting takes, and lowering. */
 const STAGE = 0.2;
 /** Other places to land, in shoe lengths ahead and shoe widths inwards. */
@@ -143,27 +145,53 @@ export function planSwing(
   return { swing: side, from, to, t: 0, duration, lift, ...(isStaged && { peak }) };
 }
 
-function stagedHeight({ from, to }: FootSwing, peak: number, phase: number): number {
-  const [end, way] = phase < 0.5 ? [from, phase] : [to, 1 - phase];
-  return end.position.y + (peak - end.position.y) * smooth(way / STAGE);
+/** A foot with its heel raised by an angle; a negative one raises the toes. */
+export function pitched(
+  { flat }: Leg,
+  { position, orientation }: FootGoal,
+  angle: number,
+): FootGoal {
+  const across = new Vector3(1, 0, 0).applyQuaternion(
+    flat.clone().invert().premultiply(orientation),
+  );
+  return {
+    position,
+    orientation: new Quaternion().setFromAxisAngle(across, angle).multiply(orientation),
+  };
 }
 
-/** Where the swinging foot is at the swing's time. */
-export function swingGoal(ground: Ground, foot: PosedFoot, step: FootSwing): FootGoal | SwingFault {
-  const { from, to, t, duration, lift, peak } = step;
+function stagedGoal(
+  ground: Ground,
+  foot: PosedFoot,
+  step: FootSwing,
+  peak: number,
+): FootGoal | SwingFault {
+  const { from, to, t, duration } = step;
   const phase = t / duration;
-  const goal = between(
-    from,
-    to,
-    smooth(peak === undefined ? phase : (phase - STAGE) / (1 - 2 * STAGE)),
-  );
+  const goal = between(from, to, smooth((phase - STAGE) / (1 - 2 * STAGE)));
   const clear = floorGoal(ground, foot, goal)?.position.y;
   if (clear === undefined) return { fault: "swing-floor" };
-  if (peak !== undefined && clear > peak) return { fault: "staged-clearance-changed" };
-  const arc =
-    peak === undefined
-      ? goal.position.y + lift * Math.sin(Math.PI * phase)
-      : stagedHeight(step, peak, phase);
-  goal.position.y = Math.max(clear, arc);
+  if (clear > peak) return { fault: "staged-clearance-changed" };
+  const [{ position: end }, way] = phase < 0.5 ? [from, phase] : [to, 1 - phase];
+  goal.position.y = Math.max(clear, end.y + (peak - end.y) * smooth(way / STAGE));
+  return goal;
+}
+
+/** Where the swinging foot is at the swing's time. It leaves with its heel and arrives with it. */
+export function swingGoal(
+  ground: Ground,
+  leg: Leg,
+  foot: PosedFoot,
+  step: FootSwing,
+): FootGoal | SwingFault {
+  const { from, to, t, duration, lift, peak } = step;
+  if (peak !== undefined) return stagedGoal(ground, foot, step, peak);
+  const phase = t / duration;
+  const roll = ROLL * flatDistance(from.position, to.position) * (1 - 0.8 * phase);
+  const goal = pitched(leg, between(from, to, smooth(phase)), roll * Math.sin(2 * Math.PI * phase));
+  const clear = floorGoal(ground, foot, goal)?.position.y;
+  if (clear === undefined) return { fault: "swing-floor" };
+  const arc = Math.sin(Math.PI * phase);
+  goal.position.y = Math.max(clear + MARGIN * arc, goal.position.y + lift * arc);
   return goal;
 }

@@ -92,6 +92,16 @@ function nextSwing(frame: Frame, footprints: Footprints): FootSwing | Fault {
   return planSwing(legs, ground, { ...foot, course, reachDuration });
 }
 
+/** A foot that stands at the path's end already would only stamp. */
+function hasArrived({ course }: Frame, { from, to }: FootSwing): boolean {
+  const end = course.path.at(-1) ?? course.root;
+  return (
+    flatDistance(from.position, to.position) < 0.02 &&
+    from.orientation.angleTo(to.orientation) < 0.1 &&
+    flatDistance(course.root, end) < 0.1
+  );
+}
+
 function chooseGoals(frame: Frame, dt: number): Footprints | Fault {
   const { state, ground, clip } = frame;
   const { footprints } = state;
@@ -99,8 +109,9 @@ function chooseGoals(frame: Frame, dt: number): Footprints | Fault {
   if (state.handoff) return footprints;
   const step = state.step ?? nextSwing(frame, footprints);
   if ("fault" in step) return step;
+  if (!state.step && hasArrived(frame, step)) return footprints;
   state.step = { ...step, t: Math.min(step.duration, step.t + Math.max(0, dt)) };
-  const goal = swingGoal(ground, clip[step.swing], state.step);
+  const goal = swingGoal(ground, frame.legs[step.swing], clip[step.swing], state.step);
   return "fault" in goal ? goal : { ...footprints, [step.swing]: goal };
 }
 

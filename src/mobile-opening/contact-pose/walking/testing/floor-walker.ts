@@ -26,7 +26,13 @@ export async function openFloorWalker(room: AdaptiveRoom, person?: PersonKey) {
   const motion = createPresenceMotion(character, {}, null, true);
   const { root, bones } = character;
   const { floorY, actionGeometry, graph, furniture, geometryRoot } = room;
-  const floor: FloorAnchor = { floorY, poseGeometry: actionGeometry, navigationGraph: graph, furniture, geometryRoot };
+  const floor: FloorAnchor = {
+    floorY,
+    poseGeometry: actionGeometry,
+    navigationGraph: graph,
+    furniture,
+    geometryRoot,
+  };
   let time = 0;
 
   function animate(frame: Partial<MotionFrame> = {}): void {
@@ -42,12 +48,18 @@ export async function openFloorWalker(room: AdaptiveRoom, person?: PersonKey) {
   }
 
   /** Ends with the first refused frame. */
-  function* walk(route: readonly Vector3[], walkTargetSpeed = 1.04): Generator<WalkTerrainDiagnostic> {
+  function* walk(
+    route: readonly Vector3[],
+    walkTargetSpeed = 1.04,
+  ): Generator<WalkTerrainDiagnostic> {
     const walkPath = [...route];
     const walkDirection = new Vector3();
     let [speed, allowed] = [0, Infinity];
     while (walkPath.length) {
-      const left = walkPath.reduce((sum, to, at) => sum + to.distanceTo(walkPath[at - 1] ?? root.position), 0);
+      const left = walkPath.reduce(
+        (sum, to, at) => sum + to.distanceTo(walkPath[at - 1] ?? root.position),
+        0,
+      );
       speed = Math.min(walkTargetSpeed, Math.sqrt(5.6 * left), speed + 3.4 * DT);
       const budget = Math.min(allowed, Math.max(0.015, speed) * DT);
       for (let rest = budget; walkPath.length && rest > 0; ) {
