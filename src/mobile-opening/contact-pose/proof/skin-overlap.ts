@@ -1,18 +1,25 @@
 /**
  * Finds the skin that lies inside a mesh. Boxes rule out most patches; in the rest, a vertex counts
- * the faces straight above it; and only one that seems to be inside gets the full measurement.
+ * the faces straight above it. That costs a hundredth of measuring all its ways out.
  */
 import { Box3, type Triangle, Vector3 } from "three";
+import type { Triple } from "../../../lib/numbers.ts";
 import { type SkinPatch, type SkinVertex, skinVertex } from "../../body/pose/body-skin.ts";
 import {
   getSeatSurfaceQuery,
   type Solid,
 } from "../../body/surfaces/presence-seat-surface-guard.ts";
-import { evaluateSeatEnvelope, SKIN_TOLERANCE } from "../../body/surfaces/seat-envelope.ts";
+import {
+  evaluateSeatEnvelope,
+  type Penetration,
+  SKIN_TOLERANCE,
+} from "../../body/surfaces/seat-envelope.ts";
 import type { MeshTriangleIndex } from "../../geometry/presence-geometry-runtime.ts";
 
 export interface BodyVertex extends SkinVertex {
   isCore: boolean;
+  /** Metres up to the highest face over it that looks up. */
+  cover: number;
 }
 
 /** Corner a, the edges to b and c, and twice the area seen from above, negative if it looks down. */
@@ -44,9 +51,10 @@ function keepFace({ a, b, c }: Triangle): boolean {
   return false;
 }
 
-/** Whether more of the faces over a point look up than down. */
-function isCovered(x: number, y: number, z: number): boolean {
+/** 0 unless more of the faces over a point look up than down. */
+function coverOver(x: number, y: number, z: number): number {
   let solids = 0;
+  let cover = 0;
   for (let at = 0; at < faceEnd; at += FACE_NUMBERS) {
     const dx = x - faces[at];
     const dz = z - faces[at + 2];
@@ -55,13 +63,18 @@ function isCovered(x: number, y: number, z: number): boolean {
     if (u < 0 || u > 1) continue;
     const v = (dx * faces[at + 5] - dz * faces[at + 3]) / area;
     if (v < 0 || u + v > 1) continue;
-    if (faces[at + 1] + u * faces[at + 4] + v * faces[at + 7] > y) solids += Math.sign(area);
+    const rise = faces[at + 1] + u * faces[at + 4] + v * faces[at + 7] - y;
+    if (rise <= 0) continue;
+    solids += Math.sign(area);
+    if (area > 0 && rise > cover) cover = rise;
   }
-  return solids > 0;
+  return solids > 0 ? cover : 0;
 }
 
-function* coveredVertices(patches: readonly SkinPatch[], solid: Solid): Iterable<BodyVertex> {
+/** Has all that are inside, and also those under a part that lacks its underside. */
+export function coveredVertices(patches: readonly SkinPatch[], solid: Solid): BodyVertex[] {
   const bounds = solid.bounds();
+  const covered: BodyVertex[] = [];
   let indices: MeshTriangleIndex[] | undefined;
   for (const patch of patches) {
     if (!patch.bounds.intersectsBox(bounds)) continue;
@@ -70,17 +83,23 @@ function* coveredVertices(patches: readonly SkinPatch[], solid: Solid): Iterable
     indices ??= getSeatSurfaceQuery(solid)?.indices() ?? [];
     for (const index of indices) index.query(column, keepFace);
     if (!faceEnd) continue;
-    const { positions: at, isCore } = patch;
+    const { positions: at } = patch;
     for (const vertex of patch.vertices) {
-      if (!isCovered(at[3 * vertex], at[3 * vertex + 1] + SKIN_TOLERANCE, at[3 * vertex + 2]))
-        continue;
-      yield { ...skinVertex(patch, vertex), isCore: isCore[vertex] === 1 };
+      const cover = coverOver(at[3 * vertex], at[3 * vertex + 1], at[3 * vertex + 2]);
+      if (cover <= SKIN_TOLERANCE) continue;
+      covered.push(
+        Object.assign(skinVertex(patch, vertex), { isCore: patch.isCore[vertex] === 1, cover }),
+      );
     }
   }
+  return covered;
 }
 
-export const scanSkin = (patches: readonly SkinPatch[], solid: Solid) =>
-  evaluateSeatEnvelope(coveredVertices(patches, solid), solid);
+/** All ways out of a point, or nothing if it isn't inside after all. */
+export function measureOverlap(position: Triple, solid: Solid): Penetration | undefined {
+  const scan = evaluateSeatEnvelope([{ position }], solid);
+  return scan.status === "invalid" ? undefined : scan.intersections[0];
+}
 
 /** The first of some points that lies inside the solid, or nearer to a face of it than `radius`. */
 export function firstPierced(points: readonly Vector3[], radius: number, solid: Solid) {
@@ -92,6 +111,6 @@ export function firstPierced(points: readonly Vector3[], radius: number, solid: 
     const touches = (face: Triangle) =>
       face.closestPointToPoint(point, closest).distanceTo(point) < radius;
     if (indices.some((index) => index.query(column, touches))) return true;
-    return evaluateSeatEnvelope([{ position: point.toArray() }], solid).status === "intersecting";
+    return measureOverlap(point.toArray(), solid) !== undefined;
   });
 }

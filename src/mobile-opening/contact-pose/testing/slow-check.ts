@@ -31,13 +31,16 @@ function meshesOf(root: Object3D): Mesh[] {
 
 export function posedVertices({ root, bones }: Actor): PosedVertex[] {
   const names = new Map(Object.entries(bones).map(([name, bone]) => [bone, name]));
-  const nameOf = (node: Object3D | null): string => (node ? (names.get(node) ?? nameOf(node.parent)) : "");
+  const nameOf = (node: Object3D | null): string =>
+    node ? (names.get(node) ?? nameOf(node.parent)) : "";
   return meshesOf(root).flatMap((mesh) => {
     const { position, skinIndex, skinWeight } = mesh.geometry.attributes;
     const mainBone = (vertex: number) => {
       if (!(mesh instanceof SkinnedMesh)) return mesh;
       const weights = [0, 1, 2, 3].map((slot) => skinWeight.getComponent(vertex, slot));
-      return mesh.skeleton.bones[skinIndex.getComponent(vertex, weights.indexOf(Math.max(...weights)))];
+      return mesh.skeleton.bones[
+        skinIndex.getComponent(vertex, weights.indexOf(Math.max(...weights)))
+      ];
     };
     return Array.from({ length: position.count }, (_, vertex) => ({
       at: mesh.getVertexPosition(vertex, new Vector3()).applyMatrix4(mesh.matrixWorld),
@@ -151,13 +154,16 @@ export function watchPlantedFeet(actor: Actor, room: Object3D) {
   function look(): void {
     const vertices = posedVertices(actor);
     for (const foot of feet) {
-      const shoe = vertices.filter(({ bone }) => bone.startsWith(foot.side) && /Foot|Toe/.test(bone));
+      const shoe = vertices.filter(
+        ({ bone }) => bone.startsWith(foot.side) && /Foot|Toe/.test(bone),
+      );
       const planted = plantedPoints(shoe.map(({ at }) => at));
       const moves = planted.flatMap((at, n) => {
         const before = foot.last[n];
         return at && before ? [Math.hypot(at.x - before.x, at.z - before.z)] : [];
       });
-      if (foot.last.length && !foot.last.some(Boolean) && planted.some(Boolean)) seen.footfalls += 1;
+      if (foot.last.length && !foot.last.some(Boolean) && planted.some(Boolean))
+        seen.footfalls += 1;
       foot.slid = moves.length ? foot.slid + Math.min(...moves) : 0;
       foot.last = planted;
       seen.slip = Math.max(seen.slip, foot.slid);
