@@ -68,7 +68,8 @@ export function freeFrame(director: Director, dt: number, time: number): FrameSt
   endLapsedReaction(director);
   const previous = captureVisiblePose(director);
   if (!previous) return retiredFrame(director)!;
-  const floor = !anchor && director.room.actionGeometry ? floorAnchor(director) : null;
+  const onFloor = !anchor && director.room.actionGeometry;
+  const floor = onFloor ? { ...floorAnchor(director), closeStance: grounding !== null } : null;
   animateFrame(
     director,
     { dt, time, id: director.reaction ? "wave" : id, anchor, reducedMotion, floorAnchor: floor },

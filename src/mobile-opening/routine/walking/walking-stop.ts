@@ -5,7 +5,13 @@ import { flatDistance } from "../../body/standing.ts";
 import type { StandingStopCertificate } from "../../contact-pose/components.ts";
 import { applyRequest, beginIdle } from "../commands/action-start.ts";
 import { enter } from "../contact/contact.ts";
-import { type Director, floorAnchor, geometryRevision, sessionOf } from "../director-state.ts";
+import {
+  type Director,
+  diagnostic,
+  floorAnchor,
+  geometryRevision,
+  sessionOf,
+} from "../director-state.ts";
 import type { Departure, FrameState } from "../director-types.ts";
 import { animateFrame, sampleWaiting } from "../frame/execution-frame.ts";
 import { block, retirement } from "../retirement.ts";
@@ -183,11 +189,15 @@ function handOver(director: Director, { next, arrival, record }: Grounding): voi
   }
 }
 
-/** Shows and certifies one idle frame, then tells whoever asked for the stop. May answer a wait. */
+/**
+ * Once the feet have closed up, shows and certifies one idle frame, and tells whoever asked for the
+ * stop. May answer a wait.
+ */
 export function completeGrounding(director: Director, dt: number, time: number): FrameState | null {
   const { execution, root, reducedMotion } = director;
   const { grounding } = execution;
   if (!grounding) return null;
+  if (diagnostic(director, "walkTerrainDiagnostic")?.settling) return null;
   if (director.context) {
     const frame = { dt: 0, time, id: "idle", reducedMotion, floorAnchor: floorAnchor(director) };
     animateFrame(director, frame, { phase: "free" });
