@@ -123,7 +123,8 @@ export interface Landing extends Overlay {
 export interface StandingFloor extends Overlay {
   apply(floor: FloorAnchor, dt?: number): Diagnostic | null;
   reset(): void;
-  readonly diagnostic: Diagnostic | null;
+  /** `swingSide` names the foot that is closing up. */
+  readonly diagnostic: (Diagnostic & { swingSide?: Side | null }) | null;
 }
 
 export interface StandingStopCertificate extends Diagnostic {

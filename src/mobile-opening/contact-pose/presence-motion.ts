@@ -3,11 +3,14 @@
  * it while the character still holds its neutral pose; all that it measures is measured there.
  */
 import { abortError } from "../../lib/abort.ts";
+import { SIDES } from "../../lib/game/character/character-rig.ts";
 import { createPresencePoseSession } from "../body/pose/presence-pose-session.ts";
 import { pinRig } from "../body/pose/rig-pins.ts";
+import { SOLE_CONTACT } from "../body/pose/sole-floor-report.ts";
 import { blocked, newToken, type Token } from "../body/pose/verdict.ts";
 import { pinAuthoredScales } from "../body/scale-pins.ts";
 import { finish } from "../geometry/presence-geometry-runtime.ts";
+import type { FloorAnchor } from "./anchors.ts";
 import { animate } from "./composer/animate.ts";
 import { installBedPlanners } from "./composer/bed-layer.ts";
 import { installSeatBody } from "./composer/contact-producer.ts";
@@ -70,6 +73,13 @@ function redeem(receipt: Token, character: PosedCharacter, flags: MotionFlags): 
   return prepared.measured;
 }
 
+/** A shoe on the edge of a rug may rest on none of its few samples; then all of it is asked. */
+function inspectSoles({ seatFeet, standingStop }: MotionState["parts"], floor: FloorAnchor) {
+  const sampled = seatFeet?.inspect(floor);
+  const hovers = sampled && SIDES.every((side) => sampled[side].minGap > SOLE_CONTACT.most);
+  return (hovers && standingStop?.inspect?.(floor)) || sampled;
+}
+
 function createState(
   character: PosedCharacter,
   flags: MotionFlags,
@@ -88,7 +98,7 @@ function createState(
     ledger: readBones(body.bones),
     live: freshFrameState(flags.bedLowerContact),
     evaluator: createPresencePoseEvaluator(character, {
-      inspectFloor: (floor) => parts.seatFeet?.inspect(floor),
+      inspectFloor: (floor) => inspectSoles(parts, floor),
     }),
     transaction: null,
   };

@@ -57,6 +57,8 @@ export function frameSupport(state: MotionState): NativeProof {
       roles: ["floor-feet", "plant-contact"],
     };
   }
+  const stance = frame.floorAnchor?.closeStance ? parts.standingFloor?.diagnostic : null;
+  if (stance?.swingSide) return only("standing-turn-support", stance);
   if (live.landingProgress === null) return STANDING;
   const landing = only("landing-contact", live.landingBeginFailure ?? parts.landing?.diagnostic);
   return live.landingProgress < 1

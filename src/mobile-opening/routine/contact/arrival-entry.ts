@@ -3,6 +3,7 @@ import { blocked } from "../../body/pose/verdict.ts";
 import type { ArrivalEntry } from "../../planning/execution/execution-types.ts";
 import { detailOf } from "../answers.ts";
 import { type Director, sessionOf } from "../director-state.ts";
+import { waitingFrame } from "../frame/frame-states.ts";
 import type { Finding, RoutineActionContext } from "../ports.ts";
 import type { SessionExecution } from "../sessions/session-records.ts";
 import { enter } from "./contact.ts";
@@ -10,6 +11,9 @@ import { enter } from "./contact.ts";
 const REMAINDER = "marquil-original-seat-proposal-remainder/v1";
 
 type Job = NonNullable<SessionExecution["entryPreparation"]>;
+
+export const arrivalWait = (director: Director) =>
+  waitingFrame(director, "actual-arrival-entry-planning", "enter");
 
 function adopt(director: Director, context: RoutineActionContext, job: Job, entry: ArrivalEntry) {
   const { sessionId } = job.record;

@@ -11,7 +11,7 @@ import { ownerFailure, retireOwner } from "../retirement.ts";
 import { rootPoseOf } from "../root-pose.ts";
 import { rejectAction } from "../sessions/refusals.ts";
 import { type LandingRecord, planOf } from "../sessions/session-records.ts";
-import { prepareArrivalEntry } from "./arrival-entry.ts";
+import { arrivalWait, prepareArrivalEntry } from "./arrival-entry.ts";
 import { enter } from "./contact.ts";
 
 const DEFAULT_SECONDS = 1.4;
@@ -74,7 +74,8 @@ export function landingFrame(
   } else if (landingWeight === 1) {
     execution.landing = null;
     if (landing.replacement) applyRequest(director);
-    else if (!prepareArrivalEntry(director, dt, time)) enter(director);
+    else if (prepareArrivalEntry(director, dt, time)) return arrivalWait(director);
+    else enter(director);
   }
   return finalFrame(director, true);
 }

@@ -1,4 +1,5 @@
 import { settleReservation } from "../commands/furniture-reservation.ts";
+import { arrivalWait } from "../contact/arrival-entry.ts";
 import { landingFrame } from "../contact/landing-frame.ts";
 import { transitionFrame } from "../contact/transition-frame.ts";
 import { type Director, geometryRevision, mayWalk, sessionOf } from "../director-state.ts";
@@ -11,13 +12,7 @@ import { prepareHeadingTurn } from "../walking/heading-turn.ts";
 import { tickHeadingTurn } from "../walking/turn-frame.ts";
 import { tickWalkRouteRecovery } from "../walking/walk-recovery.ts";
 import { walkingFrame } from "../walking/walking-frame.ts";
-import {
-  bareBlockedFrame,
-  blockedFrame,
-  frameState,
-  retiredFrame,
-  waitingFrame,
-} from "./frame-states.ts";
+import { bareBlockedFrame, blockedFrame, frameState, retiredFrame } from "./frame-states.ts";
 import { freeFrame } from "./free-frame.ts";
 import { adoptGroundedIdle, idleStaysOpen, rememberGroundedPose } from "./grounded-pose.ts";
 import { tickManualReturn } from "./manual-return.ts";
@@ -64,7 +59,7 @@ function heldTransition(director: Director): FrameState | null {
     if (revision === geometryRevision(director)) return blockedFrame(director, reason);
     transition.seatBlocked = null;
   }
-  return entryPreparation && waitingFrame(director, "actual-arrival-entry-planning", "enter");
+  return entryPreparation && arrivalWait(director);
 }
 
 function move(director: Director, dt: number, time: number): FrameState {

@@ -25,8 +25,8 @@ function obeysCommand({ request, current, execution, manualPreparation }: Direct
   if (manualPreparation || request?.manual) return true;
   if (!current?.manual) return false;
   const performs = Boolean(current.inPlace) && current.id !== "idle";
-  // A pause before a turn has no path, and is still part of the walk.
-  const walks = execution.path.length > 0 || execution.grounding;
+  // Neither a pause before a turn nor the wait before a seat has a path.
+  const walks = execution.path.length > 0 || execution.grounding || execution.entryPreparation;
   return Boolean(walks) || isAtFurniture(execution) || performs;
 }
 
