@@ -22,12 +22,21 @@ describe("admission", () => {
     const { context, chair, room } = await openStudio();
     const destination = chair.approach;
     const answers: [ActionRequest, object | null][] = [
-      [{ id: "idle", destination }, { execution: "navigation", request: { inPlace: false } }],
+      [
+        { id: "idle", destination },
+        { execution: "navigation", request: { inPlace: false } },
+      ],
       [{ id: "wave" }, { execution: "standing", path: [], request: { inPlace: true } }],
       [{ id: "stroll" }, null],
-      [{ id: "idle", destination, anchor: chair }, { reason: "standing-motion-cannot-use-furniture-anchor" }],
+      [
+        { id: "idle", destination, anchor: chair },
+        { reason: "standing-motion-cannot-use-furniture-anchor" },
+      ],
       [{ id: "walk", destination: new Vector3(40, 0, 0) }, { reason: "no-safe-route" }],
-      [{ id: "walk", destination: new Vector3(Number.NaN) }, { reason: "invalid-walk-destination" }],
+      [
+        { id: "walk", destination: new Vector3(Number.NaN) },
+        { reason: "invalid-walk-destination" },
+      ],
       [{ id: presenceHumanMotions[0].id }, { reason: "standing-motion-not-loaded" }],
       [{ id: "dance", anchor: chair }, { reason: "unknown-furniture-action" }],
       [{ id: "sleep", anchor: chair }, { reason: "target-not-in-current-room" }],
@@ -58,7 +67,10 @@ describe("admission", () => {
     const { context, character, root, copies, sit } = await openStudio();
     const shown = poseOf(character);
     const preparing = context.prepareEnvironmentRequest(sit, undefined, AT_ONCE);
-    expect(context.resolveRequest(sit)).toMatchObject({ reason: "planning-actor-busy", retryable: true });
+    expect(context.resolveRequest(sit)).toMatchObject({
+      reason: "planning-actor-busy",
+      retryable: true,
+    });
     const plan = ready(await preparing);
     expect(poseOf(character)).toEqual(shown);
     expect(plan.anchor).toMatchObject({
@@ -70,7 +82,10 @@ describe("admission", () => {
     expect(copies).toHaveLength(1);
 
     const beside = root.position.clone().setX(root.position.x + 2e-7);
-    for (const [from, offered] of [[beside, plan], [root.position, { ...plan }]] as const) {
+    for (const [from, offered] of [
+      [beside, plan],
+      [root.position, { ...plan }],
+    ] as const) {
       expect(context.resolvePreparedRequest(sit, from, offered)).toMatchObject({
         reason: "unowned-prepared-contact-plan",
       });
@@ -86,7 +101,11 @@ describe("admission", () => {
   test("an aborted preparation frees the copy; a broken trial throws it away", async () => {
     const { context, copies, sit } = await openStudio();
     const caller = new AbortController();
-    const options = { signal: caller.signal, budgetMs: 0.25, yieldControl: async () => caller.abort() };
+    const options = {
+      signal: caller.signal,
+      budgetMs: 0.25,
+      yieldControl: async () => caller.abort(),
+    };
     await expect(context.prepareEnvironmentRequest(sit, undefined, options)).rejects.toThrow();
 
     const wrap = vi.fn().mockImplementationOnce(() => {
@@ -120,7 +139,9 @@ describe("admission", () => {
       reason: "prepared-contact-source-changed",
     });
     const anew = ready(await context.prepareEnvironmentRequest(sit, undefined, AT_ONCE));
-    expect(context.validate(context.resolvePreparedRequest(sit, undefined, anew)).status).toBe("ready");
+    expect(context.validate(context.resolvePreparedRequest(sit, undefined, anew)).status).toBe(
+      "ready",
+    );
     expect(anew.anchor.position!.x).not.toBe(prepared.anchor.position!.x);
   });
 
@@ -163,7 +184,9 @@ test("standing before a seat is proved once a question, and never inside the sea
   expect(proof).toMatchObject({ poses: 2, point: room.home.toArray() });
   expect(ask(room.home, facing(1))).toBe(proof);
   expect(ask(room.home, new Quaternion(0, 0, 0, -1))).toMatchObject({ poses: 1 });
-  expect(ask(chair.bounds.getCenter(new Vector3()).setY(room.home.y), facing(1)).status).toBe("blocked");
+  expect(ask(chair.bounds.getCenter(new Vector3()).setY(room.home.y), facing(1)).status).toBe(
+    "blocked",
+  );
   chair.nodes[0].position.x += 0.01;
   expect(ask(room.home, facing(1))).not.toBe(proof);
 });
@@ -176,7 +199,10 @@ test("reading is admitted only where both palms reach the desk", async () => {
   const admit = () => context.resolvePreparedRequest(read, undefined, plan);
   const onDesk = { surface: expect.closeTo(0.74, 1), sourceInstance: "1", samples: 9 };
   expect(ready(admit()).contactPreflight).toMatchObject({
-    hands: [{ side: "Left", ...onDesk }, { side: "Right", ...onDesk }],
+    hands: [
+      { side: "Left", ...onDesk },
+      { side: "Right", ...onDesk },
+    ],
   });
   motion.adaptiveMeasurements.armLengths.Right! *= 0.7;
   expect(admit()).toMatchObject({ reason: "arm-envelope-exceeded", side: "Right" });

@@ -3,7 +3,6 @@ import { describe, expect, test, vi } from "vitest";
 import { motionDocuments } from "../../../../sample-world/motions/motion-files.ts";
 import { presenceHumanMotions } from "../../../lib/game/human-motions.ts";
 import { motionDefinition } from "../../../lib/game/motion/motion-catalog.ts";
-import type { PresenceMotion } from "../../contact-pose/motion-types.ts";
 import { samplePresenceStandingTurnQuaternion } from "../../contact-pose/standing/turn-recipe.ts";
 import { FRAME, facing, floorOfRoom } from "../../contact-pose/testing/sample-resident.ts";
 import { openAdaptiveBoxRoom } from "../../room-model/testing/adaptive-room.ts";
@@ -48,7 +47,9 @@ describe("a sample", () => {
     const [older, newer] = [ready(sample()), ready(sample())];
     expect(motion.commitPlannedPose(older.candidate, older).status).toBe("blocked");
     expect(context.discardExecutionPose(older, own).reason).toBe("newer-execution-sample");
-    expect(context.discardExecutionPose(newer, { sessionId: 9 }).reason).toBe("unowned-execution-sample");
+    expect(context.discardExecutionPose(newer, { sessionId: 9 }).reason).toBe(
+      "unowned-execution-sample",
+    );
     commit(newer);
     expect(copies[0].mixer.time).toBeCloseTo(FRAME);
 
@@ -65,7 +66,7 @@ describe("a sample", () => {
     const waving = begin({ id: "wave" });
     for (let frame = 0; frame < 25; frame++) waving.show();
     waving.release();
-    const adopt = vi.spyOn(copies[0].planningMotion as PresenceMotion, "acceptVisiblePoseAdoption");
+    const adopt = vi.spyOn(copies[0].planningMotion, "acceptVisiblePoseAdoption");
     adopt.mockReturnValueOnce({ status: "blocked", reason: "moved" });
     const hand = () => character.bones.RightHand!.getWorldPosition(new Vector3());
     const [raised, idle] = [hand(), begin({ id: "idle" })];
@@ -98,8 +99,8 @@ test("a gesture that was loaded late plays, and returns to the supported pose", 
   const supported = poseOf(character);
   idle.release();
 
-  const { id, clip } = presenceHumanMotions[0];
-  character.installMotion(Object.values(motionDocuments(motionDefinition(clip)!))[0]);
+  const { id } = presenceHumanMotions[0];
+  character.installMotion(Object.values(motionDocuments(motionDefinition(id)!))[0]);
   const { own, sample, show } = begin({ id });
   const frame = { supportedPoseToken: token };
   let highest = 0;
@@ -113,7 +114,9 @@ test("a gesture that was loaded late plays, and returns to the supported pose", 
 
   const { handle } = ready(context.beginSupportedPoseReturn(token, own));
   const stepTo = (progress: number) => ({ supportedPoseReturn: { handle, progress } });
-  expect(sample(stepTo(0.5))).toMatchObject({ reason: "supported-return-source-or-progress-changed" });
+  expect(sample(stepTo(0.5))).toMatchObject({
+    reason: "supported-return-source-or-progress-changed",
+  });
   // A restore in the middle, as after a refused frame, doesn't end the return.
   context.restoreExecutionCheckpoint(context.captureExecutionCheckpoint()!);
   const steps = Array.from({ length: 12 }, (_, at) => show(stepTo((at + 1) / 12)));
@@ -122,8 +125,12 @@ test("a gesture that was loaded late plays, and returns to the supported pose", 
 
   expect(context.restoreSupportedPose(token).status).toBe("ready");
   root.position.y += 0.03;
-  expect(context.restoreSupportedPose(token)).toMatchObject({ reason: "supported-pose-root-domain-changed" });
-  expect([context.releaseSupportedPose(token), context.releaseSupportedPoseReturn(handle)]).toEqual([true, false]);
+  expect(context.restoreSupportedPose(token)).toMatchObject({
+    reason: "supported-pose-root-domain-changed",
+  });
+  expect([context.releaseSupportedPose(token), context.releaseSupportedPoseReturn(handle)]).toEqual(
+    [true, false],
+  );
 });
 
 test("a turn is stepped on the spot, and its shown frames can be proved again", async () => {
@@ -140,7 +147,9 @@ test("a turn is stepped on the spot, and its shown frames can be proved again", 
     frame: { id: "walk", standingTurn: { key, progress, targetQuaternion, floorAnchor: floor } },
   });
   const states = [0, 0.03, 0.06, 0.09].map((progress) => {
-    const { checkpoint } = ready(context.captureAcceptedExecutionState(show(turnTo(progress)), own));
+    const { checkpoint } = ready(
+      context.captureAcceptedExecutionState(show(turnTo(progress)), own),
+    );
     return { checkpoint, pose: poseOf(character) };
   });
   expect([
@@ -165,11 +174,20 @@ test("a walk resumes only on the rest of its own route, from the stop that is sh
   const { own, plan, show } = begin({ id: "walk", destination: new Vector3(0, 0, 1.5) });
   const [older, sample] = [show({ frame: { id: "idle" } }), show({ frame: { id: "idle" } })];
   const revision = room.actionGeometry!.getRevision();
-  const query = { ...own, lease: plan, sample, from: root.position, path: plan.path.slice(1), revision };
+  const query = {
+    ...own,
+    lease: plan,
+    sample,
+    from: root.position,
+    path: plan.path.slice(1),
+    revision,
+  };
   const reasonOf = (change: object) =>
     Reflect.get(context.validateExecutionRouteSuffix(plan, { ...query, ...change }), "reason");
   const shifted = query.path.map((point) => point.clone().addScalar(1e-7));
-  expect([{}, { sample: older }, { path: shifted }, { path: plan.path.slice(-1) }].map(reasonOf)).toEqual([
+  expect(
+    [{}, { sample: older }, { path: shifted }, { path: plan.path.slice(-1) }].map(reasonOf),
+  ).toEqual([
     undefined,
     "execution-route-stop-not-current-accepted",
     "execution-route-suffix-changed",
@@ -195,7 +213,7 @@ test("after a thousand frames and disposal, nothing is held", async () => {
   const first = begin({ id: "idle" });
   first.show();
   first.release();
-  const planning = copies[0].planningMotion as PresenceMotion;
+  const planning = copies[0].planningMotion;
   watch(planning, "capturePlanningCheckpoint", "releasePlanningCheckpoint");
 
   for (let session = 0; session < 20; session++) {

@@ -1,13 +1,14 @@
 /** A sample person with a real composer and context, led frame by frame as a director would. */
 import { Group, type Vector3 } from "three";
 import type { PersonKey } from "../../../../sample-world/people/roster.ts";
-import { openSamplePerson } from "../../../../sample-world/testing/sample-person.ts";
-import { Character } from "../../../lib/game/character/character.ts";
+import type { Character } from "../../../lib/game/character/character.ts";
 import { nodesOf } from "../../../lib/game/character/character-rig.ts";
 import { updateWorld } from "../../../lib/game/character/rig-space.ts";
 import { capturePresenceLocalTransforms } from "../../body/pose/presence-local-transform-stamp.ts";
 import type { MotionFrame } from "../../contact-pose/motion-frame.ts";
+import type { PresenceMotion } from "../../contact-pose/motion-types.ts";
 import { createPresenceMotion } from "../../contact-pose/presence-motion.ts";
+import { FRAME, sampleCharacter } from "../../contact-pose/testing/sample-resident.ts";
 import type { ResidentRoom } from "../../room-model/resident-room.ts";
 import type { ActionAdmission, ActionRequest } from "../action-types.ts";
 import type { ReadySample, SampleOptions } from "../execution/execution-types.ts";
@@ -15,26 +16,21 @@ import { copyRootPose } from "../execution/root-pose.ts";
 import { createPresenceActionContext } from "../presence-action-context.ts";
 import type { SolverActor } from "../solver/solver-types.ts";
 
-export const FRAME = 1 / 30;
-
+type Copy = SolverActor & { planningMotion: PresenceMotion };
 type Step = Omit<SampleOptions, "frame"> & { frame?: Partial<MotionFrame> };
 
 /** The answer, which must be a ready one. */
 export function ready<Answer extends { status: string }>(answer: Answer | null | undefined) {
-  if (answer?.status === "ready") return answer as Exclude<Answer, { status: "blocked" | "fallback" }>;
+  if (answer?.status === "ready")
+    return answer as Exclude<Answer, { status: "blocked" | "fallback" }>;
   const { reason, detail, progress, firstCollision } = (answer ?? {}) as Record<string, unknown>;
   throw new Error(`Refused: ${JSON.stringify({ reason, detail, progress, firstCollision })}`);
 }
 
 export const poseOf = ({ root }: Character) => capturePresenceLocalTransforms(nodesOf(root));
 
-export async function openRehearsal(room: ResidentRoom, person: PersonKey = "xiaoman") {
-  const { gltf, animations } = await openSamplePerson(person);
-  const clips = animations !== gltf && {
-    animationClips: animations.animations,
-    animationRig: animations.scene,
-  };
-  const character = new Character(gltf, true, { ...clips });
+export async function openRehearsal(room: ResidentRoom, person?: PersonKey) {
+  const character = await sampleCharacter(person);
   const { root } = character;
   new Group().add(root);
   const motion = createPresenceMotion(character);
@@ -42,10 +38,10 @@ export async function openRehearsal(room: ResidentRoom, person: PersonKey = "xia
   const context = createPresenceActionContext({ character, room, motion });
 
   /** Every planning actor that the context has made. */
-  const copies: SolverActor[] = [];
+  const copies: Copy[] = [];
   const equip = character.createPlanningAdapters.bind(character);
   character.createPlanningAdapters = (copy) => {
-    copies.push(copy);
+    copies.push(copy as Copy);
     return equip(copy);
   };
   let time = 0;
@@ -94,7 +90,11 @@ export async function openRehearsal(room: ResidentRoom, person: PersonKey = "xia
         t: 0,
         entering,
       };
-      const timed = context.executionTransitionDuration(plan, { sessionId, transition, rootPose: root });
+      const timed = context.executionTransitionDuration(plan, {
+        sessionId,
+        transition,
+        rootPose: root,
+      });
       const { duration } = ready(timed);
       while (transition.t < duration) {
         transition.t = Math.min(duration, transition.t + FRAME);
