@@ -14,12 +14,13 @@ export interface BundleSettings {
   constants?: Partial<Record<BuildConstant, unknown>>;
 }
 
-/** What makes a build one of the phone apps, and whose; each is read where `src/` declares it. */
+/** Which phone app a build is, whose, and for which bakes; each is read where `src/` declares it. */
 export type BuildConstant =
   | "__AI_LABEL_PROVIDER__"
   | "__MARQUIL_DISTRIBUTION__"
   | "__MARQUIL_NATIVE_PROFILE__"
   | "__MARQUIL_GOOGLE_OAUTH__"
+  | "__REVIEWED_BAKES__"
   | "__TOLVANE_NATIVE_SDK_DEPLOYMENT__"
   | "__TOLVANE_NATIVE_IOS_API_DEPLOYMENT__"
   | "__TOLVANE_NATIVE_ANALYTICS_DEPLOYMENT__";

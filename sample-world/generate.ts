@@ -13,16 +13,16 @@ import { castRooms, characterPackage } from "./people/casts.ts";
 import { publishPeople } from "./people/publish-people.ts";
 import { PERSON_KEYS } from "./people/roster.ts";
 import { publishPets } from "./pets/publish-pets.ts";
-import { ROOM_KEYS, type RoomKey } from "./rooms/index.ts";
 import { publishRoutineRoom } from "./routine-room/publish-routine-room.ts";
 import { ROUTINE_ROOM_ID } from "./routine-room/routine-room.ts";
+import { isRepeated, ROOM_KEYS, type RoomKey } from "./rooms/index.ts";
 import { makeSidecar } from "./sidecars/make-sidecar.ts";
 import type { WorldIndex } from "./world-format.ts";
 
 export interface WorldOptions {
   outDir: string;
   seed?: number;
-  /** Catalogue rows; many rows share the three rooms. */
+  /** Catalogue rows; many rows share a room. */
   rows?: number;
   /** Picture size relative to the full bake: small for tests and trials. */
   scale?: number;
@@ -50,15 +50,17 @@ export async function generateWorld(options: WorldOptions): Promise<WorldIndex> 
     options.workers ?? Math.ceil(availableParallelism() * Math.min(1, 2 * scale)),
   );
   const made: MadeRoom[] = [];
-  const varieties: Promise<Variety>[] = [];
-  const sidecars: Promise<object>[] = [];
+  const varieties: (Promise<Variety> | undefined)[] = [];
+  const sidecars: (Promise<object> | undefined)[] = [];
   try {
     for (const key of options.only ?? ROOM_KEYS) {
       const room = await makeRoom(key, { outDir, seed, scale, quality, crew, onProgress });
       made.push(room);
-      sidecars.push(makeSidecar(room, outDir));
+      // The study's lamp switch divides a baked mesh, after which no sidecar would match the model.
+      sidecars.push(key === "study" ? undefined : makeSidecar(room, outDir));
       // Beside the next room's bake. Small worlds are for tests, and keep to the rooms as built.
-      if (scale === 1) varieties.push(makeVariety({ made: room, outDir, seed }));
+      const isVaried = scale === 1 && isRepeated(key);
+      varieties.push(isVaried ? makeVariety({ made: room, outDir, seed }) : undefined);
     }
   } finally {
     await crew.dismiss();

@@ -1,6 +1,7 @@
 import { createServer } from "node:net";
 import { resolve } from "node:path";
 import { generateWorld } from "../../sample-world/generate.ts";
+import { worldConstants } from "../../sample-world/reviewed-bakes.ts";
 import { localOrigins } from "../../sample-world/server/origins.ts";
 import { startServer } from "../../sample-world/server/server.ts";
 import { buildSite } from "../build-site.ts";
@@ -12,8 +13,12 @@ export async function run(): Promise<void> {
   await failIfTaken(port);
   const worldDir = resolve(repository, ".cache/world");
   const siteDir = resolve(repository, `.cache/site-${port}`);
-  await generateWorld({ outDir: worldDir, onProgress: console.log });
-  await buildSite({ outDir: siteDir, origins: localOrigins(port) });
+  const world = await generateWorld({ outDir: worldDir, onProgress: console.log });
+  await buildSite({
+    outDir: siteDir,
+    origins: localOrigins(port),
+    constants: worldConstants(world),
+  });
   const { origins } = await startServer({ siteDir, worldDir, port });
   console.log(`Open ${origins.productWeb}/app/ (Ctrl-C ends it)`);
 }

@@ -32,6 +32,7 @@ const CONTENT = [
   "mobile-opening/feed/owner-story-data.ts",
   "mobile-opening/feed/room-presentation.ts",
   "mobile-opening/furniture/world/calibrated-studio.ts",
+  "mobile-opening/furniture/props/reviewed-objects.ts",
   "mobile-opening/plaza/places/location-presentation.ts",
   // Why an answer about places was refused; the visitor reads one general sentence instead.
   ...["discovery-records", "location-feed", "shell-request", "viewer-location", "wire-fields"].map(

@@ -54,7 +54,7 @@ const TABLE = `
 山里的第二个家|Second Home in the Hills
 周五下班，开两个小时的车。|Two hours’ drive after work on Friday.
 下雨天适合赖床|Rain Is for Lying In
-散尾葵长高了|The Palm Has Grown
+虎尾兰长高了|The Snake Plant Has Grown
 它占了最好的位置。|It took the best spot.
 给自己铺一张好床|Make Yourself a Good Bed
 一天有三分之一的时间在这里。|A third of the day is spent here.
@@ -107,6 +107,12 @@ const TABLE = `
 四点钟的影子|Four O’Clock Shadows
 窗格的影子会爬到沙发上。|The window’s shadow climbs onto the sofa.
 灵感来得很慢|Ideas Come Slowly
+黑胶卧室|The Vinyl Bedroom
+睡前放一面唱片，相框里的照片自己会翻。|One side of a record before bed, while the photo frame turns its own pages.
+街角咖啡馆|The Corner Café
+吧台上有留言本，也可以挑一张碟。|There is a guestbook on the bar, and you may pick a disc.
+灰蓝书房|The Grey-Blue Study
+关掉屏幕，开一盏灯，读几页书。|Screen off, lamp on, a few pages.
 先坐一会儿，不着急。|Sit for a while. No hurry.
 `;
 

@@ -1,5 +1,9 @@
-import type { RoomKey } from "../rooms/index.ts";
 import { ROUTINE_ROOM_ID } from "../routine-room/routine-room.ts";
+import {
+  REVIEWED_ROOMS,
+  type ReviewedRoomName,
+} from "../../src/mobile-opening/furniture/props/reviewed-rooms.ts";
+import type { RepeatedRoomKey } from "../rooms/index.ts";
 
 /** A published room: what its owner says about it. */
 export interface Entry {
@@ -121,7 +125,7 @@ const bedroom: Entry[] = [
     text: "周五下班，开两个小时的车。",
   },
   { title: "下雨天适合赖床", elements: ["dream", "sea_salt"] },
-  { title: "散尾葵长高了", elements: ["forest", "sunlit"], text: "它占了最好的位置。" },
+  { title: "虎尾兰长高了", elements: ["forest", "sunlit"], text: "它占了最好的位置。" },
   {
     title: "给自己铺一张好床",
     elements: ["blank", "sweet"],
@@ -220,7 +224,32 @@ const studio: Entry[] = [
   { title: "灵感来得很慢", elements: ["hidden", "artful"], text: "先坐一会儿，不着急。" },
 ];
 
-export const entries: Record<RoomKey, readonly Entry[]> = { living, bedroom, studio };
+export const entries: Record<RepeatedRoomKey, readonly Entry[]> = { living, bedroom, studio };
+
+/** The rooms that are published once. `name` is what the page's props call them. */
+export const REVIEWED_ENTRIES = {
+  records: {
+    name: "bedroom",
+    share: REVIEWED_ROOMS.bedroom.roomId,
+    title: "黑胶卧室",
+    elements: ["nostalgia", "artful"],
+    text: "睡前放一面唱片，相框里的照片自己会翻。",
+  },
+  cafe: {
+    name: "cafe",
+    share: REVIEWED_ROOMS.cafe.roomId,
+    title: "街角咖啡馆",
+    elements: ["urban", "sweet"],
+    text: "吧台上有留言本，也可以挑一张碟。",
+  },
+  study: {
+    name: "greyblue",
+    share: REVIEWED_ROOMS.greyblue.roomId,
+    title: "灰蓝书房",
+    elements: ["sea_salt", "hidden"],
+    text: "关掉屏幕，开一盏灯，读几页书。",
+  },
+} satisfies Record<string, Entry & { name: ReviewedRoomName }>;
 
 /** Words for the titles of as many further rooms as a test asks for. */
 export const spare = {
@@ -242,5 +271,5 @@ export const spare = {
     living: ["客厅", "沙发", "书架", "木地板", "茶几", "窗帘", "落地灯"],
     bedroom: ["卧室", "枕头", "床头灯", "亚麻被", "小书桌", "圆镜", "山景"],
     studio: ["画室", "书桌", "画架", "落地窗", "挂毯", "工具柜", "天际线"],
-  } satisfies Record<RoomKey, readonly string[]>,
+  } satisfies Record<RepeatedRoomKey, readonly string[]>,
 };

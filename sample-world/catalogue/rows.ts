@@ -6,15 +6,17 @@ import { coverPath, type Variety } from "../colourings/variety.ts";
 import { coverFile } from "../export/room-files.ts";
 import type { MadeRoom } from "../make-room.ts";
 import { createRandom, pick, seedOf } from "../random.ts";
+import { isRepeated } from "../rooms/index.ts";
 import { songs } from "../sound/songs.ts";
 import type { PlazaWireRow, SceneWireResult } from "../world-format.ts";
-import { type Entry, entries, spare } from "./entries.ts";
+import { type Entry, entries, REVIEWED_ENTRIES, spare } from "./entries.ts";
 import { nicknames, places } from "./people.ts";
 
 const NEWEST = Date.UTC(2026, 8, 1, 8);
 const HOUR = 3_600_000;
 /** Its owners have published it without a navigation sidecar. */
 const WITHOUT_SIDECAR = "studio";
+const WITH_ALBUM = ["studio", "records", "cafe"];
 
 /** A row of the catalogue and the files of the room that it leads to. */
 export interface CatalogueRow {
@@ -22,25 +24,41 @@ export interface CatalogueRow {
   result: SceneWireResult;
 }
 
-/** The official rooms first, then rooms of made-up owners, each title once. */
+/** The rooms that are published once follow the official ones at once. */
+export const FIRST_REVIEWED_ROW = officialRooms.length;
+
+/**
+ * The official rooms first, then rooms of made-up owners, each title once. `varieties` and `sidecars`
+ * are in the order of `rooms`.
+ */
 export function buildRows(
   rooms: readonly MadeRoom[],
   count: number,
-  varieties: readonly Variety[] = [],
-  sidecars: readonly object[] = [],
+  varieties: readonly (Variety | undefined)[] = [],
+  sidecars: readonly (object | undefined)[] = [],
 ): CatalogueRow[] {
-  return Array.from({ length: count }, (_, index) => {
-    const room = index % rooms.length;
-    const turn = Math.floor(index / rooms.length);
+  const numbers = [...rooms.keys()];
+  const repeated = numbers.filter((room) => isRepeated(rooms[room].room.key));
+  const order = Array.from({ length: repeated.length && count }, (_, index) => ({
+    room: repeated[index % repeated.length],
+    turn: Math.floor(index / repeated.length),
+  }));
+  const once = numbers.filter((room) => !repeated.includes(room));
+  order.splice(FIRST_REVIEWED_ROW, 0, ...once.map((room) => ({ room, turn: 0 })));
+  return order.slice(0, count).map(({ room, turn }, index) => {
     const made = rooms[room]!;
     const official = officialRooms[index];
-    const entry = official ? undefined : entryOf(made, turn, rooms.length);
+    const entry = official ? undefined : entryOf(made, turn, repeated.length);
     const row = entry ? ownersRow(made.room.key, entry) : officialRow(official!, index, room);
     const published_at = new Date(NEWEST - index * 7 * HOUR).toISOString();
     const { cover, result: files } = lookOf(made, varieties[room], turn, entry);
     // A visit opens with any of the official rooms, whose residents must find their seats and plants.
     const sidecar = official || made.room.key !== WITHOUT_SIDECAR ? sidecars[room] : undefined;
-    const result = sidecar ? { ...files, navigation_artifact: sidecar } : files;
+    const result = {
+      ...files,
+      ...(sidecar && { navigation_artifact: sidecar }),
+      ...(WITH_ALBUM.includes(made.room.key) && { scene_info: ownersPhotos(rooms) }),
+    };
     const cover_url = `{{models}}${cover}`;
     return { result, row: { ...common(index), ...row, cover_url, published_at } };
   });
@@ -55,6 +73,17 @@ function lookOf(made: MadeRoom, variety: Variety | undefined, turn: number, entr
   // After the official rooms, neighbours in the list differ in light and angle as well.
   const cover = coverPath(variety, colouring, round && round + (turn % revisions.length));
   return { cover, result: revisions[colouring].result };
+}
+
+/** The page shows them over https only. */
+function ownersPhotos(rooms: readonly MadeRoom[]) {
+  const picture_info = rooms.map(({ room }, at) => ({
+    source_kind: "personal_photo",
+    scene_uuid: `photo-${room.key}`,
+    uuid: `photo-${room.key}`,
+    url: [`{{models}}${room.root}${coverFile(at % 2 ? "evening" : "day")}`],
+  }));
+  return { decoration_info: { picture_info } };
 }
 
 /** Editors recommend the first rooms; further counts are made up, but always the same. */
@@ -91,7 +120,8 @@ function officialRow(official: OfficialRoom, index: number, room: number) {
 }
 
 function entryOf(made: MadeRoom, turn: number, roomCount: number): Entry {
-  const key = made.room.key as keyof typeof entries;
+  const { key } = made.room;
+  if (!isRepeated(key)) return REVIEWED_ENTRIES[key as keyof typeof REVIEWED_ENTRIES];
   const own = entries[key];
   const number = turn - Math.ceil(officialRooms.length / roomCount);
   return own[number] ?? spareEntry(key, number - own.length);

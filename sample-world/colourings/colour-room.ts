@@ -11,7 +11,7 @@ import { atlasFile } from "../export/documents.ts";
 import { coverFile, revisionRoot } from "../export/room-files.ts";
 import type { MadeRoom } from "../make-room.ts";
 import { place } from "../mesh/patch.ts";
-import { buildRoom, type RoomKey } from "../rooms/index.ts";
+import { buildRoom, type RepeatedRoomKey } from "../rooms/index.ts";
 import { lightOf, type Room, STATES } from "../rooms/room.ts";
 import { colourings } from "./colourings.ts";
 import { recolour } from "./recolour.ts";
@@ -78,8 +78,8 @@ async function store(outDir: string, root: string, files: Files) {
 }
 
 /** A revision with other pictures. Its model is the same, and so is all that is pinned to that. */
-async function publish({ made, outDir }: ColouringOrder, name: string, files: Files) {
-  const root = revisionRoot(`${made.room.key} ${name}`, files);
+async function publish({ made, outDir }: ColouringOrder, files: Files) {
+  const root = revisionRoot(made.room.key, files);
   const moved = (text: string) => text.replaceAll(made.room.root, root);
   const index = moved(new TextDecoder().decode(files.get("results.json")));
   await store(outDir, root, files.set("results.json", new TextEncoder().encode(index)));
@@ -88,7 +88,7 @@ async function publish({ made, outDir }: ColouringOrder, name: string, files: Fi
 
 export async function colourRoom(order: ColouringOrder): Promise<Variety> {
   const { made, outDir, seed } = order;
-  const key = made.room.key as RoomKey;
+  const key = made.room.key as RepeatedRoomKey;
   const room = buildRoom(key, seed);
   const charts = layOutAtlases(room, 1);
   const files: Files = new Map();
@@ -103,12 +103,12 @@ export async function colourRoom(order: ColouringOrder): Promise<Variety> {
   const angled = ANGLES.map((turn) => paintCovers(room, charts, [asBuilt, ...looks], turn));
 
   const revisions = [{ root: made.room.root, result: made.result }];
-  for (const [at, { name }] of colourings[key].entries()) {
+  for (const at of looks.keys()) {
     const covers = (await homeCovers[at]).map(
       (cover, state) => [coverFile(lightOf(STATES[state])), cover] as const,
     );
     const own = new Map([...files, ...(await atlases[at]), ...covers]);
-    revisions.push(await publish(order, name, own));
+    revisions.push(await publish(order, own));
   }
 
   const covers: Files = new Map();

@@ -1,4 +1,4 @@
-import type { RoomKey } from "../rooms/index.ts";
+import type { RepeatedRoomKey } from "../rooms/index.ts";
 
 /** A room in other colours. */
 export interface Colouring {
@@ -14,7 +14,7 @@ const SAGE_SOFA = "#8f9c80";
 const [DUVET, THROW, ACCENT] = ["#e9e2d5", "#c78f5d", "#8fa5b3"];
 const MUSTARD_SOFA = "#cf9b3f";
 
-export const colourings: Record<RoomKey, readonly Colouring[]> = {
+export const colourings: Record<RepeatedRoomKey, readonly Colouring[]> = {
   living: [
     { name: "forest", walls: "#7fb59b", floor: "#cfc0b4", furniture: { [SAGE_SOFA]: "#c9713f" } },
     { name: "harbour", walls: "#94c4f0", floor: "#e6eeff", furniture: { [SAGE_SOFA]: "#d9b04c" } },

@@ -1,6 +1,6 @@
 import type { Chart } from "../bake/atlas-layout.ts";
 import { boundsOf } from "../mesh/triangles.ts";
-import { type Item, type Room, STATES } from "../rooms/room.ts";
+import { type Item, piecesOf, type Room, STATES } from "../rooms/room.ts";
 import { EDGES } from "../rooms/shell.ts";
 import { meshName } from "./glb.ts";
 
@@ -122,15 +122,16 @@ export function objectsDocument(room: Room, charts: readonly Chart[], digests: D
     coordinates: COORDINATES,
     modelSha256: digests.model,
     sourceDigest: digests.source,
-    objects: room.items.flatMap((item, index) => {
-      const mesh = itemMesh(room, charts, index);
-      return mesh && item.instance >= 0 ? [objectRow(item, mesh)] : [];
+    objects: piecesOf(room.items).flatMap((items) => {
+      const parts = items.flatMap((item) => itemMesh(room, charts, room.items.indexOf(item)) ?? []);
+      return parts.length > 0 && items[0].instance >= 0 ? [objectRow(items, parts)] : [];
     }),
   };
 }
 
-function objectRow(item: Item, mesh: string) {
-  const bounds = boundsOf(item.patches);
+function objectRow(items: Item[], parts: string[]) {
+  const [item] = items;
+  const bounds = boundsOf(items.flatMap(({ patches }) => patches));
   const { min, max } = bounds;
   const pivot = [(min[0] + max[0]) / 2, min[1], (min[2] + max[2]) / 2];
   const turn = ((item.placement?.turn ?? 0) * 180) / Math.PI;
@@ -151,6 +152,6 @@ function objectRow(item: Item, mesh: string) {
       scale: [1, 1, 1],
       size: max.map((value, axis) => value - min[axis]!),
     },
-    parts: [mesh],
+    parts,
   };
 }

@@ -26,6 +26,7 @@ export function writeGlb(room: Room, charts: readonly Chart[], previews: Uint8Ar
   const meshes: Record<string, unknown>[] = [];
   const accessors: Record<string, unknown>[] = [];
   const roots: number[] = [];
+  const parts = new Map<number, number[]>();
   room.items.forEach((item, index) => {
     const own = charts.filter((chart) => chart.item === index);
     if (own.length === 0) return;
@@ -40,9 +41,13 @@ export function writeGlb(room: Room, charts: readonly Chart[], previews: Uint8Ar
       mesh: meshes.length - 1,
       extras: { ...identity(item), ...item.extras, atlas_key: atlasId },
     });
+    const siblings = parts.get(item.instance);
+    siblings?.push(mesh - 1);
+    if (siblings) return;
+    parts.set(item.instance, [mesh - 1]);
     const root = nodes.push({
       name: `${item.instance < 0 ? "Building" : "Furniture"}_${item.instance}`,
-      children: [mesh - 1],
+      children: parts.get(item.instance),
       extras: {
         ...identity(item),
         name: item.name,

@@ -94,9 +94,17 @@ export function addContactFiles(
   return (root: string) => contactDescriptors(documents, checksums, digests, root);
 }
 
+/** Bakes that the page knows by their task, whatever room id they are published under. */
+const REVIEWED_TASKS = new Map([
+  ["studio", "1087c839ba4149aa9089f1c800613e35"],
+  ["records", "ca23026a4b4740b1a763a70983194d00"],
+  ["cafe", "926edecbeff34f0daf3cece8d8889f5b"],
+  ["study", "a04e8518c8144e658e2b520c8e7545eb"],
+]);
+
 /** New content, new address: revisions are cached for good. */
 export function revisionRoot(key: string, files: ReadonlyMap<string, Uint8Array>): string {
-  const task = sha256(`sample room ${key}`).slice(0, 32);
+  const task = REVIEWED_TASKS.get(key) ?? sha256(`sample room ${key}`).slice(0, 32);
   const names = [...files.keys()].sort();
   const revision = sha256(names.map((name) => `${name} ${sha256(files.get(name)!)}`).join("\n"));
   return `/room-bake-compute/${task}/${revision.slice(0, 24)}/`;

@@ -49,6 +49,14 @@ function lightAt(x: number, y: number, radius: number, power: Light["power"]): L
   return { position: [x, y, 0], radius, color: WARM, power };
 }
 
+const FLOOR_FOOT = [
+  [0.14, 0],
+  [0.14, 0.018],
+  [0.13, 0.026],
+  [0.02, 0.03],
+  [0, 0.032],
+] as const;
+
 /** A floor lamp: heavy foot, thin pole, linen shade. */
 export function floorLamp(
   metal: Paint,
@@ -58,17 +66,10 @@ export function floorLamp(
 ): BuiltLamp {
   const shadeAt = height - cover.height;
   const middle = shadeAt + cover.height * 0.45;
-  const foot = [
-    [0.14, 0],
-    [0.14, 0.018],
-    [0.13, 0.026],
-    [0.02, 0.03],
-    [0, 0.032],
-  ] as const;
   return {
     light: lightAt(0, middle, 0.05, power),
     patches: [
-      ...lathe({ paint: metal, segments: 24, profile: foot, capped: true }),
+      ...lathe({ paint: metal, segments: 24, profile: FLOOR_FOOT, capped: true }),
       ...pole(metal, 0.02, middle - 0.05, 0.009),
       ...place(shade(cover), { y: shadeAt }),
       ...bulb(0.08, 0, middle, power),
@@ -162,4 +163,31 @@ function pole(paint: Paint, from: number, to: number, radius: number): Patch[] {
     [0, to, 0],
   ];
   return tube({ paint, path, radius, segments: 6 });
+}
+
+/** A floor lamp that is all bulb: a ball of milk glass around `height`, open below, in a dish. */
+export function bareBulbLamp(stand: Paint, dish: Paint, height: number, radius: number): Patch[] {
+  const ball = Array.from({ length: 13 }, (_, i) => {
+    const angle = -1.1 + ((Math.PI / 2 + 1.1) * i) / 12;
+    return [Math.cos(angle) * radius, height + Math.sin(angle) * radius] as const;
+  });
+  const rim = height - radius * 0.7;
+  const bowl = [
+    [0.014, rim - 0.1],
+    [radius * 0.5, rim - 0.06],
+    [radius * 1.2, rim - 0.03],
+    [radius * 1.7, rim],
+    [radius * 1.65, rim],
+    [0, rim - 0.035],
+  ] as const;
+  const milk: Paint = {
+    color: (_, out) => out.fill(0.85),
+    glow: (_, state, out) => out.fill([0.25, 0.25, 0.2][state]),
+  };
+  return [
+    ...lathe({ paint: stand, segments: 24, profile: FLOOR_FOOT, capped: true }),
+    ...pole(stand, 0.02, rim - 0.09, 0.011),
+    ...lathe({ paint: dish, segments: 28, profile: bowl, capped: true, detail: 2 }),
+    ...lathe({ paint: milk, segments: 28, profile: ball, capped: true }),
+  ];
 }

@@ -15,22 +15,22 @@ export function tapestry(width: number, height: number, cloth: Paint, rod: Paint
       at: (u, v) => [
         (u - 0.5) * (width - 0.05),
         v * (height - 0.02),
-        Math.sin(u * 14) * 0.006 * (1 - v) + 0.02,
+        Math.sin(u * 14) * 0.006 * (1 - v),
       ],
     }),
     ...tube({
       paint: rod,
       radius: 0.011,
       path: [
-        [-width / 2, height - 0.012, 0.012],
-        [width / 2, height - 0.012, 0.012],
+        [-width / 2, height - 0.012, 0],
+        [width / 2, height - 0.012, 0],
       ],
     }),
     ...[-1, 1].flatMap((side) =>
-      place(box({ size: [0.02, 0.03, 0.075], paint: rod }), {
+      place(box({ size: [0.02, 0.03, 0.115], paint: rod }), {
         x: side * width * 0.42,
         y: height - 0.035,
-        z: -0.03,
+        z: -0.018,
       }),
     ),
   ];

@@ -210,3 +210,12 @@ export function canvasInProgress(): Paint {
     },
   };
 }
+
+/** A book's page: grey lines of words inside a margin. */
+export function printedPage(): Paint {
+  const ink = hex("#6b6660");
+  return print("#f5eedd", 0.12, (s, t, out) => {
+    const line = Math.floor(t * 14);
+    if ((t * 14) % 1 < 0.4 && chance(s * 16, line) > 0.18) set(out, ink, 0.7);
+  });
+}

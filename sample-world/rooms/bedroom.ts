@@ -1,7 +1,7 @@
 import { bed } from "../furniture/bed.ts";
 import { basket, bookPile, cup, frame, roundRug, rug, shaped, vessel } from "../furniture/decor.ts";
 import { deskLamp, globeLamp, tableLamp } from "../furniture/lamps.ts";
-import { palm, stems, trailing } from "../furniture/plants.ts";
+import { snakePlant, stems, trailing } from "../furniture/plants.ts";
 import { chair, pouf } from "../furniture/seating.ts";
 import { chest, legTable } from "../furniture/tables.ts";
 import { curtains } from "../furniture/windows.ts";
@@ -179,10 +179,10 @@ export function buildBedroom(seed: number): RoomPlan {
     },
     {
       instance: 10,
-      name: "散尾葵",
+      name: "虎尾兰",
       category: "植物",
       placement: { x: -1.75, z: -1.5 },
-      patches: palm({ radius: 0.18, height: 0.33, paint: pottery }, 1.5, 12, seed + 3),
+      patches: snakePlant({ radius: 0.18, height: 0.36, paint: pottery }, 0.85, 16, seed + 3),
     },
     {
       instance: 11,

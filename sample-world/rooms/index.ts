@@ -1,12 +1,28 @@
 import { buildBedroom } from "./bedroom.ts";
+import { buildCafe } from "./cafe.ts";
 import { buildLiving } from "./living.ts";
+import { buildRecordRoom } from "./records.ts";
 import { keepOffWalls, type Room, stand } from "./room.ts";
 import { buildStudio } from "./studio.ts";
+import { buildStudy } from "./study.ts";
 
-const BUILDERS = { living: buildLiving, bedroom: buildBedroom, studio: buildStudio } as const;
+const BUILDERS = {
+  living: buildLiving,
+  bedroom: buildBedroom,
+  studio: buildStudio,
+  records: buildRecordRoom,
+  cafe: buildCafe,
+  study: buildStudy,
+} as const;
 
 export type RoomKey = keyof typeof BUILDERS;
 export const ROOM_KEYS = Object.keys(BUILDERS) as RoomKey[];
+
+/** These fill the catalogue, in several colourings. Each of the others is published once, for its props. */
+const REPEATED = ["living", "bedroom", "studio"] as const;
+export type RepeatedRoomKey = (typeof REPEATED)[number];
+export const isRepeated = (key: string): key is RepeatedRoomKey =>
+  REPEATED.some((known) => known === key);
 
 /** Builds a room; equal key and seed give equal rooms, so that every worker makes its own copy. */
 export function buildRoom(key: RoomKey, seed: number): Room {

@@ -7,9 +7,9 @@ export const STATES = ["day_open_off", "evening_open_off", "night_open_on"] as c
 /** "day", "evening" or "night". */
 export const lightOf = (state: (typeof STATES)[number]) => state.split("_")[0]!;
 
-/** A piece of the room: a node of the model, or several when `parts` splits it. */
+/** A piece of the room: a mesh of the model. */
 export interface Item {
-  /** Negative for the building, from 0 for furniture; unique in the room. */
+  /** Negative for the building, from 0 for furniture. Items that share one are parts of one piece. */
   instance: number;
   name: string;
   category: string;
@@ -106,4 +106,10 @@ export function keepOffWalls(patches: readonly Patch[], floor: Room["floor"]): P
     y,
     between(z, floor.minZ, floor.maxZ),
   ]);
+}
+
+/** The items of each piece, in the room's order. */
+export function piecesOf(items: readonly Item[]): Item[][] {
+  const instances = new Set(items.map(({ instance }) => instance));
+  return [...instances].map((number) => items.filter(({ instance }) => instance === number));
 }

@@ -76,7 +76,8 @@ describe.each(ROOM_KEYS)("%s", (key) => {
 
   it("is built from closed solids with numbers of their own", () => {
     expect(drawn.filter(({ patches }) => openArea(patches) > 0.002).map(label)).toEqual([]);
-    expect(new Set(room.items.map(({ instance }) => instance)).size).toBe(room.items.length);
+    const meshes = room.items.map(({ instance, atlas }) => `${instance} ${atlas}`);
+    expect(new Set(meshes).size).toBe(meshes.length);
   });
 
   it("has a thin floor slab with nothing thin below it", () => {

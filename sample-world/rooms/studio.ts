@@ -1,3 +1,4 @@
+import { STUDIO_DESK } from "../../src/mobile-opening/furniture/props/reviewed-objects.ts";
 import { basket, bookPile, bookRow, cup, frame, rug, shaped, vessel } from "../furniture/decor.ts";
 import { deskLamp, floorLamp, globeLamp } from "../furniture/lamps.ts";
 import { fig, snakePlant, trailing } from "../furniture/plants.ts";
@@ -21,6 +22,7 @@ import { leafTapestry, rugField, shapesPrint } from "../paint/pictures.ts";
 import { cloth, lacquer, plaster, speckled, wood } from "../paint/surfaces.ts";
 import { view } from "../paint/views.ts";
 import { windowItems } from "./fittings.ts";
+import { reviewedItems } from "./reviewed.ts";
 import { type Item, keepOffWalls, type RoomPlan } from "./room.ts";
 import { buildShell, EDGES, type Opening, onWall, portalOf, SECTION } from "./shell.ts";
 
@@ -32,10 +34,6 @@ const SIDE_WINDOW: Opening = { at: -0.25, width: 1.4, sill: 0.95, height: 1.3 };
  * for these pieces, so their numbers, names, atlases and bounds stay exactly as they are.
  */
 const FIXED = {
-  desk: {
-    min: [-1.0849041938781738, -0.009999916888773441, 1.2974247932434082],
-    max: [-0.030903756618499756, 0.7400001883506775, 1.9894250631332397],
-  },
   tapestry: {
     min: [-1.6273989454724147, 1.2999203130602837, -1.9329152041862612],
     max: [-0.5918574134763774, 2.8046780824661255, -1.818050705788432],
@@ -126,22 +124,14 @@ export function buildStudio(seed: number): RoomPlan {
       view: town,
       bars: { columns: 2, rows: 1 },
     }),
-    {
-      instance: 2,
-      atlas: "atlas_05",
-      instanceId: "object_a60eb31f5a5fe91fbdc0",
-      assetId: "019ac831-876a-7e96-98d1-760947d8bd66",
-      name: "办公桌",
-      category: "桌子",
-      patches: fitTo(legTable([1.05, 0.75, 0.69], birch, birch), bounds("desk")),
-    },
+    ...reviewedItems(STUDIO_DESK, "桌子", legTable([1.05, 0.75, 0.69], birch, birch)),
     {
       instance: 89,
       atlas: "atlas_03",
       instanceId: "object_2c1b10aa721155490623",
       assetId: "019b4e02-c68f-7323-88e0-99504d60c022",
-      name: "挂毯/配饰",
-      category: "装饰品",
+      name: "挂毯",
+      category: "配饰",
       edge: EDGES.back,
       patches: fitTo(tapestry(1.035, 1.5, leafTapestry(), birch), bounds("tapestry")),
     },

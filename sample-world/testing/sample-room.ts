@@ -2,9 +2,9 @@ import { BufferAttribute, BufferGeometry, Group, Mesh } from "three";
 import { identity } from "../export/glb.ts";
 import { boundsOf, triangulate } from "../mesh/triangles.ts";
 import { buildRoom, type RoomKey } from "../rooms/index.ts";
-import type { Item } from "../rooms/room.ts";
+import { type Item, piecesOf } from "../rooms/room.ts";
 
-function meshOf({ patches }: Item): Mesh {
+export function meshOf({ patches }: Item): Mesh {
   const positions: number[] = [];
   const faces: number[] = [];
   for (const { points, indices } of patches.map(triangulate)) {
@@ -29,10 +29,11 @@ export function openSampleRoom(key: RoomKey) {
     node.userData = { ...identity(item), interactionRoot: item.instance >= 0 };
     root.add(node);
   }
-  const objects = shown
-    .filter(({ instance }) => instance >= 0)
-    .map((item) => {
-      const { min, max } = boundsOf(item.patches);
+  const objects = piecesOf(shown)
+    .filter(([{ instance }]) => instance >= 0)
+    .map((items) => {
+      const [item] = items;
+      const { min, max } = boundsOf(items.flatMap(({ patches }) => patches));
       return {
         ...identity(item),
         category: item.category,

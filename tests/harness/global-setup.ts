@@ -5,6 +5,7 @@ import type { TestProject } from "vitest/node";
 import { buildSite } from "../../build/build-site.ts";
 import { repository } from "../../build/bundle.ts";
 import { generateWorld } from "../../sample-world/generate.ts";
+import { worldConstants } from "../../sample-world/reviewed-bakes.ts";
 
 declare module "vitest" {
   interface ProvidedContext {
@@ -21,8 +22,8 @@ export default async function setup(project: TestProject): Promise<() => Promise
   const folder = await mkdtemp(join(tmpdir(), "page-tests-"));
   const siteDir = join(folder, "site");
   const worldDir = resolve(repository, ".cache/test-world");
-  await generateWorld({ outDir: worldDir, scale: WORLD_SCALE });
-  await buildSite({ outDir: siteDir });
+  const world = await generateWorld({ outDir: worldDir, scale: WORLD_SCALE });
+  await buildSite({ outDir: siteDir, constants: worldConstants(world) });
   project.provide("siteDir", siteDir);
   project.provide("worldDir", worldDir);
   return () => rm(folder, { recursive: true, force: true });

@@ -13,6 +13,9 @@ const USABLE = {
   living: { relax: ["1", "4", "14"], sleep: [], plant: ["5", "17"] },
   bedroom: { relax: ["5", "15"], sleep: ["1"], plant: ["10", "19"] },
   studio: { relax: ["1", "3"], sleep: [], plant: ["11", "16"] },
+  records: { relax: ["5", "14"], sleep: ["1"], plant: ["11"] },
+  cafe: { relax: ["1", "4", "5"], sleep: [], plant: ["7", "12"] },
+  study: { relax: ["1", "16"], sleep: [], plant: ["5", "11"] },
 };
 const COMMANDS = Object.entries(USABLE).flatMap(([room, uses]) =>
   Object.entries(uses).flatMap(([id, keys]) =>

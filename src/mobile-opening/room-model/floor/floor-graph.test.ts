@@ -1,6 +1,5 @@
 import { Box3, type Mesh, type Object3D, Vector3 } from "three";
 import { describe, expect, it } from "vitest";
-import { ROOM_KEYS } from "../../../../sample-world/rooms/index.ts";
 import { openSampleRoom } from "../../../../sample-world/testing/sample-room.ts";
 import {
   architectureMeshes,
@@ -50,7 +49,7 @@ it("has no graph from a spawn at the edge", async () => {
   expect([graph.nodes, graph.route(at(0, 0), at(1, 0))]).toEqual([[], null]);
 });
 
-it.each(ROOM_KEYS)(
+it.each(["living", "bedroom", "studio"] as const)(
   "spends its 900 nodes on the %s, all within reach of the spawn",
   async (key) => {
     const [support, bounds] = ground(openSampleRoom(key));
