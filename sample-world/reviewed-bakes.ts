@@ -6,6 +6,7 @@ import type {
 } from "../src/mobile-opening/furniture/props/reviewed-rooms.ts";
 import { REVIEWED_ENTRIES } from "./catalogue/entries.ts";
 import { meshName } from "./export/glb.ts";
+import type { Vec3 } from "./mesh/patch.ts";
 import { buildRoom } from "./rooms/index.ts";
 import { SWITCHED_LAMP } from "./rooms/study.ts";
 import { meshOf } from "./testing/sample-room.ts";
@@ -28,7 +29,7 @@ function calibrateLamp(seed: number): LampCalibration {
   const { instance, x, z, height, radius } = SWITCHED_LAMP;
   const item = buildRoom("study", seed).items.find((one) => one.instance === instance)!;
   const { geometry, matrix } = meshOf(item);
-  const sphere = { center: [x, height, z] as const, radius };
+  const sphere = { center: [x, height, z] as Vec3, radius };
   const cap = measureBulb(geometry, matrix, sphere);
   if (typeof cap === "string") throw new Error(`The switched lamp has no bulb: ${cap}`);
   return {

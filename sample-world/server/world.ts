@@ -14,7 +14,11 @@ export function withStores(text: string, origins: DeploymentOrigins): string {
 
 export async function readWorld(worldDir: string, origins: DeploymentOrigins): Promise<WorldIndex> {
   const text = await readFile(join(worldDir, "index.json"), "utf8");
-  return JSON.parse(withStores(text, origins));
+  // The page takes an owner's photos over https only: a server without it says that there are none.
+  const hasPhotos = origins.cnModelStore.startsWith("https:");
+  return JSON.parse(withStores(text, origins), (key, value) =>
+    key === "picture_info" && !hasPhotos ? [] : value,
+  );
 }
 
 /**

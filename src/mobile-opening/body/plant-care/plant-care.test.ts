@@ -12,7 +12,7 @@ import {
   plantApproachCandidates,
 } from "./presence-plant-care-pose.ts";
 
-const pieceOf = (room: "living" | "bedroom", key: string) =>
+const pieceOf = (room: "living" | "bedroom" | "records", key: string) =>
   collectFurniture(openSampleRoom(room).root, []).find((item) => item.key === key)!;
 const near = (...values: number[]) => values.map((value) => expect.closeTo(value, 3));
 
@@ -48,11 +48,11 @@ describe("where to stand", () => {
 
 describe("the soil", () => {
   test("is found in the pot, not in the middle of the fronds, and follows a move", () => {
-    const palm = pieceOf("bedroom", "10");
+    const palm = pieceOf("records", "17");
     const soil = () => inspectPlantWateringReach(palm, { floorY: 0 }).surface!.point;
-    expect(soil().distanceTo(new Vector3(-1.75, 0.3, -1.5))).toBeLessThan(0.015);
+    expect(soil().distanceTo(new Vector3(-0.2, 0.245, -1.62))).toBeLessThan(0.015);
     palm.nodes[0].position.x += 1;
-    expect(soil().x).toBeCloseTo(-0.75, 2);
+    expect(soil().x).toBeCloseTo(0.8, 2);
   });
 
   test("is out of reach on a high shelf, and a level leaf is none", () => {

@@ -1,6 +1,5 @@
 /** Rows of the objects documents of the rooms that props were measured for. Their words are data. */
-
-type Triple = readonly [number, number, number];
+import type { Triple } from "../../../lib/numbers.ts";
 
 /** What identifies a piece of furniture. Metres in the room's model coordinates. */
 export interface ReviewedObject {

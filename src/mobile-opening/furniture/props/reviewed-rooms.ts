@@ -1,6 +1,5 @@
 /** The published rooms whose very model a prop is measured for. */
-
-type Triple = readonly [number, number, number];
+import type { Triple } from "../../../lib/numbers.ts";
 
 export interface ReviewedRoom {
   roomId: string;

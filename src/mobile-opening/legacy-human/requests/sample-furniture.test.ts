@@ -85,8 +85,8 @@ describe("on foot", { timeout: 60_000 }, () => {
 });
 
 describe("by placement", { timeout: 60_000 }, () => {
-  /** A placed body may not touch an arm of the chair, or leaves. */
-  const TOO_TIGHT = ["living 4", "bedroom 10"];
+  /** A placed body may not touch an arm of the chair. */
+  const TOO_TIGHT = ["living 4"];
 
   it.each(COMMANDS)("%s: %s %s carries the body, or leaves it be", async (id, name, key) => {
     const home = await moveIn(sampleRoom(name), "placement");
