@@ -13,9 +13,9 @@ import { castRooms, characterPackage } from "./people/casts.ts";
 import { publishPeople } from "./people/publish-people.ts";
 import { PERSON_KEYS } from "./people/roster.ts";
 import { publishPets } from "./pets/publish-pets.ts";
+import { isRepeated, ROOM_KEYS, type RoomKey } from "./rooms/index.ts";
 import { publishRoutineRoom } from "./routine-room/publish-routine-room.ts";
 import { ROUTINE_ROOM_ID } from "./routine-room/routine-room.ts";
-import { isRepeated, ROOM_KEYS, type RoomKey } from "./rooms/index.ts";
 import { makeSidecar } from "./sidecars/make-sidecar.ts";
 import type { WorldIndex } from "./world-format.ts";
 

@@ -1,9 +1,9 @@
-import { ROUTINE_ROOM_ID } from "../routine-room/routine-room.ts";
 import {
   REVIEWED_ROOMS,
   type ReviewedRoomName,
 } from "../../src/mobile-opening/furniture/props/reviewed-rooms.ts";
 import type { RepeatedRoomKey } from "../rooms/index.ts";
+import { ROUTINE_ROOM_ID } from "../routine-room/routine-room.ts";
 
 /** A published room: what its owner says about it. */
 export interface Entry {
