@@ -1,6 +1,6 @@
 /** Whether a seat really carries the body in the pose that it holds. */
 import { type Object3D, Vector3 } from "three";
-import { SIDES, type Side } from "../../../../lib/game/character/character-rig.ts";
+import { SIDES } from "../../../../lib/game/character/character-rig.ts";
 import type { MeasuredActor } from "../../../../lib/game/character/skin-samples.ts";
 import {
   declaredSeatLoadMode,
@@ -12,8 +12,10 @@ import { inspectOriginalSupportProjection } from "../../../body/pose/presence-su
 import { unsupported } from "../../../body/pose/verdict.ts";
 import { DEFAULT_HEIGHT } from "../../../body/standing.ts";
 import {
+  COVER_NORMAL_Y,
   exposedFace,
   type FurnitureContactSurface,
+  type SurfaceProbe,
 } from "../../../body/surfaces/furniture-contact-surface.ts";
 import { worldPoint } from "../../../body/two-bone.ts";
 import type { FloorAnchor } from "../../anchors.ts";
@@ -81,12 +83,12 @@ function scanRows(
   root: Object3D,
   { samples }: SeatedBearing,
   surface: FurnitureContactSurface,
-  reference?: number,
+  probe: SurfaceProbe,
 ): BearingSampleRow[] {
   const point = new Vector3();
   return samples.map((sample) => {
     const { x, y, z } = point.copy(sample.position).applyMatrix4(root.matrixWorld);
-    const { hit, isExposed } = exposedFace(surface, x, z, { withTriangleWitness: true, reference });
+    const { hit, isExposed } = exposedFace(surface, x, z, probe);
     return {
       ...sample,
       position: [x, y, z],
@@ -107,26 +109,34 @@ function loadPointsOf({ root, bones }: MeasuredActor): LoadPoints {
   return { Hips: at("Hips"), Left: at("LeftUpLeg"), Right: at("RightUpLeg") };
 }
 
-/** How far the hips may lie beside the skin that carries them; a share of the body's height. */
-const LOAD_OFFSET = 0.05;
+/** Shares of the body's height: how far the hips may lie beside what carries them, and flesh gives. */
+const [LOAD_OFFSET, GIVE] = [0.05, 0.03];
 
-/** A flat seat without help from the floor: both sides touch it, and the hips are over them. */
+/**
+ * A flat seat without help from the floor: the skin touches it, and the hips are over what would
+ * share the load. `restingSides` are those that lie on it as they are.
+ */
 export function inspectPresenceSurfaceBearing(
   character: MeasuredActor,
   surface: FurnitureContactSurface | null | undefined,
   reference: number | undefined,
 ) {
   const measured = surface?.isCurrent() && measureSeatedBearing(character);
-  if (!surface || !measured) return unsupported("surface-bearing-source-unavailable");
-  const rows = surface.batch(() => scanRows(character.root, measured, surface, reference));
-  const figures = gapFigures(rows);
-  const near = rows.filter(isNear);
-  const rests = (side: Side) => near.filter((row) => row.side === side).length >= 3;
-  const points = near.map(({ position }) => position);
-  const load = inspectOriginalSupportProjection(points, loadPointsOf(character).Hips);
-  const isOver =
-    load !== null && load.signedEdgeDistance >= -LOAD_OFFSET * (character.height || DEFAULT_HEIGHT);
-  return touches(figures.minGap) && SIDES.every(rests) && isOver
+  if (!surface || !measured)
+    return { ...unsupported("surface-bearing-source-unavailable"), restingSides: [] };
+  const height = character.height || DEFAULT_HEIGHT;
+  // A thigh may rest on the seat's rounded edge.
+  const probe = { reference, minNormalY: COVER_NORMAL_Y };
+  const rows = surface.batch(() => scanRows(character.root, measured, surface, probe));
+  const restingSides = SIDES.filter(
+    (side) => rows.filter((row) => row.side === side && isNear(row)).length >= 3,
+  );
+  const figures = { ...gapFigures(rows), restingSides };
+  const close = rows
+    .filter(({ gap }) => gap !== null && gap <= GIVE * height)
+    .map(({ position }) => position);
+  const load = inspectOriginalSupportProjection(close, loadPointsOf(character).Hips);
+  return touches(figures.minGap) && load && load.signedEdgeDistance >= -LOAD_OFFSET * height
     ? { status: "contact" as const, reason: null, ...figures }
     : { ...unsupported("surface-bearing-pelvis-support-missing"), ...figures };
 }
@@ -150,7 +160,8 @@ function inspectLoad(character: MeasuredActor, anchor: BearingSeat, curved: bool
   const revision = surface.getRevision();
   const mode = curved ? declaredSeatLoadMode(anchor) : MIXED_SEAT;
   const { rows, floor, summary } = surface.batch(() => {
-    const rows = scanRows(character.root, measured, surface, curved ? undefined : anchor.surface);
+    const probe = { withTriangleWitness: true, reference: curved ? undefined : anchor.surface };
+    const rows = scanRows(character.root, measured, surface, probe);
     const floor = inspectPresenceSeatFloor(character, anchor);
     const height = character.height || DEFAULT_HEIGHT;
     const summary = summarizeSeatBearing(

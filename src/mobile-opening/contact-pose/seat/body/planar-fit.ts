@@ -123,10 +123,12 @@ function poseFault(rig: SeatedRig, anchor: Placed, mode: SeatLoadMode): string |
     return "seat-hanging-sole-under-floor";
   }
   const { seatSurface, surface } = anchor;
+  const bearing = inspectPresenceSurfaceBearing(character, seatSurface, surface);
   const unborne =
-    inspectPresenceSurfaceBearing(character, seatSurface, surface).reason ??
+    bearing.reason ??
     (mode === MIXED_SEAT ? inspectPresenceSeatBearing(character, anchor).reason : null);
   if (unborne) return unborne;
+  if (bearing.restingSides.length < SIDES.length) return "seat-bears-one-side";
   if (!isClearOfRoom(rig, anchor)) return "seated-body-meets-room";
   const bounds = seatSurface?.bounds();
   const skin = snapshotSkin(character, ["seat", "lower-leg", "footwear", "trunk"], (point) =>

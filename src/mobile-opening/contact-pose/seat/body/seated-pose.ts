@@ -2,7 +2,7 @@
  * The body between standing at a seat and sitting on it. Pelvis and legs are posed from the neutral
  * pose, never on top of the frame's: a blend from a seated frame holds them once already.
  */
-import { Euler, type Object3D, Quaternion, Vector3 } from "three";
+import { Euler, MathUtils, type Object3D, Quaternion, Vector3 } from "three";
 import { SIDES } from "../../../../lib/game/character/character-rig.ts";
 import { updateWorld, worldRotation } from "../../../../lib/game/character/rig-space.ts";
 import { clamp } from "../../../../lib/numbers.ts";
@@ -56,7 +56,7 @@ const LEAN = 0.55;
 /** The pelvis turns this share of the way to feet beside the seat, up to so many radians. */
 const [SWIVEL_SHARE, MAX_SWIVEL] = [0.8, 1.25];
 /** Feet farther off than this share of the leg draw the pelvis to the seat's edge, but no nearer. */
-const EASY_REACH = 0.36;
+const EASY_REACH = { ahead: 0.56, beside: 0.36 };
 const EDGE_MARGIN = 0.04;
 /** The body begins to bend here; before, it goes over from the frame's pose to the neutral one. */
 const BEGINNING = 0.2;
@@ -75,7 +75,8 @@ function accommodation(
   const distance = shift.subVectors(stance.centre, anchor.position).setY(0).length();
   const { x, z } = shift.normalize().clone().applyQuaternion(facingOf(anchor).clone().invert());
   const swivel = clamp(SWIVEL_SHARE * Math.atan2(x, z), -MAX_SWIVEL, MAX_SWIVEL);
-  const wanted = distance - EASY_REACH * (legs.Left.upper + legs.Left.lower);
+  const easy = MathUtils.lerp(EASY_REACH.ahead, EASY_REACH.beside, Math.abs(x));
+  const wanted = distance - easy * (legs.Left.upper + legs.Left.lower);
   const room = relief.toEdge(anchor.position, shift) - EDGE_MARGIN * height;
   const { travel } = seatCurve(seatedness, anchor.contactTrajectory?.side ?? false);
   return {
@@ -138,7 +139,7 @@ export function poseSeatedBody(
   turnBone(hips, heading.clone().multiply(tilt).multiply(facing.invert()));
   moveBone(hips, shift, 1);
   for (const bone of chest)
-    turnBone(bone, new Quaternion().setFromAxisAngle(UP, (-0.6 * swivel) / chest.length));
+    turnBone(bone, new Quaternion().setFromAxisAngle(UP, (-0.7 * swivel) / chest.length));
 
   let isReached = true;
   const bendLegs = () => {
@@ -152,32 +153,48 @@ export function poseSeatedBody(
   return { lift, swivel, sideways, heading, isReached };
 }
 
-/** From the hips to a wrist that lies in the lap, and to one above a desk; metres. */
-const LAP = new Vector3(0.15, 0.08, 0.25);
-const OVER_DESK = new Vector3(0.13, 0.2, 0.3);
-const DESK_CLEARANCE = 0.08;
+/** From the hips to a wrist that lies in the lap, and from the root to one above a desk; metres. */
+const LAP = new Vector3(0.14, 0.085, 0.2);
+const OVER_DESK = { across: 0.11, ahead: 0.28, above: 0.08 };
+
+type Posed = Pick<ReturnType<typeof poseSeatedBody>, "heading" | "sideways">;
+
+function wristGoal(
+  { character: { root }, hips }: SeatedRig,
+  { deskSurface }: ContactAnchor,
+  posed: Posed,
+  sign: number,
+) {
+  if (deskSurface) {
+    const { across, ahead, above } = OVER_DESK;
+    const goal = new Vector3(sign * across, 0, ahead).applyMatrix4(root.matrixWorld);
+    return goal.setY(deskSurface.bounds().max.y + above);
+  }
+  const offset = LAP.clone()
+    .setX(sign * LAP.x)
+    .applyQuaternion(posed.heading);
+  // What keeps a body from the front of a seat, such as a table, is in the way of its hands too.
+  const front = new Vector3(0, 0, 1).transformDirection(root.matrixWorld);
+  return offset
+    .addScaledVector(front, -0.7 * posed.sideways * offset.dot(front))
+    .add(worldPoint(hips));
+}
 
 /** On the way down the hands come forward, so that they don't hang into the seat or under a desk. */
 export function carryHands(
-  { character, hips, legs, reach }: SeatedRig,
-  { deskSurface }: ContactAnchor,
-  { heading, sideways }: Pick<ReturnType<typeof poseSeatedBody>, "heading" | "sideways">,
+  rig: SeatedRig,
+  anchor: ContactAnchor,
+  posed: Posed,
   seatedness: number,
 ): void {
   const weight = smooth((seatedness - BEGINNING) / 0.55);
-  const deskTop = deskSurface?.bounds().max.y ?? -Infinity;
   for (const side of SIDES) {
-    const hand = character.bones[`${side}Hand`];
+    const hand = rig.character.bones[`${side}Hand`];
     if (!hand || !weight) continue;
-    const goal = (deskSurface ? OVER_DESK : LAP).clone();
-    goal.x *= legs[side].sign;
-    goal.z += 0.15 * leanAt(seatedness);
-    goal.applyQuaternion(heading);
-    // What keeps a body from the front of a seat, such as a table, is in the way of its hands too.
-    const front = new Vector3(0, 0, 1).transformDirection(character.root.matrixWorld);
-    if (!deskSurface) goal.addScaledVector(front, -0.7 * sideways * goal.dot(front));
-    goal.add(worldPoint(hips));
-    goal.y = Math.max(goal.y, deskTop + DESK_CLEARANCE);
-    reach(side, worldPoint(hand).lerp(goal, weight), { wristFrame: "forearm" });
+    const [wrist, goal] = [worldPoint(hand), wristGoal(rig, anchor, posed, rig.legs[side].sign)];
+    // They are above a desk before they are over it.
+    const rise = anchor.deskSurface ? smooth(2.5 * weight) : weight;
+    const height = MathUtils.lerp(wrist.y, goal.y, rise);
+    rig.reach(side, wrist.lerp(goal, weight).setY(height), { wristFrame: "forearm" });
   }
 }
