@@ -208,10 +208,13 @@ function layTransition(state: MotionState, frame: Frame, transition: ContactTran
   if (!seat) return;
   const lowered = smooth(entering ? (progress - 0.12) / 0.88 : 1 - progress / 0.88);
   seated(state, seat, finiteOr(seatWeight, lowered));
-  const lean = Math.sin(progress * Math.PI);
+  // After a turn in steps the body begins to move late, and must begin upright.
+  const moved = transition.support?.bodyProgress ?? progress;
+  const lean = Math.sin(moved * Math.PI);
+  const spread = entering ? smooth(moved / 0.2) : 1;
   character.rotate("Spine", 0.16 * lean);
   for (const side of SIDES)
-    character.rotate(`${side}Arm`, -0.22 * lean, 0, -0.08 * body.signs[side]);
+    character.rotate(`${side}Arm`, -0.22 * lean, 0, -0.08 * spread * body.signs[side]);
 }
 
 function layAction(state: MotionState, { id, anchor, reducedMotion }: Frame): void {

@@ -5,6 +5,7 @@ import { worldRotation } from "../../../lib/game/character/rig-space.ts";
 import type { MeasuredActor } from "../../../lib/game/character/skin-samples.ts";
 import { clamp, type Triple } from "../../../lib/numbers.ts";
 import type { Reach } from "../../body/pose/presence-reach.ts";
+import { saveBones } from "../../body/pose/saved-bones.ts";
 import { unsupported } from "../../body/pose/verdict.ts";
 import { DEFAULT_HEIGHT } from "../../body/standing.ts";
 import type { FurnitureContactSurface } from "../../body/surfaces/furniture-contact-surface.ts";
@@ -147,14 +148,18 @@ function placeHand(rig: DeskRig, state: DeskState, frame: DeskFrame, arm: Planne
   if (!patchAt(rig, frame, arm, damped)) damped.copy(target);
   state.hands = { ...state.hands, [side]: damped };
   const goal = worldPoint(hand).lerp(damped, frame.weight);
-  const flat = worldRotation(root, new Quaternion()).multiply(arm.orientation);
-  setWorldRotation(hand, worldRotation(hand, new Quaternion()).slerp(flat, frame.weight));
+  const sampled = saveBones([arm.shoulder, bones[`${side}ForeArm`], hand]);
+  setWorldRotation(hand, worldRotation(root, new Quaternion()).multiply(arm.orientation));
   rig.reach(side, goal, { poleY: 0.4, minimumElbowY: top + 0.035 * (height || DEFAULT_HEIGHT) });
 
   const wrist = worldPoint(hand);
   const [error, wristClearance] = [wrist.distanceTo(goal), wrist.y - top];
   const elbowClearance = worldPoint(bones[`${side}ForeArm`] ?? hand).y - top;
   const rests = error <= 0.015 && wristClearance >= clearance - 0.003 && elbowClearance >= 0.008;
+  // Elbow and palm come in with the weight too, or they would jump in the first frame.
+  for (const [bone, { quaternion }] of frame.weight < 1 ? sampled : [])
+    bone.quaternion.slerp(quaternion, 1 - frame.weight);
+  arm.shoulder.updateMatrixWorld(true);
   return {
     side,
     status: rests ? "contact" : "unreachable",

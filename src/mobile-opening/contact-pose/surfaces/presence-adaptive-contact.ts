@@ -106,6 +106,8 @@ export function createAdaptiveFurnitureContact(
     surface: FurnitureContactSurface,
   ) {
     updateWorld(root);
+    // On the way the shoulders move though the root may not, and the hands' places go by them.
+    if (transition) state.handPlans = {};
     return surface.batch(() =>
       id === "sleep"
         ? head.solve(state, { surface, anchor, dt })

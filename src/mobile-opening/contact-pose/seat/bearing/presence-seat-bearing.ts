@@ -111,10 +111,12 @@ function loadPointsOf({ root, bones }: MeasuredActor): LoadPoints {
 
 /** Shares of the body's height: how far the hips may lie beside what carries them, and flesh gives. */
 const [LOAD_OFFSET, GIVE] = [0.05, 0.03];
+/** How far around the hips the buttocks lie, likewise. */
+const BUTTOCKS = 0.065;
 
 /**
  * A flat seat without help from the floor: the skin touches it, and the hips are over what would
- * share the load. `restingSides` are those that lie on it as they are.
+ * share the load. `restingSides` are those whose buttock lies on it.
  */
 export function inspectPresenceSurfaceBearing(
   character: MeasuredActor,
@@ -128,14 +130,18 @@ export function inspectPresenceSurfaceBearing(
   // A thigh may rest on the seat's rounded edge.
   const probe = { reference, minNormalY: COVER_NORMAL_Y };
   const rows = surface.batch(() => scanRows(character.root, measured, surface, probe));
+  const hips = loadPointsOf(character).Hips;
+  const isUnderHips = ({ position: [x, , z] }: BearingSampleRow) =>
+    Math.hypot(x - hips[0], z - hips[2]) <= BUTTOCKS * height;
+  const resting = rows.filter(isUnderHips).filter(isNear);
   const restingSides = SIDES.filter(
-    (side) => rows.filter((row) => row.side === side && isNear(row)).length >= 3,
+    (side) => resting.filter((row) => row.side === side).length >= 3,
   );
   const figures = { ...gapFigures(rows), restingSides };
   const close = rows
     .filter(({ gap }) => gap !== null && gap <= GIVE * height)
     .map(({ position }) => position);
-  const load = inspectOriginalSupportProjection(close, loadPointsOf(character).Hips);
+  const load = inspectOriginalSupportProjection(close, hips);
   return touches(figures.minGap) && load && load.signedEdgeDistance >= -LOAD_OFFSET * height
     ? { status: "contact" as const, reason: null, ...figures }
     : { ...unsupported("surface-bearing-pelvis-support-missing"), ...figures };

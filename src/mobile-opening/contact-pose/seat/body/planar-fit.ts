@@ -128,7 +128,7 @@ function poseFault(rig: SeatedRig, anchor: Placed, mode: SeatLoadMode): string |
     bearing.reason ??
     (mode === MIXED_SEAT ? inspectPresenceSeatBearing(character, anchor).reason : null);
   if (unborne) return unborne;
-  if (bearing.restingSides.length < SIDES.length) return "seat-bears-one-side";
+  if (bearing.restingSides.length < SIDES.length) return "seat-bears-only-thighs";
   if (!isClearOfRoom(rig, anchor)) return "seated-body-meets-room";
   const bounds = seatSurface?.bounds();
   const skin = snapshotSkin(character, ["seat", "lower-leg", "footwear", "trunk"], (point) =>

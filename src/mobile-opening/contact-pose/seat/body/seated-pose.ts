@@ -154,7 +154,7 @@ export function poseSeatedBody(
 }
 
 /** From the hips to a wrist that lies in the lap, and from the root to one above a desk; metres. */
-const LAP = new Vector3(0.14, 0.085, 0.2);
+const LAP = new Vector3(0.13, 0.055, 0.25);
 const OVER_DESK = { across: 0.11, ahead: 0.28, above: 0.08 };
 
 type Posed = Pick<ReturnType<typeof poseSeatedBody>, "heading" | "sideways">;
@@ -192,8 +192,8 @@ export function carryHands(
     const hand = rig.character.bones[`${side}Hand`];
     if (!hand || !weight) continue;
     const [wrist, goal] = [worldPoint(hand), wristGoal(rig, anchor, posed, rig.legs[side].sign)];
-    // They are above a desk before they are over it.
-    const rise = anchor.deskSurface ? smooth(2.5 * weight) : weight;
+    // They are above a desk before they are over it, and come down on the thighs last.
+    const rise = anchor.deskSurface ? smooth(2.5 * weight) : weight ** 2;
     const height = MathUtils.lerp(wrist.y, goal.y, rise);
     rig.reach(side, wrist.lerp(goal, weight).setY(height), { wristFrame: "forearm" });
   }
