@@ -126,6 +126,8 @@ export interface Director extends DirectorParts {
   manualPreparation: Reservation | null;
   groundedPose: GroundedPoseHold | null;
   manualReturn: ManualReturn | null;
+  /** Until then the body is still coming out of a gesture. */
+  easeUntil: number;
 
   /** The director's retirement; never cleared. */
   contextBlocked: { kind: "owner-retired"; reason: string } | null;

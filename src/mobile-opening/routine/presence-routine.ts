@@ -78,6 +78,7 @@ function createState(
     manualPreparation: null,
     groundedPose: null,
     manualReturn: null,
+    easeUntil: 0,
     contextBlocked: null,
     actionRequest: null,
     actionRejection: null,

@@ -11,7 +11,7 @@ import { setPath } from "../walking/walking-paths.ts";
 import { completeGrounding } from "../walking/walking-stop.ts";
 import { animateFrame, interruption } from "./execution-frame.ts";
 import { blockedFrame, finalFrame, frameState, retiredFrame } from "./frame-states.ts";
-import { refuseOptionalAction } from "./grounded-pose.ts";
+import { noteStandingFrame, refuseOptionalAction, restoreGroundedPose } from "./grounded-pose.ts";
 import { captureVisiblePose, restoreVisiblePose } from "./pose-checkpoints.ts";
 
 /** Seconds of an activity before the next leisure. */
@@ -52,7 +52,13 @@ function refusedStanding(director: Director, failure: SampleFailure, id: string)
   if (refuseOptionalAction(director, failure)) {
     return frameState(director, "free", { id: "idle", rejectedTemporaryAction: true, reason });
   }
-  const { execution } = director;
+  const { execution, clock, easeUntil, reaction } = director;
+  const isOptional = reaction || (id === "idle" && clock < easeUntil);
+  if (isOptional && !execution.grounding && restoreGroundedPose(director)) {
+    // The way out of a gesture, or the wave that answers a tap, is not worth a block.
+    director.reaction = null;
+    return frameState(director, "free", { reason });
+  }
   const walkFailure = execution.grounding?.walkFailure;
   execution.blocked = walkFailure
     ? { kind: "recovery-blocked", reason: walkFailure, recoveryReason: reason }
@@ -68,11 +74,14 @@ export function freeFrame(director: Director, dt: number, time: number): FrameSt
   endLapsedReaction(director);
   const previous = captureVisiblePose(director);
   if (!previous) return retiredFrame(director)!;
+  // What isn't done in place may have been walked to.
+  const closeStance = grounding !== null || !director.current?.inPlace;
+  const shown = director.reaction ? "wave" : id;
   const onFloor = !anchor && director.room.actionGeometry;
-  const floor = onFloor ? { ...floorAnchor(director), closeStance: grounding !== null } : null;
+  const floor = onFloor ? { ...floorAnchor(director), closeStance } : null;
   animateFrame(
     director,
-    { dt, time, id: director.reaction ? "wave" : id, anchor, reducedMotion, floorAnchor: floor },
+    { dt, time, id: shown, anchor, reducedMotion, floorAnchor: floor },
     { previous, phase: grounding ? "approach" : undefined },
   );
   const interrupted = interruption(director, previous);
@@ -82,6 +91,7 @@ export function freeFrame(director: Director, dt: number, time: number): FrameSt
     restoreVisiblePose(previous);
     return refusedStanding(director, failure, id);
   }
+  if (!anchor) noteStandingFrame(director, shown);
   if (grounding) return completeGrounding(director, dt, time) ?? finalFrame(director, false);
 
   const failure = anchor && contactFailed(director);

@@ -26,15 +26,29 @@ import { animateFrame, noteRecovery } from "./execution-frame.ts";
 const RESTING_ACTIVITIES = ["idle", "walk", "stroll"];
 /** A gesture may correct the root's height by so much; metres. */
 const HEIGHT_PLAY = 0.04;
+/** The composer blends out of a gesture within this. */
+const EASE_SECONDS = 0.5;
 /** Of the five seconds before leisure, so that it goes on soon after a refusal. */
 const DWELL_AFTER_REFUSAL = 4.5;
+
+/** Tells of the action that a standing frame has shown. */
+export function noteStandingFrame(director: Director, id: string): void {
+  if (!RESTING_ACTIVITIES.includes(id)) director.easeUntil = director.clock + EASE_SECONDS;
+}
+
+/** A gesture that has moved the root is not eased out of: plans are made from where the root belongs. */
+function isEasing({ clock, easeUntil, groundedPose, root }: Director): boolean {
+  return (
+    clock < easeUntil && (groundedPose?.rootPose.position.y ?? root.position.y) === root.position.y
+  );
+}
 
 export function rememberGroundedPose(director: Director, state: FrameState): void {
   const { context, current, execution, root, room } = director;
   const { lastAcceptedSample: sample, motionFrame: frame } = execution;
   if (!context || !current || !sample || !frame || execution.sampleFailure) return;
   if (state.phase !== "free" || state.moving || !standsFree(execution)) return;
-  if (!RESTING_ACTIVITIES.includes(current.id) || director.reaction) return;
+  if (!RESTING_ACTIVITIES.includes(current.id) || director.reaction || isEasing(director)) return;
   const { sessionId, prepared } = current._session;
   const held = context.captureSupportedPose(sample, { sessionId });
   if (held.status !== "ready") return;
@@ -86,16 +100,22 @@ export function restoreGroundedPose(director: Director): boolean {
     return false;
   }
   const { execution } = director;
+  director.easeUntil = 0;
   execution.blocked = null;
   execution.sampleFailure = null;
   execution.sampleWait = null;
   return true;
 }
 
-/** An idle goes on while it carries a wave, and for as long as it stands for free activity. */
-export function idleStaysOpen({ reaction, freeActivity, current }: Director): boolean {
+/**
+ * An idle that ends holds its pose. So it goes on while it carries a wave or comes out of a gesture,
+ * and for as long as it stands for free activity.
+ */
+export function idleStaysOpen(director: Director): boolean {
+  const { reaction, freeActivity, current } = director;
+  if (reaction || isEasing(director)) return true;
   const intent = current?._session.intent;
-  return reaction !== null || Boolean(freeActivity && intent?.automatic && intent.id === "idle");
+  return Boolean(freeActivity && intent?.automatic && intent.id === "idle");
 }
 
 /** Completes an idle in place at the held pose, which one frame proves anew for this session. */
