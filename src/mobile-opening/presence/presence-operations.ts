@@ -1,4 +1,5 @@
 /** What the home screen hands a resident's host, and what it may ask of it. */
+
 import type { Object3D } from "three";
 import type { Character } from "../../lib/game/character/character.ts";
 import type { StageFrame } from "../../lib/game/motion/motion-definition.ts";
@@ -6,19 +7,21 @@ import type { FurnitureAction } from "../body/furniture-categories.ts";
 import type { createNextCompanionPreparation } from "../feed/next-companions.ts";
 import type { CharacterChoice } from "../feed/room-cast.ts";
 import type { RequestToken } from "../legacy-human/action-request.ts";
-import type {
-  ActionRejection,
-  LegacyCommandLease,
-  PreparedRequestStatus,
-} from "../legacy-human/driver/driver-types.ts";
+import type { PreparedRequestStatus } from "../legacy-human/driver/driver-types.ts";
 import type { PlantWateringFact } from "../legacy-human/watering/legacy-plant-watering.ts";
 import type { ResidentRoom } from "../room-model/resident-room.ts";
 import type { MovedInstance, PlacementOccupant } from "../room-model/room-context.ts";
 import type { TapPosition } from "../scene/scene-gestures.ts";
+import type {
+  EnvironmentAction,
+  EnvironmentActionState,
+  EnvironmentEffect,
+} from "./commands/environment-effect.ts";
 import type { FurnitureCommandStatus } from "./commands/furniture-command-availability.ts";
 import type { FurnitureActionState } from "./commands/presence-furniture-state.ts";
 import type { FurnitureRuntimeState } from "./commands/presence-human-host-ports.ts";
 import type { DanceOperations, DanceReport } from "./dance/dance-records.ts";
+import type { Director } from "./engines/engine.ts";
 import type { createPresenceFrameLoop } from "./frame-loop.ts";
 import type { ActorInteraction, PresenceMenuAction } from "./menu/menu-records.ts";
 import type { PetDanceCue, PetInteraction, PetRevealStatus, RoomPets } from "./pets/room-pets.ts";
@@ -91,17 +94,17 @@ export interface ResidentContext {
   /** Changes whenever availability is worth working out again. It permits nothing. */
   furnitureAvailabilityKey(): string;
   withFurnitureAvailability<Result>(read: () => Result): Result;
-  sessionState(): LegacyCommandLease | null;
+  sessionState(): Director["sessionSnapshot"];
   plantWateringState(key: string): PlantWateringFact | null;
   geometryRoot: Object3D | undefined;
   movedInstances: readonly MovedInstance[];
   chairState(): FurnitureRuntimeState;
   bedState(): FurnitureRuntimeState;
   /** These five belong to the adaptive engine; under the other they answer nothing. */
-  commandEnvironmentAction(effect: object): object | null;
+  commandEnvironmentAction(effect: EnvironmentEffect): EnvironmentAction | null;
   environmentTouchAvailable: boolean;
-  environmentAction(): object | undefined;
-  environmentActionState(): object | undefined;
+  environmentAction(): EnvironmentActionState | undefined;
+  environmentActionState(): EnvironmentActionState | undefined;
   watering(): object | undefined;
   room: ResidentRoom | undefined;
   actor: Object3D | undefined;
@@ -110,7 +113,7 @@ export interface ResidentContext {
   availability(): { source?: string; selection?: string; status?: string };
   activity(): string | undefined;
   actionRequest(): RequestToken | null | undefined;
-  actionRejection(): ActionRejection | null | undefined;
+  actionRejection(): Director["actionRejection"] | undefined;
   furnitureState(key: string): FurnitureActionState | null;
   atFurniture(key: string): boolean;
   /** Only a group of hosts knows whose dance the pets are in. */

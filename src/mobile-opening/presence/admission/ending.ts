@@ -88,7 +88,7 @@ export async function cleanUp(run: StartupRun, syncAgain: () => void): Promise<v
     run.navigationOwner.release();
   }
   if (run.navigation) await run.navigation.room;
-  run.candidate?.motion?.dispose();
+  run.candidate?.motion?.dispose?.();
   run.candidate?.figure.dispose();
   if (token === startup.generation) settle(run);
   if (!isDisposed(host)) {

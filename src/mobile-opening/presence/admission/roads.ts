@@ -184,7 +184,11 @@ const walking: Road = {
 
 const adaptive: Road = {
   ...walking,
-  buildRoom: () => Promise.reject(new Error("adaptive-engine-unavailable")),
+  async buildRoom(run, spawn) {
+    const options = buildOptions(run);
+    const { preparePresenceRoom } = await import("../../room-model/presence-room.ts");
+    return preparePresenceRoom(run.context, spawn, options);
+  },
 };
 
 export function roadFor({ humanAlgorithm, movementPolicy }: RoomPresenceOptions): Road {

@@ -15,6 +15,7 @@ type Director = Pick<
   RoutineDirector,
   | "reserveFurniturePreparation"
   | "dispatch"
+  | "commandInPlace"
   | "navigationOrigin"
   | "actionRequest"
   | "actionRejection"
@@ -25,7 +26,7 @@ type Director = Pick<
 /** Who a preparation is for. It ends when any of these is exchanged. */
 export interface PreparationOwner {
   character: RoomWalker;
-  room: Pick<ResidentRoom, "actionGeometry">;
+  room: Pick<ResidentRoom, "actionGeometry" | "bed">;
   director: Director;
   context: Pick<PresenceActionPreparationContext, "prepareRequest" | "cancelPreparation">;
   renderedRoot: Object3D | undefined;

@@ -7,13 +7,13 @@ import {
   EVIDENCE,
   type LegacyHumanDriver,
   type PreparedRequestStatus,
-  type RoutineFrameState,
 } from "../../legacy-human/driver/driver-types.ts";
 import { publishedPointFallback } from "../../legacy-human/placement/legacy-published-point-fallback.ts";
 import { anchorsFor } from "../../legacy-human/placement/placement-lookups.ts";
 import type { PlacementRequests } from "../../legacy-human/requests/legacy-placement-requests.ts";
 import { pointTargetSource } from "../../legacy-human/requests/request-preparation.ts";
 import type { FurnitureItem, ResidentRoom } from "../../room-model/resident-room.ts";
+import type { ResidentFrame } from "../host/resident.ts";
 
 export interface FurnitureRuntimeState {
   phase: string;
@@ -37,12 +37,9 @@ export interface HumanFurnitureRuntime {
   snapshot(): FurnitureRuntimeState;
   cancel(reason?: string): boolean;
   /** Null leaves the frame to the director. */
-  tick(dt: number, time: number): RoutineFrameState | null;
-  observe(dt: number, state: RoutineFrameState): void;
+  tick(dt: number, time: number): ResidentFrame | null;
+  observe(dt: number, state: ResidentFrame): void;
   reset(): void;
-  validate(): void;
-  beforeDraw(): void;
-  beforeLighting(sample: object): void;
   dispose(): void;
 }
 
@@ -63,9 +60,6 @@ export const createInactiveHumanFurnitureRuntime = (): HumanFurnitureRuntime => 
   tick: () => null,
   observe() {},
   reset() {},
-  validate() {},
-  beforeDraw() {},
-  beforeLighting() {},
   dispose() {},
 });
 

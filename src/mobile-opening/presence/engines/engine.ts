@@ -2,35 +2,73 @@
 import type { Vector3 } from "three";
 import type { Character } from "../../../lib/game/character/character.ts";
 import type { FurnitureAction } from "../../body/furniture-categories.ts";
+import type { ActionRequest } from "../../legacy-human/action-request.ts";
 import type {
-  LegacyHumanDriver,
+  LegacyCommandLease,
   PreparedRequestStatus,
 } from "../../legacy-human/driver/driver-types.ts";
 import type { LegacyHumanMotion } from "../../legacy-human/motion/motion-types.ts";
 import type { FurnitureCommand } from "../../legacy-human/requests/request-types.ts";
 import type { ResidentRoom } from "../../room-model/resident-room.ts";
+import type {
+  ActionTicket,
+  RoutineDirector,
+  SessionSnapshot,
+} from "../../routine/director-types.ts";
 import type { ReportStage } from "../admission/candidate.ts";
 import type { StartupRun } from "../admission/startup-run.ts";
-import type { ManualFurnitureRequest } from "../commands/presence-furniture-state.ts";
-import type {
-  HumanFurnitureRuntime,
-  LegacyHumanHostContext,
-} from "../commands/presence-human-host-ports.ts";
+import type { FailureEvent, ManualFurnitureRequest } from "../commands/presence-furniture-state.ts";
+import type { HumanFurnitureRuntime } from "../commands/presence-human-host-ports.ts";
 import type { Resident, ResidentFrame } from "../host/resident.ts";
+import type { CatalogueActionContext } from "../menu/catalogue-ports.ts";
 import type { ResidentContext } from "../presence-operations.ts";
 
 export type { FurnitureCommand, ManualFurnitureRequest };
 
-/** So far the legacy engine's are the only ones. */
-export type Director = LegacyHumanDriver;
-export type Motion = LegacyHumanMotion;
-export type ActionContext = LegacyHumanHostContext;
+/** What the legacy driver and the routine director have in common. */
+export interface Director
+  extends Pick<
+    RoutineDirector,
+    | "activity"
+    | "actionRequest"
+    | "cancelMicroActions"
+    | "commandInPlace"
+    | "freeActivity"
+    | "navigationOrigin"
+    | "react"
+    | "setAmbient"
+    | "setCompanion"
+    | "setMinutes"
+    | "startFreeActivity"
+    | "stopFreeActivity"
+  > {
+  tick(dt: number, time: number): ResidentFrame;
+  dispatch(request: ActionRequest): Omit<ActionTicket, "status">;
+  command(request: ActionRequest): boolean;
+  readonly sessionSnapshot: LegacyCommandLease | SessionSnapshot | null;
+  readonly actionRejection: (FailureEvent & { reason: string }) | null;
+  dispose(): void;
+}
+
+/** Only the legacy motion holds the can itself, and has anything to dispose. */
+export interface Motion
+  extends Partial<Pick<LegacyHumanMotion, "cancelPlantWatering" | "dispose">> {
+  readonly soundFrame: LegacyHumanMotion["soundFrame"];
+}
+
+export interface ActionContext extends CatalogueActionContext {
+  readonly capabilityRevision: number;
+  peekPreparedRequest(request: ActionRequest, from?: Vector3): PreparedRequestStatus;
+  dispose(): void;
+}
 
 /** A resident whose room is prepared. */
-export type SettledResident = Resident & { room: ResidentRoom; director: Director };
+export type Settled<Who extends Resident = Resident> = Who &
+  Required<Pick<Who, "room" | "director">>;
 
-export const isSettled = (resident: Resident | undefined): resident is SettledResident =>
-  resident?.room !== undefined && resident.director !== undefined;
+export const isSettled = <Who extends Resident>(
+  resident: Who | undefined,
+): resident is Settled<Who> => resident?.room !== undefined && resident.director !== undefined;
 
 export interface Engine {
   readonly algorithm: ResidentContext["humanAlgorithm"];
@@ -59,11 +97,7 @@ export interface Engine {
 
   // Furniture
   /** With `wait`, a command that has to be prepared answers when that is over. */
-  command(
-    resident: SettledResident,
-    command: FurnitureCommand,
-    wait: boolean,
-  ): boolean | Promise<boolean>;
+  command(resident: Settled, command: FurnitureCommand, wait: boolean): boolean | Promise<boolean>;
   /** Answers by itself where a command that was never admitted is all there is to release. */
   releasePreparation?(resident: Resident): "nothing-held" | "released" | "refused" | undefined;
   leaveFurniture(director: Director): boolean;

@@ -17,6 +17,15 @@ const UNAVAILABLE: PreparedRequestStatus = Object.freeze({
   reason: "furniture-preparation-unavailable",
 });
 
+const LABELS = new Map([
+  ["relax", "坐一会儿"],
+  ["read", "坐到桌边"],
+  ["sleep", "躺一会儿"],
+  ["plant", "浇水"],
+]);
+
+export const labelOf = ({ id, label }: FurnitureCommand) => label ?? LABELS.get(id);
+
 /** The room's own anchor for a command. */
 export function anchorOf(room: ResidentRoom, { id, key, anchor }: FurnitureCommand) {
   const group = useOfAction(id)?.group;
@@ -56,7 +65,10 @@ export function peekPreparedRequest(host: Host, id: FurnitureAction, key: string
   if (own) return own;
   if (!isSettled(resident) || !visible(host) || engine.bed.busy) return UNAVAILABLE;
   const anchor = anchorOf(resident.room, { id, key });
-  return (anchor && resident.actionContext?.peekPreparedRequest({ id, anchor })) ?? UNAVAILABLE;
+  const from = resident.director.navigationOrigin;
+  return (
+    (anchor && resident.actionContext?.peekPreparedRequest({ id, anchor }, from)) ?? UNAVAILABLE
+  );
 }
 
 /** A command that was never admitted, or that another has replaced, is not the resident's to leave. */

@@ -4,7 +4,7 @@ import { createNextCompanionPreparation } from "../../feed/next-companions.ts";
 import { canRetainReveal, prepareReveal, retireReveal } from "../admission/reveal.ts";
 import { roadFor } from "../admission/roads.ts";
 import { sync, syncSoon } from "../admission/sync.ts";
-import { createAdaptiveEngine } from "../engines/adaptive-engine.ts";
+import { createAdaptiveEngine } from "../engines/adaptive/adaptive-door.ts";
 import { createLegacyEngine } from "../engines/legacy/legacy-engine.ts";
 import { createPresenceFrameLoop } from "../frame-loop.ts";
 import { createPresenceActions } from "../menu/presence-actions.ts";
@@ -50,7 +50,7 @@ function createHost(options: RoomPresenceOptions): Host {
     resources,
     pets,
     ...observers,
-    engine: adaptive ? createAdaptiveEngine() : createLegacyEngine(getHost, options, road),
+    engine: adaptive ? createAdaptiveEngine(getHost) : createLegacyEngine(getHost, options, road),
     reducedMotion: matchMedia("(prefers-reduced-motion: reduce)"),
     prefetch: createRawPrefetch({ options, status, life, choice, resources }),
     nextCompanions: createNextCompanionPreparation({ resources, pets, available }),

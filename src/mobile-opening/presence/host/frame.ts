@@ -1,5 +1,6 @@
 /** One animated frame, and what is brought up to date before each draw. */
 import type { Director } from "../engines/engine.ts";
+import { legacyResident } from "../engines/legacy/legacy-resident.ts";
 import { animates, type Host, lightingPosition, sceneMinutes, visible } from "./host.ts";
 import { pause, releaseLightRig } from "./interrupts.ts";
 import type { Resident, ResidentFrame } from "./resident.ts";
@@ -32,7 +33,8 @@ function live(host: Host, resident: Resident, director: Director, dt: number) {
   const tick = () => (bed.busy && bed.tick(dt, time)) || director.tick(dt, time);
   const frame = dance.tick(dt, time, tick);
   resident.frame = frame;
-  if (frame.id !== "plant" || bed.busy) resident.motion.cancelPlantWatering("actor-action-changed");
+  if (frame.id !== "plant" || bed.busy)
+    resident.motion.cancelPlantWatering?.("actor-action-changed");
   if (!("dancing" in frame)) bed.observe(dt, frame);
   engine.afterTick(dt, frame);
   sound(host, resident);
@@ -62,11 +64,13 @@ function plantCare(frame: ResidentFrame | undefined, care: object | null) {
   return { status: "inactive", activity: frame?.id ?? null };
 }
 
-function report({ status, resident, loop, loading, engine }: Host) {
-  const position = resident?.character.root.position.toArray() ?? [];
+function report(host: Host) {
+  const { status, loop, loading } = host;
+  const position = host.resident?.character.root.position.toArray() ?? [];
   status.set("presenceActorPosition", position.map((metres) => metres.toFixed(3)).join(","));
   status.set("presenceTargetFps", loop.targetFps);
-  if (!loading || !resident || engine.algorithm !== "legacy") return;
+  const resident = legacyResident(host);
+  if (!loading || !resident) return;
   const { diagnostics } = resident.motion;
   status.json("presencePlantCare", plantCare(resident.frame, diagnostics.plantCare));
   status.json("presencePlantWatering", diagnostics.plantWatering ?? { phase: "inactive" });

@@ -1,4 +1,5 @@
 /** What a host hands each of its parts. None of them may call back while it is being made. */
+
 import { Vector3 } from "three";
 import { danceStageFrame, motionCatalog } from "../../../lib/game/motion/motion-catalog.ts";
 import { loadCapturedMotion } from "../../../lib/game/motion/motion-library.ts";
@@ -11,6 +12,7 @@ import { createPresenceLoadingDiagnostics } from "../diagnostics/presence-loadin
 import { tasksRequested, unnoticed } from "../diagnostics/presence-tasks.ts";
 import { createPublishedRouteInputDiagnostics } from "../diagnostics/published-route-input-diagnostics.ts";
 import { createStartupTrace } from "../diagnostics/startup-trace.ts";
+import { requestHost } from "../engines/legacy/legacy-resident.ts";
 import { createPresenceHumanActions } from "../menu/presence-human-actions.ts";
 import { createRoomPets } from "../pets/room-pets.ts";
 import type { RoomPresenceOptions } from "../presence-operations.ts";
@@ -19,7 +21,7 @@ import { createResourceSet } from "../resources/resource-set.ts";
 import { roamUrl } from "../roam-assets.ts";
 import { createPresenceActorHitTest } from "../taps/actor-hits.ts";
 import { prepareManualFurniture } from "./commands.ts";
-import { changed, type Host, requestHost, visible } from "./host.ts";
+import { changed, type Host, visible } from "./host.ts";
 import { interruptForFreeActivity } from "./interrupts.ts";
 import type { PresenceStatus } from "./status.ts";
 import { type GroundTap, reportGround } from "./tap-reports.ts";

@@ -98,11 +98,3 @@ export function sceneMinutes(options: RoomPresenceOptions): number {
   const minutes = Number(options.viewport.dataset.sceneMinutes);
   return Number.isFinite(minutes) ? minutes : options.sceneTime(lightingPosition(options)).minutes;
 }
-
-/** What an engine's requests know of the host, which may not exist yet when they are made. */
-export const requestHost = (getHost: () => Host) => ({
-  getRoom: () => getHost().resident?.room,
-  getActor: () => getHost().resident?.character,
-  getDirector: () => getHost().resident?.director,
-  active: () => visible(getHost()),
-});

@@ -6,10 +6,14 @@ import { disposeResident } from "./resident.ts";
 import { RESIDENT_STATUS } from "./status.ts";
 
 /** Takes the hand back, and puts the can away. */
-function emptyHands({ engine, resident }: Host, reason: string) {
-  engine.cancelReach?.(reason);
+function emptyHands(host: Host, reason: string) {
+  host.engine.cancelReach?.(reason);
+  putCanAway(host, reason);
+}
+
+function putCanAway({ engine, resident }: Host, reason: string) {
   engine.clearWatering?.(reason);
-  resident?.motion.cancelPlantWatering(reason);
+  resident?.motion.cancelPlantWatering?.(reason);
 }
 
 /** What is still being prepared is lost; an admitted command stays with the director. */
@@ -57,6 +61,11 @@ export function interruptForFreeActivity(host: Host) {
   host.catalogue.cancel();
   emptyHands(host, "free-activity");
   if (host.resident && !host.road.places) host.resident.manual = undefined;
+}
+
+export function interruptForReach(host: Host) {
+  putCanAway(host, "environment-action");
+  if (host.resident) host.resident.manual = undefined;
 }
 
 export function interruptForBedEntry(host: Host) {

@@ -1,4 +1,5 @@
 import { INACTIVE_RUNTIME_STATE } from "../commands/presence-human-host-ports.ts";
+import { legacyResident } from "../engines/legacy/legacy-resident.ts";
 import type { ResidentContext } from "../presence-operations.ts";
 import { peekPreparedRequest } from "./commands.ts";
 import type { Host } from "./host.ts";
@@ -26,7 +27,8 @@ function availabilityKey({ startup, furnitureRevision, pets, resident }: Host): 
   ].join(":");
 }
 
-function plantWatering({ resident }: Host, key: string) {
+function plantWatering(host: Host, key: string) {
+  const resident = legacyResident(host);
   const fact = resident?.motion.diagnostics.plantWatering ?? resident?.frame?.plantWatering;
   const current = fact?.requestToken === resident?.director?.actionRequest;
   return fact && current && fact.targetKey === String(key) ? fact : null;

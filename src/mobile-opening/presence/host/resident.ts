@@ -4,6 +4,7 @@ import type { CharacterChoice } from "../../feed/room-cast.ts";
 import type { RequestToken } from "../../legacy-human/action-request.ts";
 import type { RoutineFrameState } from "../../legacy-human/driver/driver-types.ts";
 import type { ResidentRoom } from "../../room-model/resident-room.ts";
+import type { FrameState } from "../../routine/director-types.ts";
 import type { ActionContext, Director, ManualFurnitureRequest, Motion } from "../engines/engine.ts";
 import type { Stage } from "../shown-stage.ts";
 import type { PresenceFeedback } from "../taps/presence-feedback.ts";
@@ -12,9 +13,12 @@ import type { Figure } from "./figure.ts";
 import type { Host } from "./host.ts";
 import type { ResidentLight } from "./resident-light.ts";
 
-/** A frame of a dance has only the first three. */
-export type ResidentFrame = Pick<RoutineFrameState, "id" | "phase" | "moving"> &
-  Partial<Omit<RoutineFrameState, "evidence">>;
+/** What the host reads of a frame of either director, or of a dance. */
+export interface ResidentFrame
+  extends Pick<FrameState, "id" | "moving" | "requestToken" | "blocked" | "sleeping" | "reading">,
+    Partial<Pick<RoutineFrameState, "reason" | "plantWatering">> {
+  phase?: string;
+}
 
 /** A walk that a tap began, and whose end is still to be told. */
 export interface TapObservation {
@@ -23,22 +27,29 @@ export interface TapObservation {
   target: Vector3;
 }
 
+/** What an engine makes for each resident. */
+interface EngineParts {
+  motion: Motion;
+  director: Director;
+  actionContext: ActionContext;
+}
+
 /** Somebody who stands in a room. */
-export interface Resident {
+export interface Resident<Parts extends EngineParts = EngineParts> {
   readonly stage: Stage & { root: NonNullable<Stage["root"]> };
   readonly choice: CharacterChoice;
   readonly asset: Readonly<{ modelSha256: string; modelUrl: string }>;
   readonly character: Character;
   readonly figure: Figure;
-  readonly motion: Motion;
+  readonly motion: Parts["motion"];
   readonly light: ResidentLight;
   readonly feedback: PresenceFeedback;
 
   /** These two are missing while the room's floor is still being prepared. */
   room?: ResidentRoom;
   picker?: ReturnType<typeof createPresencePicker>;
-  director?: Director;
-  actionContext?: ActionContext;
+  director?: Parts["director"];
+  actionContext?: Parts["actionContext"];
 
   /** What the director said of the last frame. */
   frame?: ResidentFrame;
@@ -67,7 +78,7 @@ export function replaceDirector(host: Host, resident: Resident, room: ResidentRo
 export function disposeResident(resident: Resident) {
   resident.director?.dispose();
   resident.actionContext?.dispose();
-  resident.motion.dispose();
+  resident.motion.dispose?.();
   resident.feedback.dispose();
   resident.figure.dispose();
   resident.light.dispose();

@@ -1,28 +1,21 @@
 import { publishedPointFallback } from "../../../legacy-human/placement/legacy-published-point-fallback.ts";
-import { anchorOf } from "../../host/commands.ts";
+import { anchorOf, labelOf } from "../../host/commands.ts";
 import { changed, type Host } from "../../host/host.ts";
-import type { Resident } from "../../host/resident.ts";
-import type { Engine, FurnitureCommand, SettledResident } from "../engine.ts";
+import type { Engine, FurnitureCommand, Settled } from "../engine.ts";
 import type { LegacyParts } from "./legacy-engine.ts";
+import type { LegacyResident } from "./legacy-resident.ts";
 import { isInUse } from "./shared-room.ts";
-
-const LABELS = new Map([
-  ["relax", "坐一会儿"],
-  ["read", "坐到桌边"],
-  ["sleep", "躺一会儿"],
-  ["plant", "浇水"],
-]);
 
 /** Straight to the driver where the room has an anchor that it admits; else a target is prepared. */
 export function commandLegacy(
   host: Host,
   { placements, preflight, clockTarget }: LegacyParts,
-  resident: SettledResident,
+  resident: Settled<LegacyResident>,
   given: FurnitureCommand,
   wait: boolean,
 ): boolean | Promise<boolean> {
   const { room, director } = resident;
-  const { id, label = LABELS.get(id) } = given;
+  const [{ id }, label] = [given, labelOf(given)];
   const prepare = (target?: Partial<FurnitureCommand>) =>
     placements?.start({ ...given, label, ...target }, { wait }) ?? false;
 
@@ -56,7 +49,7 @@ export function commandLegacy(
 /** Gives up a command that the driver never took, and the furniture that the resident is still on. */
 export function releasePreparation(
   { placements }: LegacyParts,
-  resident: Resident,
+  resident: LegacyResident,
 ): ReturnType<NonNullable<Engine["releasePreparation"]>> {
   const request = placements?.request;
   const { director, manual } = resident;

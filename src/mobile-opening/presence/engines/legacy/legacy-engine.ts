@@ -1,5 +1,6 @@
 /** The default engine: a driver that admits commands, and furniture targets prepared on demand. */
 import type { FurnitureAction } from "../../../body/furniture-categories.ts";
+import type { LegacyHumanDriver } from "../../../legacy-human/driver/driver-types.ts";
 import { createLegacyHumanDriver } from "../../../legacy-human/driver/legacy-human-driver.ts";
 import { createHumanPlacementOccupancyRevision } from "../../../legacy-human/human-placement-occupants.ts";
 import { createLegacyHumanMotion } from "../../../legacy-human/motion/legacy-human-motion.ts";
@@ -22,12 +23,12 @@ import {
   createInactiveHumanFurnitureRuntime,
   createLegacyHumanHostContext,
 } from "../../commands/presence-human-host-ports.ts";
-import { changed, type Host, isDisposed, requestHost, visible } from "../../host/host.ts";
-import type { Resident } from "../../host/resident.ts";
+import { changed, type Host, isDisposed, visible } from "../../host/host.ts";
 import type { RoomPresenceOptions } from "../../presence-operations.ts";
-import { type Engine, isSettled } from "../engine.ts";
+import { type Engine, isSettled, type Settled } from "../engine.ts";
 import { type ClockTarget, createClockTarget } from "./clock-target.ts";
 import { commandLegacy, releasePreparation } from "./legacy-commands.ts";
+import { type LegacyResident, legacyResident, requestHost } from "./legacy-resident.ts";
 import { observeLegacyBedPreparation, onPlacementChange } from "./placement-reports.ts";
 import { isInUse, spareFurniture } from "./shared-room.ts";
 
@@ -71,7 +72,12 @@ function cancelTargets({ clockTarget, placements }: LegacyParts) {
   placements?.cancel();
 }
 
-function makeDirector(host: Host, parts: LegacyParts, resident: Resident, room: ResidentRoom) {
+function makeDirector(
+  host: Host,
+  parts: LegacyParts,
+  resident: LegacyResident,
+  room: ResidentRoom,
+) {
   const { character, motion } = resident;
   const director = createLegacyHumanDriver({
     character,
@@ -88,7 +94,7 @@ function makeDirector(host: Host, parts: LegacyParts, resident: Resident, room: 
     },
   });
   const actionContext = createLegacyHumanHostContext({
-    getDirector: () => host.resident?.director,
+    getDirector: () => legacyResident(host)?.director,
     getRoom: () => host.resident?.room ?? room,
     current: () => host.resident?.director === director && visible(host),
     placementRequests: parts.placements,
@@ -99,8 +105,9 @@ function makeDirector(host: Host, parts: LegacyParts, resident: Resident, room: 
 }
 
 function canPrepareFurniture(host: Host, id: FurnitureAction, key: string): boolean {
-  if (!isSettled(host.resident) || !visible(host)) return false;
-  const { room, director } = host.resident;
+  const resident = legacyResident(host);
+  if (!isSettled(resident) || !visible(host)) return false;
+  const { room, director } = resident;
   if (isPointPlacementRoom(room)) return room.availableAction(id, key);
   return publishedPointFallback(room)?.needsPreparation(id, key, director) === true;
 }
@@ -113,7 +120,7 @@ function createReaders(getHost: () => Host, parts: LegacyParts): Engine["readers
   }
   return {
     furnitureState(key) {
-      const { director, manual, frame } = getHost().resident ?? {};
+      const { director, manual, frame } = legacyResident(getHost()) ?? {};
       const preparation = preparationOf(key);
       if (preparation === "preparing" || preparation === "rejected")
         return furnitureActionState({ key, request: manual, state: frame });
@@ -121,7 +128,8 @@ function createReaders(getHost: () => Host, parts: LegacyParts): Engine["readers
       return parts.placements ? parts.placements.decorateState(key, state) : state;
     },
     atFurniture: (key) =>
-      preparationOf(key) !== "preparing" && getHost().resident?.director?.atFurniture(key) === true,
+      preparationOf(key) !== "preparing" &&
+      legacyResident(getHost())?.director?.atFurniture(key) === true,
     canPrepareFurniture: (id, key) => canPrepareFurniture(getHost(), id, key),
     furniturePreflight: parts.preflight.peek,
     furnitureRegistryKey: () => `${getHost().startup.generation}:${getHost().furnitureRevision}`,
@@ -165,15 +173,17 @@ export function createLegacyEngine(
       return motion;
     },
     qualifySpawn: async (_run, _body, nominated) => nominated.clone(),
-    makeDirector: (resident, room) => makeDirector(getHost(), parts, resident, room),
+    makeDirector: (resident: LegacyResident, room) =>
+      makeDirector(getHost(), parts, resident, room),
     started: parts.clockTarget.prepare,
     afterTick(_dt, { moving }) {
       // No bed is tried on the move, and whoever asks for a verdict has it checked then.
       if (!moving) preflight.sync();
     },
-    command: (resident, command, wait) => commandLegacy(getHost(), parts, resident, command, wait),
-    releasePreparation: (resident) => releasePreparation(parts, resident),
-    leaveFurniture: (director) => director.release(),
+    command: (resident: Settled<LegacyResident>, command, wait) =>
+      commandLegacy(getHost(), parts, resident, command, wait),
+    releasePreparation: (resident: LegacyResident) => releasePreparation(parts, resident),
+    leaveFurniture: (director: LegacyHumanDriver) => director.release(),
     peek: placements?.peek,
     readers: createReaders(getHost, parts),
     cancelPreparation: () => placements?.cancel(),

@@ -1,5 +1,6 @@
 /** What becomes of a furniture command that has to be prepared, as told in the status attributes. */
 import { CATEGORY } from "../../../body/furniture-categories.ts";
+import type { LegacyHumanMotion } from "../../../legacy-human/motion/motion-types.ts";
 import { publishedPointFallback } from "../../../legacy-human/placement/legacy-published-point-fallback.ts";
 import {
   isPointPlacementRoom,
@@ -13,7 +14,7 @@ import type { ManualFurnitureRequest } from "../../../legacy-human/requests/requ
 import type { ResidentRoom } from "../../../room-model/resident-room.ts";
 import { changed, type Host } from "../../host/host.ts";
 import { rebuildPicker } from "../../host/resident.ts";
-import type { Motion } from "../engine.ts";
+import { legacyResident } from "./legacy-resident.ts";
 
 type Facts = Record<string, unknown>;
 
@@ -48,7 +49,8 @@ function bodyContactDetails({ id, key, room }: ManualFurnitureRequest, actionRoo
 }
 
 /** Told only of the command in force, and only when the lift is what let the resident lie down. */
-function bedLift({ resident }: Host, item: ManualFurnitureRequest, actionRoom: ResidentRoom) {
+function bedLift(host: Host, item: ManualFurnitureRequest, actionRoom: ResidentRoom) {
+  const resident = legacyResident(host);
   const { room, key } = item;
   const director = resident?.room === room ? resident.director : undefined;
   const inForce = director === item.director && director.actionRequest === item.requestToken;
@@ -126,7 +128,7 @@ export function onPlacementChange(
 }
 
 /** Notes in the room how the last lying body was fitted, for the report of a refusal. */
-export function observeLegacyBedPreparation(host: Host, motion: Motion) {
+export function observeLegacyBedPreparation(host: Host, motion: LegacyHumanMotion) {
   const prepare = motion.preparePlacement;
   motion.preparePlacement = (anchor, id) => {
     const result = prepare.call(motion, anchor, id);

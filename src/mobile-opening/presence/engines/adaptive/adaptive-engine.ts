@@ -1,0 +1,134 @@
+/** The engine that plans with the body's skin, and proves each pose before it is shown. */
+import { yieldPresenceFrame } from "../../../../lib/game/presence-frame.ts";
+import { createPresenceMotionPrepared } from "../../../contact-pose/presence-motion.ts";
+import { createPresenceActionContext } from "../../../planning/presence-action-context.ts";
+import { createPresenceActionPreparationContext } from "../../../planning/presence-action-preparation-context.ts";
+import type { ResidentRoom } from "../../../room-model/resident-room.ts";
+import { createRoutineDirector } from "../../../routine/presence-routine.ts";
+import { createPresenceFurniturePreparation } from "../../commands/presence-furniture-preparation.ts";
+import { furnitureActionState } from "../../commands/presence-furniture-state.ts";
+import { anchorOf, labelOf } from "../../host/commands.ts";
+import { changed, type Host, visible } from "../../host/host.ts";
+import { replaceDirector } from "../../host/resident.ts";
+import { type Engine, isSettled } from "../engine.ts";
+import { type AdaptiveResident, adaptiveResident, commandable } from "./adaptive-resident.ts";
+import { createBedRoomRuntime } from "./bed-runtime.ts";
+import { createReachCommands } from "./reach-commands.ts";
+import { qualifySpawn } from "./spawn-qualification.ts";
+
+function furnitureChanged(host: Host) {
+  host.furnitureRevision++;
+  changed(host);
+}
+
+function makeDirector(host: Host, resident: AdaptiveResident, room: ResidentRoom) {
+  const { character, motion } = resident;
+  const owner = {
+    character,
+    room,
+    getCharacter: () => host.resident?.character,
+    getRoom: () => resident.room ?? room,
+  };
+  const actionContext = createPresenceActionPreparationContext({
+    ...owner,
+    context: createPresenceActionContext({ ...owner, motion }),
+    active: () => visible(host),
+    getOrigin: () => resident.director?.navigationOrigin ?? character.root.position,
+    onPrepared: () => furnitureChanged(host),
+  });
+  const director = createRoutineDirector(character, room, {
+    onActivity: host.speech.announce,
+    reducedMotion: host.reducedMotion.matches,
+    motion,
+    actionContext,
+    microActions: host.catalogue.forRoutine(character),
+  });
+  return { director, actionContext };
+}
+
+const createPreparation = (host: Host) =>
+  createPresenceFurniturePreparation({
+    signal: host.life.signal,
+    getOwner: () => (host.engine.bed.busy ? undefined : commandable(host)),
+    getRequest: () => host.resident?.manual,
+    onState(request, ended) {
+      const { resident } = host;
+      if (resident && (request || resident.manual === ended))
+        resident.manual = request ?? undefined;
+    },
+    onChange: () => furnitureChanged(host),
+  });
+
+const createBed = (host: Host) =>
+  createBedRoomRuntime({
+    getOwner: () => commandable(host),
+    onFinish() {
+      const { resident } = host;
+      if (isSettled(resident)) replaceDirector(host, resident, resident.room);
+      resident?.director?.commandInPlace("idle", "放松一下");
+      changed(host);
+    },
+    onChange({ phase, reason }) {
+      host.status.set("presenceBedAction", phase);
+      host.status.set("presenceBedActionReason", reason ?? "");
+      host.menu.update();
+      changed(host);
+    },
+  });
+
+export function createAdaptiveOperations(
+  host: Host,
+): Omit<Engine, "algorithm" | "evidence" | "leaveFurniture"> {
+  const preparation = createPreparation(host);
+  const reach = createReachCommands(host);
+  const bed = createBed(host);
+
+  function furnitureState(key: string) {
+    preparation.observe();
+    const { manual: request, frame: state, director } = adaptiveResident(host) ?? {};
+    const { contactRetirement: retirement, actionRejection: rejection } = director ?? {};
+    return furnitureActionState({ key, request, state, retirement, rejection });
+  }
+
+  return {
+    bed,
+    makeMotion: ({ signal }, character, report) =>
+      createPresenceMotionPrepared(character, undefined, {
+        signal,
+        yieldControl: () => yieldPresenceFrame(signal),
+        onStage: ({ name, cpuMs }) => report(`${name}Ms`, cpuMs),
+      }),
+    qualifySpawn: (run, { motion }: AdaptiveResident, nominated) =>
+      qualifySpawn(run, motion, nominated),
+    makeDirector: (resident: AdaptiveResident, room) => makeDirector(host, resident, room),
+    beforeTick: reach.beforeTick,
+    afterTick: reach.afterTick,
+    command({ room }, command, wait) {
+      const anchor = anchorOf(room, command);
+      if (!anchor) return false;
+      reach.cancel("furniture-command");
+      const intent = { id: command.id, key: anchor.key, anchor, label: labelOf(command) };
+      return wait ? preparation.startAsync(intent) : preparation.start(intent);
+    },
+    readers: {
+      furnitureState,
+      atFurniture: (key) => furnitureState(key)?.status === "contact",
+      canPrepareFurniture: () => false,
+      commandEnvironmentAction: reach.command,
+      get environmentTouchAvailable() {
+        return reach.isAvailable();
+      },
+      environmentAction: reach.last,
+      environmentActionState: reach.state,
+    },
+    cancelPreparation: (reason) => preparation.cancel(reason),
+    cancelTargets() {},
+    reaching: reach.reaching,
+    cancelReach: reach.cancel,
+    reset: bed.reset,
+    dispose() {
+      preparation.dispose();
+      bed.dispose();
+    },
+  };
+}

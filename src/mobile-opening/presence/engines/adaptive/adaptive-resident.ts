@@ -1,0 +1,31 @@
+import type { PresenceMotion } from "../../../contact-pose/motion-types.ts";
+import type { PresenceActionPreparationContext } from "../../../planning/presence-action-preparation-context.ts";
+import type { RoutineDirector } from "../../../routine/director-types.ts";
+import type { PreparationOwner } from "../../commands/presence-furniture-preparation.ts";
+import { type Host, visible } from "../../host/host.ts";
+import type { Resident } from "../../host/resident.ts";
+
+export type AdaptiveResident = Resident<{
+  motion: PresenceMotion;
+  director: RoutineDirector;
+  actionContext: PresenceActionPreparationContext;
+}>;
+
+/** A host keeps its engine for life, so its resident's parts are those that this engine made. */
+export const adaptiveResident = (host: Host) => host.resident as AdaptiveResident | undefined;
+
+/** Nothing until the room is prepared, and while the visitor doesn't see it. */
+export function commandable(
+  host: Host,
+): (PreparationOwner & Pick<AdaptiveResident, "motion">) | undefined {
+  const {
+    character,
+    room,
+    director,
+    motion,
+    actionContext: context,
+  } = adaptiveResident(host) ?? {};
+  if (!character || !room || !director || !motion || !context || !visible(host)) return undefined;
+  const { root, geometryRoot = root } = host.options.getContext();
+  return { character, room, director, motion, context, renderedRoot: root, geometryRoot };
+}

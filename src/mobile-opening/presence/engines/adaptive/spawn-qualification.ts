@@ -1,0 +1,29 @@
+import { Quaternion, type Vector3 } from "three";
+import { UP } from "../../../body/standing.ts";
+import type { PresenceMotion } from "../../../contact-pose/motion-types.ts";
+import { findPresencePosition } from "../../../room-model/presence-placement.ts";
+import type { StartupRun } from "../../admission/startup-run.ts";
+import { SPAWN_YAW } from "../../host/figure.ts";
+
+/** The room's suggestion, or the best other place at which this very body stands on both soles. */
+export function qualifySpawn(
+  { context, signal, owns }: StartupRun,
+  motion: Pick<PresenceMotion, "planStandingStop">,
+  nominated: Vector3,
+) {
+  const facing = new Quaternion().setFromAxisAngle(UP, SPAWN_YAW);
+  return findPresencePosition(context.root, context.bounds, context.camera, {
+    signal,
+    asyncPreparation: true,
+    current: owns,
+    preferredPoint: nominated,
+    // A floor that only rays have found can't carry a proof, and so no pose of this engine.
+    validateCandidate: (point, { floorY, geometry, graph }) =>
+      geometry &&
+      motion.planStandingStop(
+        { floorY, poseGeometry: geometry, navigationGraph: graph ?? undefined },
+        point,
+        facing,
+      ),
+  });
+}
