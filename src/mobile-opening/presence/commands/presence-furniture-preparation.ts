@@ -30,7 +30,6 @@ export interface PreparationOwner {
   director: Director;
   context: Pick<PresenceActionPreparationContext, "prepareRequest" | "cancelPreparation">;
   renderedRoot: Object3D | undefined;
-  geometryRoot: Object3D | undefined;
 }
 
 export interface PreparationChange {
@@ -76,7 +75,6 @@ const pinsOf = ({ character, room, director, ...rest }: PreparationOwner) => [
   director.actionRequest,
   rest.context,
   rest.renderedRoot,
-  rest.geometryRoot,
 ];
 
 /** Failures that the director knew of before are not this request's. */

@@ -20,7 +20,7 @@ export interface DanceState {
   duration: number;
   /** What the resident does instead of standing still. */
   waiting?: {
-    phase: string;
+    phase?: string;
     moving: boolean;
     id: string;
     reason?: string | null;

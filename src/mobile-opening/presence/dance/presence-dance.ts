@@ -46,7 +46,7 @@ export interface PresenceDanceOptions {
 }
 
 /** What is read of a director's frame. */
-type NormalFrame = { id: string; phase: string; moving: boolean; reason?: string | null };
+type NormalFrame = { id: string; phase?: string; moving: boolean; reason?: string | null };
 
 export interface DancingFrame {
   id: string;

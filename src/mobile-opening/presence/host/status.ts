@@ -72,6 +72,9 @@ type CommandStatus =
   | "RouteInputs";
 
 export type StatusName =
+  | "presenceBedAction"
+  | "presenceBedActionReason"
+  | "presenceEnvironmentAction"
   | (typeof RESIDENT_STATUS)[number]
   | `presence${EngineStatus | ChoiceStatus | MemoryStatus | StartupStatus | FrameStatus | CommandStatus}`
   | "petMove"

@@ -26,6 +26,12 @@ export function commandable(
     actionContext: context,
   } = adaptiveResident(host) ?? {};
   if (!character || !room || !director || !motion || !context || !visible(host)) return undefined;
-  const { root, geometryRoot = root } = host.options.getContext();
-  return { character, room, director, motion, context, renderedRoot: root, geometryRoot };
+  return {
+    character,
+    room,
+    director,
+    motion,
+    context,
+    renderedRoot: host.options.getContext().root,
+  };
 }
