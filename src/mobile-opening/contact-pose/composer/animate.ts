@@ -83,25 +83,11 @@ function keepsSettledPlant({ live }: MotionState, frame: Frame): boolean {
   return true;
 }
 
-/** The seat body comes last: the head and the hands are laid over its result. */
-function takeOverlaysOff({ parts }: MotionState): void {
-  const { walkArms, surfaceHead, surfaceHands, standingTurn, seatSupport, bedEntry } = parts;
-  const { landing, walkTerrain, measuredBed, standingFloor, seatFeet, bedLower, adaptive } = parts;
-  const overlays = [
-    ...[walkArms, surfaceHead, surfaceHands, standingTurn, seatSupport, bedEntry, landing],
-    ...[
-      walkTerrain,
-      measuredBed,
-      standingFloor,
-      seatFeet,
-      bedLower,
-      adaptive,
-      parts.bedUpper,
-      parts.seatBody,
-    ],
-  ];
-  for (const overlay of overlays) overlay?.restore();
-}
+/** In the order in which they come off. The seat body is last: head and hands lie over its result. */
+const OVERLAYS = [
+  "walkArms", "surfaceHead", "surfaceHands", "standingTurn", "seatSupport", "bedEntry", "landing",
+  "walkTerrain", "measuredBed", "standingFloor", "seatFeet", "bedLower", "adaptive", "bedUpper", "seatBody",
+] as const;
 
 function storeFrame({ live }: MotionState, frame: Frame, given: MotionFrame): void {
   const { id, anchor, transition, walking, standingTurn, floorAnchor = null } = frame;
@@ -242,7 +228,7 @@ export function animate(state: MotionState, given: MotionFrame): void {
   if (frame.walking && !frame.standingTurn && !transition && floorAnchor) {
     parts.walkTerrain?.useAcceptedSupport(floorAnchor);
   }
-  takeOverlaysOff(state);
+  for (const overlay of OVERLAYS) parts[overlay]?.restore();
   storeFrame(state, frame, given);
   enterMode(state, frame);
   if (live.sampled) writeBones(body.bones, live.sampled);

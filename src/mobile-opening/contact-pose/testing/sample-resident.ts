@@ -1,7 +1,9 @@
-import { Quaternion, type Vector3 } from "three";
+import { Quaternion, Vector3 } from "three";
 import type { PersonKey } from "../../../../sample-world/people/roster.ts";
 import { openSamplePerson } from "../../../../sample-world/testing/sample-person.ts";
 import { Character } from "../../../lib/game/character/character.ts";
+import { nodesOf } from "../../../lib/game/character/character-rig.ts";
+import { capturePresenceLocalTransforms } from "../../body/pose/presence-local-transform-stamp.ts";
 import { UP } from "../../body/standing.ts";
 import type { AdaptiveRoom } from "../../room-model/adaptive/adaptive-room.ts";
 import type { FloorAnchor } from "../anchors.ts";
@@ -13,6 +15,13 @@ import type { PoseContext } from "../proof/pose-proof.ts";
 export const FRAME = 1 / 30;
 
 export const facing = (yaw: number) => new Quaternion().setFromAxisAngle(UP, yaw);
+
+/** Where a bone is in the world. */
+export const jointAt = ({ bones }: Character, name: string) =>
+  bones[name]!.getWorldPosition(new Vector3());
+
+/** Every number of the actor's pose. */
+export const poseOf = ({ root }: Character) => capturePresenceLocalTransforms(nodesOf(root));
 
 /** A sample person as the adaptive engine gets it, in its neutral pose. */
 export async function sampleCharacter(key?: PersonKey): Promise<PosedCharacter> {
