@@ -85,8 +85,21 @@ function keepsSettledPlant({ live }: MotionState, frame: Frame): boolean {
 
 /** In the order in which they come off. The seat body is last: head and hands lie over its result. */
 const OVERLAYS = [
-  "walkArms", "surfaceHead", "surfaceHands", "standingTurn", "seatSupport", "bedEntry", "landing",
-  "walkTerrain", "measuredBed", "standingFloor", "seatFeet", "bedLower", "adaptive", "bedUpper", "seatBody",
+  "walkArms",
+  "surfaceHead",
+  "surfaceHands",
+  "standingTurn",
+  "seatSupport",
+  "bedEntry",
+  "landing",
+  "walkTerrain",
+  "measuredBed",
+  "standingFloor",
+  "seatFeet",
+  "bedLower",
+  "adaptive",
+  "bedUpper",
+  "seatBody",
 ] as const;
 
 function storeFrame({ live }: MotionState, frame: Frame, given: MotionFrame): void {

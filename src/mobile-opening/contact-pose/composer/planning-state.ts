@@ -5,7 +5,24 @@ import type { PresenceMotion } from "../motion-types.ts";
 import { freshFrameState, type MotionState, type PlanningState } from "./motion-state.ts";
 import { recordPose, retireOverlays } from "./visible-pose.ts";
 
-const MODULES = ["bedUpper", "surfaceHead", "surfaceHands", "seatFeet", "seatBody", "seatSupport", "standingTurn", "bedEntry", "walkTerrain", "walkArms", "landing", "standingFloor", "adaptive", "bedLower", "measuredBed", "plantSkinSafety"] as const;
+const MODULES = [
+  "bedUpper",
+  "surfaceHead",
+  "surfaceHands",
+  "seatFeet",
+  "seatBody",
+  "seatSupport",
+  "standingTurn",
+  "bedEntry",
+  "walkTerrain",
+  "walkArms",
+  "landing",
+  "standingFloor",
+  "adaptive",
+  "bedLower",
+  "measuredBed",
+  "plantSkinSafety",
+] as const;
 
 const modulesOf = ({ parts }: MotionState) => MODULES.flatMap((name) => parts[name] ?? []);
 
