@@ -78,6 +78,9 @@ export function createSeatEntryStanding(
       const pose = proveIdlePose(point, heading);
       yield { stage: "seat-standing-original-whole-pose", poseIndex };
       if (pose.status !== "ready") return pose;
+      // A passing frame may brush furniture. A place to stand may not: the walk along a seat's side
+      // goes on until this proof fails, and would end with a knee in the seat.
+      if (pose.skinPolicy?.count) return blocked("seat-standing-skin-in-furniture");
       skinVertices = Math.max(skinVertices, pose.skinVertices);
       maxBoneLengthError = Math.max(maxBoneLengthError, pose.maxBoneLengthError);
     }
