@@ -76,7 +76,9 @@ function accommodation(
   const { x, z } = shift.normalize().clone().applyQuaternion(facingOf(anchor).clone().invert());
   const swivel = clamp(SWIVEL_SHARE * Math.atan2(x, z), -MAX_SWIVEL, MAX_SWIVEL);
   const easy = MathUtils.lerp(EASY_REACH.ahead, EASY_REACH.beside, Math.abs(x));
-  const wanted = distance - easy * (legs.Left.upper + legs.Left.lower);
+  // From a seat that leaves the feet hanging, the thighs get down to the floor only over its edge.
+  const isHigh = anchor.seatConstraint?.feet?.Left.worldQuaternion !== undefined;
+  const wanted = isHigh ? distance : distance - easy * (legs.Left.upper + legs.Left.lower);
   const room = relief.toEdge(anchor.position, shift) - EDGE_MARGIN * height;
   const { travel } = seatCurve(seatedness, anchor.contactTrajectory?.side ?? false);
   return {
