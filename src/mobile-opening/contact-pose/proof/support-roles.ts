@@ -66,15 +66,20 @@ function onBothFeet(body: PosedBody): RoleVerdict {
 }
 
 /** Asks under the lowest trunk vertex of each patch, from the lowest patch up. */
-function restsOn(surface: FurnitureContactSurface | null | undefined, { patches }: PosedBody) {
+function restsOn(
+  surface: FurnitureContactSurface | null | undefined,
+  { patches, context }: PosedBody,
+) {
   if (!surface) return false;
+  // While the legs swing in from a seat's side, it is the thighs that lie on its edge.
+  const onThighs = context.transition?.support?.requestedPhase === "seat-legs";
   const top = surface.bounds().max.y + RESTING_GAP;
   const low = patches.filter(({ bounds }) => bounds.min.y <= top);
   return low
     .sort((a, b) => a.bounds.min.y - b.bounds.min.y)
     .some(({ vertices, isCore, positions: at }) => {
       const [lowest] = vertices
-        .filter((n) => isCore[n])
+        .filter((n) => onThighs || isCore[n])
         .sort((a, b) => at[3 * a + 1] - at[3 * b + 1]);
       if (lowest === undefined) return false;
       const probe = { reference: at[3 * lowest + 1], maxRise: RESTING_GAP, minDrop: RESTING_GAP };
