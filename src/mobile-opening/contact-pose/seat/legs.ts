@@ -1,20 +1,10 @@
 /** Both legs as two-bone limbs. World space; the bones' world matrices must be up to date. */
 import { Quaternion, Vector3 } from "three";
 import { SIDES, type Side } from "../../../lib/game/character/character-rig.ts";
-import {
-  between,
-  positionIn,
-  updateWorld,
-  worldRotation,
-} from "../../../lib/game/character/rig-space.ts";
+import { between, worldRotation } from "../../../lib/game/character/rig-space.ts";
 import type { MeasuredActor } from "../../../lib/game/character/skin-samples.ts";
-import {
-  type Limb,
-  measureLimb,
-  setWorldRotation,
-  solveLimb,
-  worldPoint,
-} from "../../body/two-bone.ts";
+import { measureLegs as measureNeutralLegs } from "../../body/pose/presence-contact.ts";
+import { type Limb, setWorldRotation, solveLimb, worldPoint } from "../../body/two-bone.ts";
 import type { FootGoal } from "../components.ts";
 
 export interface Leg extends Limb {
@@ -34,17 +24,12 @@ export const bySide = <Value>(make: (side: Side) => Value): Record<Side, Value> 
 });
 
 /** The actor must stand in its neutral pose. Null unless it has all six bones. */
-export function measureLegs({ root, bones }: MeasuredActor): Legs | null {
-  updateWorld(root);
-  const toBody = worldRotation(root, new Quaternion()).invert();
-  const { Left, Right } = bySide((side) => {
-    const limb = measureLimb(bones, [`${side}UpLeg`, `${side}Leg`, `${side}Foot`]);
-    if (!limb) return null;
-    const flat = worldRotation(limb.joints[2], new Quaternion()).premultiply(toBody).normalize();
-    const sign = Math.sign(positionIn(root, limb.joints[0]).x) || (side === "Left" ? 1 : -1);
-    return { ...limb, flat, sign };
-  });
-  return Left && Right && { Left, Right };
+export function measureLegs(actor: MeasuredActor): Legs | null {
+  const [Left, Right] = measureNeutralLegs(actor).map((leg) => ({
+    ...leg,
+    flat: leg.footQ.normalize(),
+  }));
+  return Left && Right ? { Left, Right } : null;
 }
 
 /** Where the feet are now. */
