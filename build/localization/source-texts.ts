@@ -31,8 +31,16 @@ const CONTENT = [
   "mobile-opening/feed/official-rooms.ts",
   "mobile-opening/feed/owner-story-data.ts",
   "mobile-opening/feed/room-presentation.ts",
+  "mobile-opening/furniture/dots/hotspot-mode-labels.ts",
   "mobile-opening/furniture/world/calibrated-studio.ts",
   "mobile-opening/furniture/props/reviewed-objects.ts",
+  // Why a flight, a room's furniture or a request failed: for diagnostics, and never shown.
+  ...[
+    "camera/",
+    "service/social-error.ts",
+    "world/baked-interactions.ts",
+    "world/room-targets.ts",
+  ].map((name) => `mobile-opening/furniture/${name}`),
   "mobile-opening/plaza/places/location-presentation.ts",
   // Why an answer about places was refused; the visitor reads one general sentence instead.
   ...["discovery-records", "location-feed", "shell-request", "viewer-location", "wire-fields"].map(

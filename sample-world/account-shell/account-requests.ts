@@ -23,6 +23,13 @@ export function loseNextAnswer(): void {
   losesNextAnswer = true;
 }
 
+/** Whether this write is that one. */
+export function takeLostAnswer(): boolean {
+  const isLost = losesNextAnswer;
+  losesNextAnswer = false;
+  return isLost;
+}
+
 /** A write is never aborted: it would go on at the server all the same. */
 export async function callAccountService(
   subject: string,
@@ -33,8 +40,7 @@ export async function callAccountService(
   if (!isSignedIn() && operation !== "comments")
     return { code: "login", message: shellTexts().signInFirst };
   const isWrite = WRITES.includes(operation);
-  const isLost = isWrite && losesNextAnswer;
-  if (isLost) losesNextAnswer = false;
+  const isLost = isWrite && takeLostAnswer();
   const path = [ACCOUNT_COLLECTION, encodeURIComponent(subject), operation].join("/");
   try {
     const response = await fetch(`${config.ruskelToolApiBase}/${path}`, {

@@ -10,6 +10,7 @@ import { answerInspirationBoxes } from "./inspiration-boxes.ts";
 import { answerPlaces } from "./places.ts";
 import { answerAuthorSpaces } from "./profile.ts";
 import { answerSession } from "./session.ts";
+import { answerSpaceInteractions } from "./space-interactions.ts";
 import { offerUpdates } from "./updates.ts";
 
 answerAccountRequests();
@@ -20,4 +21,5 @@ answerInspirationBoxes();
 answerEntrance();
 answerPlaces();
 answerSession();
+answerSpaceInteractions();
 void offerUpdates();

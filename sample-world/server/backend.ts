@@ -2,7 +2,11 @@ import { LIGHTS } from "../../src/lib/lights.ts";
 import { currentSceneTime } from "../../src/mobile-opening/ambience/scene-clock.ts";
 import { ACCOUNT_COLLECTION } from "../account-shell/account-service.ts";
 import type { PlazaWireRow, WorldIndex } from "../world-format.ts";
-import { createSocial } from "./social.ts";
+import { createSocial, type SocialAnswer } from "./social.ts";
+import {
+  createSpaceInteractions,
+  type ReadObjects,
+} from "./space-interactions/space-interactions.ts";
 
 /** How far the making of a shared room has come; a room without a say is ready. */
 export interface ShareProgress {
@@ -23,9 +27,10 @@ export interface Backend {
 const API_ROOT = "/tolvane/api/v1";
 const CHARACTER_PACKAGES = "/ruskel/api/v1/character_package/list";
 
-export function createBackend(world: WorldIndex): Backend {
+export function createBackend(world: WorldIndex, readObjects: ReadObjects): Backend {
   const underway = new Map<string, ShareProgress[]>();
   const social = createSocial(world);
+  const spaces = createSpaceInteractions(world, readObjects);
 
   /** The next step of a share's making; a last failed one stays. */
   const nextProgress = (id: string) => {
@@ -46,11 +51,10 @@ export function createBackend(world: WorldIndex): Backend {
       }
       if (!path.startsWith(`${API_ROOT}/`)) return failure(404, "unknown service");
       const [collection, id, ...rest] = path.slice(API_ROOT.length + 1).split("/");
-      if (collection === ACCOUNT_COLLECTION) {
-        const answer = await social(request, id, rest.join("/"));
-        if (typeof answer === "number") return failure(answer, "refused");
-        return Response.json({ code: "200", data: answer });
-      }
+      if (collection === ACCOUNT_COLLECTION)
+        return reply(await social(request, id, rest.join("/")));
+      if (collection === "space-interactions" && id === "v1")
+        return reply(await spaces(request, rest));
       if (rest.length > 0) return failure(404, "unknown path");
       if (collection === "space-plaza" && id === "list" && request.method === "POST") {
         return listPage(world.rows, await request.json().catch(() => null));
@@ -79,6 +83,11 @@ function inPresentLight(data: unknown): unknown {
 
 const failure = (status: number, message: string) =>
   Response.json({ code: String(status), message, data: null }, { status });
+
+const reply = (answer: SocialAnswer) =>
+  typeof answer === "number"
+    ? failure(answer, "refused")
+    : Response.json({ code: "200", data: answer });
 
 function listPage(rows: readonly unknown[], body: { page?: unknown; page_size?: unknown } | null) {
   const { page, page_size: size } = body ?? {};

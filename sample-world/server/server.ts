@@ -90,7 +90,7 @@ export async function startServer(options: ServerOptions): Promise<LocalServer> 
   const sized = options.rows ? withRowCount(generated, options.rows) : generated;
   const cast = options.residents === false ? { ...sized, casts: {} } : sized;
   const world = withSocial(cast, origins.cnShare);
-  const backend = createBackend(world);
+  const backend = createBackend(world, (modelUrl) => readObjects(options.worldDir, modelUrl));
   const releases: object[] = [];
   answer = byHost(origins, options, world, backend, releases);
   return {
@@ -158,6 +158,14 @@ function shareReceiver({ productWeb }: DeploymentOrigins): Handler {
     if (pathname !== "/" && pathname !== "/tolvane/") return new Response(null, { status: 404 });
     return Response.redirect(`${productWeb}/app/${search}`, 302);
   };
+}
+
+async function readObjects(worldDir: string, modelUrl: string) {
+  const file = await findFile(
+    [join(worldDir, "store")],
+    new URL("objects.json", modelUrl).pathname,
+  );
+  return file && JSON.parse(new TextDecoder().decode(file.bytes));
 }
 
 function storeFiles(worldDir: string, origins: DeploymentOrigins): Handler {

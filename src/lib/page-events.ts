@@ -50,6 +50,11 @@ export interface PageEvents {
   "marquil:plaza-account-changed": { passive?: unknown } | undefined;
   /** Cancelled by the account shell when it takes the request on. */
   "marquil:plaza-account-request": PlazaAccountRequest;
+  /** Cancelled by the account shell when it makes the request. */
+  "marquil:space-interactions-request": SpaceInteractionsRequest & {
+    resolve(response: Response): void;
+    reject(error: unknown): void;
+  };
   "marquil:plaza-account-probe": undefined;
   "marquil:plaza-account-state": { ready: boolean; failed?: boolean; authenticated?: boolean };
   "marquil:opening-favorite-observe": FavoriteTarget | null;
@@ -79,6 +84,7 @@ export interface PageEvents {
   "marquil:retry-room-pets": { roomId?: string } | undefined;
   "marquil:render-cadence": Record<string, unknown>;
   "marquil:room-sound": boolean;
+  "marquil:furniture-markers-changed": { mode?: unknown };
   "marquil:audio-preferences": unknown;
   "tolvane:room-key-light-change": undefined;
   "tolvane:character-style-change": unknown;
@@ -136,6 +142,18 @@ export interface PlazaAccountRequest {
   passive: boolean;
   resolve(data: unknown): void;
   reject(failure: PlazaAccountFailure): void;
+}
+
+export interface SpaceInteractionsRequest {
+  method: string;
+  /** Below the API's base, from "/space-interactions/v1/" on. */
+  path: string;
+  body?: Record<string, unknown>;
+  signal: AbortSignal;
+  /** It writes. */
+  mutation: boolean;
+  /** It is to be made under the signed-in account. */
+  authenticated: boolean;
 }
 
 export interface PlazaAccountFailure {

@@ -5,6 +5,8 @@ export const CATEGORY = {
   sofa: "沙发",
   plant: "植物",
   table: "桌子",
+  lamp: "灯具",
+  decorativeLamp: "装饰灯具",
   outdoor: "户外家具",
 } as const;
 

@@ -1,9 +1,10 @@
-// Not built yet: the furniture of the shown room: its dots, its object views and its commands.
 import type { PerspectiveCamera } from "three";
+import type { FurnitureAction as ResidentCommand } from "../body/furniture-categories.ts";
 import type { MusicTrack } from "../feed/plaza-rooms.ts";
 import type { FocusFurniture, FurnitureTransition } from "../presence/companion-focus-handoff.ts";
 import type { PresenceMenuAction } from "../presence/menu/menu-records.ts";
 import type { ResidentContext } from "../presence/presence-operations.ts";
+import type { FurnitureController } from "./controller/furniture-controller.ts";
 import type {
   BoardScope,
   FurnitureContext,
@@ -14,7 +15,7 @@ import type { FurnitureSocialPort } from "./furniture-social-port.ts";
 import type { SceneTransitionCovers } from "./scene-transition-covers.ts";
 
 /** A camera pose: positions in world space, `fov` vertical in degrees. */
-export interface CameraShot {
+export interface HomeShot {
   camera: [number, number, number];
   target: [number, number, number];
   fov: number;
@@ -43,18 +44,17 @@ export interface RoomInteractionsHooks {
   getInteractionScope(): InteractionScope;
   getResident(): ResidentContext | undefined;
   onActorTap(event: PointerEvent): boolean;
-  commandFurniture(command: "relax" | "sleep" | "plant", anchorKey: string): boolean;
-  releaseFurniture(): void;
+  commandFurniture(command: ResidentCommand, anchorKey: string): boolean;
+  /** False when the resident can't get up now. */
+  releaseFurniture(): boolean;
   draw(): void;
   toast(text: string, error?: unknown): void;
   storage: Storage | undefined;
   translate(source: string, values?: Record<string, string | number>): string;
   /** Where the camera returns to when an object view closes. */
-  getHomeShot(): CameraShot;
+  getHomeShot(): HomeShot;
   onOwnership(active: boolean, options?: { immersive?: boolean }): void;
 }
-
-export type { FurnitureTransition };
 
 export interface RoomInteractions extends FocusFurniture {
   /** Loads the furniture of the room; the model's bytes come with a fresh model only. */
@@ -63,7 +63,6 @@ export interface RoomInteractions extends FocusFurniture {
   beforeDraw(): void;
   afterDraw(): void;
   environmentActions(): PresenceMenuAction[];
-  subscribeTransition(listener: (state: FurnitureTransition) => void): () => void;
   dispose(): void;
   /** An object view owns the view. */
   readonly active: boolean;
@@ -73,29 +72,86 @@ export interface RoomInteractions extends FocusFurniture {
   readonly hasCameraOwner: boolean;
 }
 
-export function createRoomInteractions(_hooks: RoomInteractionsHooks): RoomInteractions {
+const AT_REST: Omit<FurnitureTransition, "generation" | "disposed"> = {
+  active: false,
+  busy: false,
+  cameraOwned: false,
+  returnRecovery: false,
+  phase: "idle",
+  selectionEpoch: 0,
+};
+
+/**
+ * The furniture of the shown room: its dots, its object views and its props. This is only the door: the
+ * controller is fetched once the first room is on screen, and until then nothing is ever open.
+ */
+export function createRoomInteractions(hooks: RoomInteractionsHooks): RoomInteractions {
+  const listeners = new Set<() => void>();
+  const shown = new MutationObserver(furnish);
+  let controller: FurnitureController | undefined;
+  /** A load that waits for its room to be uncovered, with its light bound. */
+  let waiting: { modelBytes?: ArrayBuffer } | undefined;
+  let generation = 0;
+  let disposed = false;
+
+  const snapshot = () => controller?.transitionSnapshot() ?? { ...AT_REST, generation, disposed };
+
+  function notify() {
+    for (const listener of [...listeners]) listener();
+  }
+
+  async function furnish() {
+    if (!waiting || !hooks.getContext().ready) return;
+    // If it doesn't arrive, the room goes without, and the next one asks again.
+    const code = controller ? undefined : await fetchController().catch(() => undefined);
+    const context = hooks.getContext();
+    if (!waiting || !context.ready || disposed) return;
+    controller ??= code?.(hooks, { generation, notify });
+    const { modelBytes } = waiting;
+    waiting = undefined;
+    await controller?.load(context, modelBytes);
+  }
+
+  shown.observe(hooks.viewport, { attributeFilter: ["data-load-state"] });
   return {
-    load: async () => {},
-    clear() {},
-    beforeDraw() {},
-    afterDraw() {},
-    environmentActions: () => [],
-    transitionSnapshot: () => ({
-      active: false,
-      busy: false,
-      cameraOwned: false,
-      returnRecovery: false,
-      phase: "idle",
-      generation: 0,
-      selectionEpoch: 0,
-      disposed: false,
-    }),
-    subscribeTransition: () => () => {},
-    requestClose: async () => true,
-    panelState: () => null,
-    dispose() {},
-    active: false,
-    busy: false,
-    hasCameraOwner: false,
+    load(_context, modelBytes = waiting?.modelBytes) {
+      waiting = { modelBytes };
+      return furnish();
+    },
+    clear() {
+      waiting = undefined;
+      generation += 1;
+      if (controller) controller.clear();
+      else notify();
+    },
+    beforeDraw: () => controller?.beforeDraw(),
+    afterDraw: () => controller?.afterDraw(),
+    environmentActions: () => controller?.environmentActions() ?? [],
+    transitionSnapshot: snapshot,
+    subscribeTransition(listener) {
+      listeners.add(listener);
+      return () => listeners.delete(listener);
+    },
+    requestClose: async () => controller?.requestClose() ?? false,
+    panelState: () => controller?.panelState() ?? null,
+    dispose() {
+      disposed = true;
+      shown.disconnect();
+      controller?.dispose();
+    },
+    get active() {
+      return snapshot().active;
+    },
+    get busy() {
+      return snapshot().busy;
+    },
+    get hasCameraOwner() {
+      return snapshot().cameraOwned;
+    },
   };
+}
+
+async function fetchController() {
+  const { createFurnitureController } = await import("./controller/furniture-controller.ts");
+  return createFurnitureController;
 }

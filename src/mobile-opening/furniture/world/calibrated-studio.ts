@@ -3,7 +3,7 @@ import type { ActionFrame, FurnitureAction } from "./furniture-action.ts";
 import type { PlainBounds } from "./furniture-world.ts";
 
 export interface PlanarFocusProfile
-  extends Pick<FurnitureAction, "id" | "kind" | "label" | "sourceInstance" | "caption"> {
+  extends Pick<FurnitureAction, "id" | "kind" | "sourceInstance" | "caption"> {
   node: string;
   atlas: string;
   frame: ActionFrame;
@@ -23,7 +23,6 @@ export interface PlanarFocusProfile
 const TAPESTRY: PlanarFocusProfile = {
   id: "studio-tapestry-89",
   kind: "photo",
-  label: "看挂毯",
   sourceInstance: 89,
   node: "Instance_89_atlas_03",
   atlas: "atlas_03",
@@ -58,7 +57,6 @@ const TAPESTRY: PlanarFocusProfile = {
 const CLEAR_WALL: PlanarFocusProfile = {
   id: "studio-clear-wall-1114",
   kind: "graffiti",
-  label: "涂鸦",
   sourceInstance: -1114,
   node: "Instance_-1114_atlas_04",
   atlas: "atlas_04",

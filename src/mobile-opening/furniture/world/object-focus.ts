@@ -64,11 +64,11 @@ function isCatalogued(world: FurnitureWorld, { row, sourceInstance }: PlanarFocu
 }
 
 function actionOf(profile: PlanarFocusProfile): FurnitureAction {
-  const { id, kind, label, sourceInstance, frame, caption, node, atlas, samples, row } = profile;
+  const { id, kind, sourceInstance, frame, caption, node, atlas, samples, row } = profile;
   return {
     id,
     kind,
-    label,
+    label: kind === "photo" ? "看挂毯" : "涂鸦",
     sourceInstance,
     sourceInstances: [sourceInstance],
     worldPosition: [...frame.center],

@@ -126,6 +126,7 @@ export function createAmbient(home: Home): AmbientOperations {
     if (dialog) return () => dialog.close();
     if (ambientActive(home)) return () => peers.screensaver.back();
     if (plazaActive(home)) return ops.closePlaza;
+    if (peers.furniture?.active) return peers.furniture.requestClose;
     if (peers.authorSpace.active) return () => peers.authorSpace.leave();
     return undefined;
   }

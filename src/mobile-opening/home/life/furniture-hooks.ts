@@ -5,7 +5,7 @@ import { reachableStorage } from "../../../lib/storage.ts";
 import { ui } from "../../../localization/ui-text.ts";
 import { roomMusicTracks } from "../../ambience/music-sheet/room-music.ts";
 import type { FurnitureContextBridge } from "../../furniture/furniture-context-bridge.ts";
-import type { CameraShot, RoomInteractionsHooks } from "../../furniture/room-interactions.ts";
+import type { HomeShot, RoomInteractionsHooks } from "../../furniture/room-interactions.ts";
 import type { SceneTransitionCovers } from "../../furniture/scene-transition-covers.ts";
 import { canvasShown, currentRoomAttached, pageVisible, panelActive } from "../guards.ts";
 import type { Home } from "../home.ts";
@@ -83,7 +83,7 @@ export function createFurnitureHooks(home: Home): FurnitureOperations {
         peers.presence?.interactActorAt(event, () => ops.playTap("scene")) === true,
       commandFurniture: (command, anchorKey) =>
         peers.presence?.commandFurniture(command, anchorKey) === true,
-      releaseFurniture: () => peers.presence?.releaseFurniture(),
+      releaseFurniture: () => peers.presence?.releaseFurniture() ?? true,
       draw: ops.draw,
       toast: ops.toast,
       storage: reachableStorage(),
@@ -111,7 +111,7 @@ export function createFurnitureHooks(home: Home): FurnitureOperations {
     ]);
   }
 
-  function homeShot(camera: PerspectiveCamera): CameraShot {
+  function homeShot(camera: PerspectiveCamera): HomeShot {
     const distance = ops.fittedDistance() * state.view.zoom;
     const target = camera.getWorldDirection(new Vector3()).multiplyScalar(distance);
     target.add(camera.position);

@@ -116,7 +116,7 @@ test("a room whose cast is still read is shown at once; its resident follows und
     getBackground: () => "#ffffff",
   });
   const cover = home.peers.covers.create(home.elements.viewport)!;
-  vi.spyOn(cover, "dispose");
+  vi.spyOn(cover, "release");
   home.peers.covers.create = () => cover;
   presence.prepareReveal = vi.fn(presence.prepareReveal);
   await ops.revealRoom(load, cast);
@@ -131,7 +131,7 @@ test("a room whose cast is still read is shown at once; its resident follows und
   await load.owner.castContinuation;
   expect(presence.prepareReveal).toHaveBeenCalledOnce();
   expect(shown()).toMatchObject({ status: "prepared" });
-  expect(cover.dispose).toHaveBeenCalled();
+  expect(cover.release).toHaveBeenCalled();
 });
 
 test("a change of light on its way to the GPU delays the room instead of failing it", async () => {

@@ -66,7 +66,7 @@ export function createReveal(home: Home): RevealOperations {
       if (!owns()) throw abortError();
       show(load, cast, owns, result);
     } finally {
-      owner.castCover?.dispose();
+      owner.castCover?.release();
       owner.castCover = undefined;
     }
   }

@@ -1,0 +1,70 @@
+import { MAX_STEP } from "../camera/camera-travel.ts";
+import { panelState } from "./action-opening.ts";
+import { publishIfStale, syncHotspots } from "./action-registry.ts";
+import { allowed, type Controller } from "./controller-state.ts";
+import { load } from "./room-lifetime.ts";
+
+/** What covers the room tells nobody when it goes, and a room without a resident draws no frames. */
+const GATE_WATCH_MS = 300;
+
+/** The controller's part in a drawn frame. Frames come only on request, so it asks while anything moves. */
+export function createFurnitureFrame(controller: Controller) {
+  const { hooks, state, view, dots, panel } = controller;
+  let previous = 0;
+  let wasOpen = true;
+  let gateWatch: ReturnType<typeof setTimeout> | undefined;
+
+  function watchGate() {
+    clearTimeout(gateWatch);
+    if (!state.room || hooks.viewport.ownerDocument.hidden) return;
+    if (allowed(controller)) hooks.draw();
+    else gateWatch = setTimeout(watchGate, GATE_WATCH_MS);
+  }
+
+  function followGate() {
+    const isOpen = allowed(controller);
+    if (isOpen !== wasOpen) state.selection?.adapter?.suspend?.(!isOpen);
+    wasOpen = isOpen;
+    if (!isOpen) watchGate();
+  }
+
+  function advance() {
+    const now = performance.now();
+    const elapsed = Math.max(0.001, (now - previous) / 1000);
+    const dt = Math.min(MAX_STEP, elapsed);
+    previous = now;
+    followGate();
+    const goesOn = view.update(dt, { quietDt: Math.min(elapsed, 0.5) });
+    const moving = state.room?.props.map((prop) => prop.frame?.(dt));
+    publishIfStale(controller);
+    syncHotspots(controller);
+    panel.paint(panelState(controller));
+    if ((goesOn && view.moving) || moving?.includes(true)) hooks.draw();
+  }
+
+  /** Lets all of the step share one reading of the home's context. */
+  function within(context: typeof state.frameContext, step: () => void) {
+    state.frameContext = context;
+    try {
+      step();
+    } finally {
+      state.frameContext = undefined;
+    }
+  }
+
+  let context: typeof state.frameContext;
+  return {
+    beforeDraw() {
+      context = state.room && hooks.getContext();
+      if (context) within(context, advance);
+      if (context && state.reloadWanted && !view.active && !view.moving) load(controller, context);
+    },
+    /** Only now is it known which walls are cut away, and only now does the canvas hold the frame. */
+    afterDraw() {
+      hooks.transitionCovers.afterDraw();
+      if (context) within(context, dots.update);
+      context = undefined;
+    },
+    dispose: () => clearTimeout(gateWatch),
+  };
+}

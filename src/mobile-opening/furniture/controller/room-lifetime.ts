@@ -1,0 +1,135 @@
+/** Furnishing the shown room, and leaving it again as it was baked. */
+import { isAbortError } from "../../../lib/abort.ts";
+import { setData } from "../dots/dot-entry.ts";
+import type { FurnitureContext } from "../furniture-context.ts";
+import { boxOf } from "../world/furniture-target.ts";
+import type { FurnitureWorld } from "../world/furniture-world.ts";
+import { loadFurnitureWorld } from "../world/room-targets.ts";
+import { publish } from "./action-registry.ts";
+import { allowed, type Controller, type FurnishedRoom } from "./controller-state.ts";
+import { PROP_SOURCES } from "./prop-sources.ts";
+import type { CreateProp, PropHost } from "./room-prop.ts";
+
+const ROOM_ATTRIBUTES = [
+  "furnitureLampSources",
+  "furnitureControlledLamp",
+  "furnitureKinds",
+  "furnitureCount",
+];
+
+/** The old props go before new ones are proven: rays must not meet old books, nor a lamp be split twice. */
+function unfurnish(controller: Controller) {
+  const { state, dots, hooks } = controller;
+  controller.resetInput();
+  controller.guard.clear();
+  state.reloadWanted = false;
+  controller.view.clear();
+  state.life?.abort();
+  for (const prop of state.room?.props.reverse() ?? []) prop.dispose();
+  state.room = state.selection = state.life = undefined;
+  dots.setTargets([]);
+  dots.setAvailable({});
+  for (const name of ROOM_ATTRIBUTES) setData(hooks.viewport, name, undefined);
+}
+
+export function clear(controller: Controller) {
+  controller.state.generation += 1;
+  unfurnish(controller);
+  controller.notify();
+}
+
+function propHost(controller: Controller, { world, signal }: FurnishedRoom): PropHost {
+  const { hooks, state, view, panel, guard } = controller;
+  return {
+    ...{ world, hooks, signal, controls: panel.controls },
+    allowed: () => !signal.aborted && allowed(controller),
+    viewOpen: () => view.cameraOwned,
+    viewReady: () => view.snapshot().viewReady,
+    selected: () => state.selection?.action,
+    publish() {
+      if (signal.aborted) return;
+      publish(controller);
+      hooks.draw();
+    },
+    requestClose: guard.request,
+    clearView: view.clear,
+  };
+}
+
+/** A prop whose code doesn't arrive costs the room only that prop. */
+async function fetchProps(world: FurnitureWorld): Promise<CreateProp[]> {
+  const wanted = PROP_SOURCES.filter((source) => source.wanted(world));
+  const arrivals = await Promise.allSettled(wanted.map((source) => source.load()));
+  return arrivals.flatMap((arrival) => (arrival.status === "fulfilled" ? [arrival.value] : []));
+}
+
+function addProps(room: FurnishedRoom, host: PropHost, makers: readonly CreateProp[]) {
+  for (const create of makers) {
+    try {
+      const prop = create(host);
+      if (prop) room.props.push(prop);
+    } catch (error) {
+      reportError(error);
+    }
+  }
+}
+
+async function furnish(
+  controller: Controller,
+  context: FurnitureContext,
+  signal: AbortSignal,
+  modelBytes?: ArrayBuffer,
+) {
+  const { hooks, state, dots } = controller;
+  const { geometryRoot, movedInstances, metadata, roomId, loadGeneration } = context;
+  const world = await loadFurnitureWorld(context, {
+    signal,
+    modelBytes,
+    geometryRoot,
+    movedInstances,
+  });
+  const makers = await fetchProps(world);
+  if (signal.aborted) return;
+  const cameraRoom = {
+    root: world.model,
+    bounds: boxOf(world.metadata.bounds),
+    cutaway: metadata?.cutaway,
+  };
+  const room = {
+    world,
+    cameraRoom,
+    signal,
+    props: [],
+    registry: [],
+    owners: new Map(),
+    publishedFor: [],
+  };
+  state.room = room;
+  addProps(room, propHost(controller, room), makers);
+  setData(hooks.viewport, "furnitureLampSources", world.lampSourceStatus);
+  publish(controller);
+  dots.beginEntrance(`${roomId}:${loadGeneration}`);
+  hooks.draw();
+}
+
+/** Never rejects: a room whose furniture can't be read is looked at without any. */
+export async function load(
+  controller: Controller,
+  context: FurnitureContext,
+  modelBytes?: ArrayBuffer,
+) {
+  const { state, view } = controller;
+  if (state.disposed) return;
+  // News of the room, such as its owner, must not throw the visitor out of a half-written note.
+  if (view.active && state.room?.world.root === context.root) {
+    state.reloadWanted = true;
+    return;
+  }
+  unfurnish(controller);
+  state.life = new AbortController();
+  try {
+    await furnish(controller, context, state.life.signal, modelBytes);
+  } catch (error) {
+    if (!isAbortError(error)) console.warn("The room's furniture is unavailable", error);
+  }
+}

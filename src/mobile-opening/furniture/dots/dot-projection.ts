@@ -1,0 +1,116 @@
+import { type InstancedMesh, Matrix4, type Object3D, type PerspectiveCamera, Vector3 } from "three";
+import { isShownUnder } from "../../geometry/room-meshes.ts";
+import type { FurnitureAction } from "../world/furniture-action.ts";
+import { aboveBounds } from "../world/furniture-target.ts";
+import type { FurnitureWorld } from "../world/furniture-world.ts";
+import { isAttachedTo, isBounds, onlyStoryObject } from "../world/room-proofs.ts";
+import { type DotEntry, dotKey } from "./dot-entry.ts";
+import type { Marker } from "./marker-density.ts";
+
+export interface DotWorld extends Pick<FurnitureWorld, "root" | "model" | "storyObjects"> {
+  /** A chair that can be pulled out, and where it stood. */
+  movable?: Object3D | { position: Vector3 };
+  propInitial?: Vector3;
+}
+
+/** The layer's size, and the box of the canvas within it; CSS pixels. */
+export interface DotArea {
+  width: number;
+  height: number;
+  canvas: { x: number; y: number; width: number; height: number };
+}
+
+export interface MarkerCandidate extends Marker {
+  entry: DotEntry;
+  x: number;
+  y: number;
+}
+
+const EDGE_MARGIN = 4;
+const LEGACY_LIFT = 0.06;
+
+const point = new Vector3();
+const instanceFrame = new Matrix4();
+
+export function measureArea(layer: HTMLElement, surface?: HTMLElement): DotArea | undefined {
+  const { clientWidth: width, clientHeight: height } = layer;
+  if (!width || !height) return undefined;
+  if (!surface) return { width, height, canvas: { x: 0, y: 0, width, height } };
+  const [own, drawn] = [layer.getBoundingClientRect(), surface.getBoundingClientRect()];
+  if (!own.width || !own.height || !drawn.width || !drawn.height) return undefined;
+  const [scaleX, scaleY] = [width / own.width, height / own.height];
+  const [x, y] = [(drawn.left - own.left) * scaleX, (drawn.top - own.top) * scaleY];
+  return {
+    width,
+    height,
+    canvas: { x, y, width: drawn.width * scaleX, height: drawn.height * scaleY },
+  };
+}
+
+/** So a dot on a wall goes when the cut-away takes the wall. */
+function isSourceShown(
+  entry: DotEntry,
+  { evidence, anchorNode }: FurnitureAction,
+  model: Object3D,
+) {
+  if (!evidence?.node) return true;
+  if (!anchorNode && (entry.source?.name !== evidence.node || !isAttachedTo(entry.source, model))) {
+    entry.source = model.getObjectByName(evidence.node);
+  }
+  return isShownUnder(anchorNode ?? entry.source ?? null, model);
+}
+
+function readTargetPoint({
+  worldPosition,
+  anchorNode,
+  anchorLocal,
+  anchorInstance,
+}: FurnitureAction) {
+  if (!anchorNode || !anchorLocal) return point.fromArray(worldPosition);
+  point.fromArray(anchorLocal);
+  const instanced = anchorNode as InstancedMesh;
+  if (instanced.isInstancedMesh && anchorInstance !== undefined) {
+    if (anchorInstance < 0 || anchorInstance >= instanced.count) return undefined;
+    instanced.getMatrixAt(anchorInstance, instanceFrame);
+    point.applyMatrix4(instanceFrame);
+  }
+  return anchorNode.localToWorld(point);
+}
+
+function readLegacyPoint({ sourceInstance = -1 }: DotEntry, world: DotWorld) {
+  const bounds = onlyStoryObject(world, sourceInstance)?.bounds;
+  return isBounds(bounds) ? point.fromArray(aboveBounds(bounds, LEGACY_LIFT)) : undefined;
+}
+
+/** In the world; the vector is reused. Without a target it is the top of the kind's own object. */
+function anchorPoint(entry: DotEntry, target: FurnitureAction | undefined, world: DotWorld) {
+  if (target && !isSourceShown(entry, target, world.model)) return undefined;
+  const anchor = target ? readTargetPoint(target) : readLegacyPoint(entry, world);
+  const { movable, propInitial } = world;
+  const follows = entry.kind === "chair" && (!target || target.followMovable);
+  if (!anchor || !follows || !movable || !propInitial) {
+    return target ? anchor : anchor?.applyMatrix4(world.root.matrixWorld);
+  }
+  anchor.sub(propInitial);
+  return "isObject3D" in movable ? movable.localToWorld(anchor) : anchor.add(movable.position);
+}
+
+/** Nothing when the dot can't stand honestly on its furniture: it is never moved inwards. */
+export function projectDot(
+  entry: DotEntry,
+  target: FurnitureAction | undefined,
+  { world, camera, area }: { world: DotWorld; camera: PerspectiveCamera; area: DotArea },
+): MarkerCandidate | undefined {
+  const anchor = anchorPoint(entry, target, world);
+  if (!anchor) return undefined;
+  const worldPosition = anchor.toArray();
+  if (anchor.applyMatrix4(camera.matrixWorldInverse).z >= -camera.near) return undefined;
+  const seen = anchor.applyMatrix4(camera.projectionMatrix);
+  if (!(Math.max(Math.abs(seen.x), Math.abs(seen.y), Math.abs(seen.z)) <= 1)) return undefined;
+  const x = area.canvas.x + ((seen.x + 1) * area.canvas.width) / 2;
+  const y = area.canvas.y + ((1 - seen.y) * area.canvas.height) / 2;
+  const fits =
+    Math.min(x, area.width - x) >= entry.buttonWidth / 2 + EDGE_MARGIN &&
+    Math.min(y, area.height - y) >= entry.buttonHeight / 2 + EDGE_MARGIN;
+  return fits ? { entry, kind: entry.kind, key: dotKey(entry), worldPosition, x, y } : undefined;
+}

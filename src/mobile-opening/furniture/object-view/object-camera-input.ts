@@ -1,0 +1,119 @@
+import { Vector2 } from "three";
+import { clamp } from "../../../lib/numbers.ts";
+import type { GestureDelta } from "../camera/object-camera-orbit.ts";
+import type { CameraInput } from "./view-input.ts";
+
+export interface ObjectCameraInputOptions {
+  viewport: HTMLElement;
+  canvas: HTMLElement;
+  view: CameraInput & { readonly cameraOwned: boolean };
+  onMove(): void;
+}
+
+const SLOP = 9;
+const RADIANS_A_PIXEL = 0.006;
+/** A finger that rested this long before it lifted throws nothing. */
+const THROW_MS = 80;
+const MAX_THROW = 6;
+const KEY_STEPS = new Map<string, GestureDelta>([
+  ["ArrowLeft", { theta: -0.12 }],
+  ["ArrowRight", { theta: 0.12 }],
+  ["ArrowUp", { phi: -0.12 }],
+  ["ArrowDown", { phi: 0.12 }],
+]);
+
+const positionOf = ({ clientX, clientY }: PointerEvent) => new Vector2(clientX, clientY);
+
+/**
+ * Drags, pinches, the wheel and the arrow keys of an open view. A press is never prevented, for it may
+ * be the tap that closes the view; one that a prop has prevented is the prop's.
+ */
+export function bindObjectCameraInput({
+  viewport,
+  canvas,
+  view,
+  onMove,
+}: ObjectCameraInputOptions) {
+  const life = new AbortController();
+  const contacts = new Map<number, Vector2>();
+  let gesture: { time: number; velocity?: GestureDelta } | undefined;
+
+  const isOurs = ({ target, defaultPrevented }: Event) =>
+    view.cameraOwned && !defaultPrevented && (target === canvas || target === viewport);
+
+  function reset() {
+    contacts.clear();
+    if (gesture) view.endCameraInput(gesture);
+    gesture = undefined;
+  }
+
+  function press(event: PointerEvent) {
+    if (event.isPrimary) reset();
+    if (isOurs(event) && event.button === 0) contacts.set(event.pointerId, positionOf(event));
+  }
+
+  function deltaOf(from: Vector2, to: Vector2): GestureDelta {
+    const other = [...contacts.values()].find((point) => point !== from);
+    if (!other)
+      return { theta: (from.x - to.x) * RADIANS_A_PIXEL, phi: (from.y - to.y) * RADIANS_A_PIXEL };
+    return {
+      zoom: Math.log(Math.max(1, other.distanceTo(from)) / Math.max(1, other.distanceTo(to))),
+    };
+  }
+
+  function move(event: PointerEvent) {
+    const from = contacts.get(event.pointerId);
+    if (!from) return;
+    const to = positionOf(event);
+    if (!gesture) {
+      const begun = { time: event.timeStamp };
+      if (from.distanceTo(to) <= SLOP || !view.beginCameraInput(begun)) return;
+      gesture = begun;
+    }
+    const delta = deltaOf(from, to);
+    from.copy(to);
+    const seconds = Math.max(0.016, (event.timeStamp - gesture.time) / 1000);
+    const rate = (angle = 0) => clamp(angle / seconds, -MAX_THROW, MAX_THROW);
+    Object.assign(gesture, {
+      time: event.timeStamp,
+      velocity: { theta: rate(delta.theta), phi: rate(delta.phi) },
+    });
+    view.moveCamera(delta, gesture);
+    onMove();
+  }
+
+  function release(event: PointerEvent) {
+    if (!contacts.delete(event.pointerId) || contacts.size || !gesture) return;
+    const isThrown = event.type === "pointerup" && event.timeStamp - gesture.time < THROW_MS;
+    view.endCameraInput(gesture, { velocity: isThrown ? gesture.velocity : undefined });
+    gesture = undefined;
+    onMove();
+  }
+
+  function wheel(event: WheelEvent) {
+    if (!isOurs(event)) return;
+    event.preventDefault();
+    view.cameraWheel(clamp(event.deltaY * (event.deltaMode ? 16 : 1) * 0.0015, -0.4, 0.4));
+    onMove();
+  }
+
+  function key(event: KeyboardEvent) {
+    const step = KEY_STEPS.get(event.key);
+    if (!step || !isOurs(event) || !view.beginCameraInput(event)) return;
+    event.preventDefault();
+    view.moveCamera(step, event);
+    view.endCameraInput(event);
+    onMove();
+  }
+
+  const { signal } = life;
+  const page = viewport.ownerDocument;
+  viewport.addEventListener("pointerdown", press, { signal });
+  viewport.addEventListener("wheel", wheel, { signal, passive: false });
+  viewport.addEventListener("keydown", key, { signal });
+  page.addEventListener("pointermove", move, { signal, capture: true });
+  page.addEventListener("pointerup", release, { signal, capture: true });
+  page.addEventListener("pointercancel", release, { signal, capture: true });
+  page.defaultView?.addEventListener("blur", reset, { signal });
+  return { reset, dispose: () => life.abort() };
+}

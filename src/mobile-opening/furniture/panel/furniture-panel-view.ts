@@ -1,0 +1,111 @@
+import { keepOwnInput, setData } from "../dots/dot-entry.ts";
+import { furnitureIcon } from "../dots/furniture-icons.ts";
+import type { FurnitureDisplay } from "./furniture-display.ts";
+import type { FurniturePanelContent } from "./furniture-panel-content.ts";
+import type { CloseGuardSnapshot, ObjectViewPhase } from "./panel-records.ts";
+
+export interface FurniturePanelState extends FurniturePanelContent {
+  phase: ObjectViewPhase;
+  confirmation: CloseGuardSnapshot | undefined;
+}
+
+export type FurniturePanelView = ReturnType<typeof createFurniturePanelView>;
+
+const MARKUP = `
+  <header class="furniture-panel-head">
+    <button type="button" class="furniture-panel-back">${furnitureIcon("back")}</button>
+    <div class="furniture-panel-words">
+      <h2 id="furniturePanelTitle"></h2>
+      <p role="status"><span class="furniture-panel-status"></span><span class="furniture-panel-label"></span></p>
+    </div>
+    <span class="furniture-panel-kind" aria-hidden="true"></span>
+  </header>
+  <p class="furniture-panel-detail" role="alert"></p>
+  <div class="furniture-panel-controls"></div>
+  <div class="furniture-panel-prompt" role="group" aria-labelledby="furniturePanelQuestion" hidden>
+    <p id="furniturePanelQuestion"></p>
+    <p class="furniture-panel-detail" role="alert"></p>
+    <div class="furniture-panel-choices"></div>
+  </div>`;
+
+function write(element: Element, text: string) {
+  if (element.textContent !== text) element.textContent = text;
+}
+
+/** The question before closing. Its buttons stay while it stands, so that they keep the focus. */
+function createPromptView(prompt: HTMLElement, back: HTMLElement) {
+  const [question, detail, row] = prompt.children;
+  let shown: CloseGuardSnapshot | undefined;
+
+  function choiceButton({ id }: { id: string }, at: number) {
+    const button = prompt.ownerDocument.createElement("button");
+    button.type = "button";
+    button.className = at ? "furniture-button" : "furniture-button furniture-button--primary";
+    button.dataset.choice = id;
+    button.addEventListener("click", () => shown?.actions[at]?.run());
+    return button;
+  }
+
+  return (next: CloseGuardSnapshot | undefined) => {
+    const before = shown;
+    shown = next;
+    if (!next && !before) return;
+    const hadFocus = prompt.contains(prompt.ownerDocument.activeElement);
+    prompt.hidden = !next;
+    if (!next) return void (hadFocus && back.focus({ preventScroll: true }));
+    if (!before) row.replaceChildren(...next.actions.map(choiceButton));
+    write(question, next.label);
+    write(detail, next.detail);
+    const buttons = [...row.querySelectorAll("button")];
+    next.actions.forEach(({ label, disabled }, at) => {
+      write(buttons[at], label);
+      // Not `disabled`, which would drop the focus while a choice runs.
+      buttons[at].ariaDisabled = String(disabled);
+    });
+    if (!before)
+      buttons.find((_, at) => !next.actions[at].disabled)?.focus({ preventScroll: true });
+  };
+}
+
+/** The card of an object view. The view itself shows and hides it, and writes its `label`. */
+export function createFurniturePanelView(viewport: HTMLElement, display: FurnitureDisplay) {
+  const panel = viewport.appendChild(viewport.ownerDocument.createElement("section"));
+  panel.className = "furniture-panel";
+  panel.hidden = true;
+  panel.innerHTML = MARKUP;
+  panel.setAttribute("aria-labelledby", "furniturePanelTitle");
+  panel.dataset.ownInput = "";
+  keepOwnInput(panel);
+  const part = <Part extends HTMLElement>(name: string) =>
+    panel.querySelector<Part>(`.furniture-panel-${name}`)!;
+  const [label, status, detail, kind, controls] = [
+    "label",
+    "status",
+    "detail",
+    "kind",
+    "controls",
+  ].map(part);
+  const title = panel.querySelector("h2")!;
+  const back = part<HTMLButtonElement>("back");
+  const paintPrompt = createPromptView(part("prompt"), back);
+  for (const attribute of ["aria-label", "title"])
+    display.sourceAttribute(back, attribute, "回到空间");
+
+  return {
+    elements: { panel, label, back },
+    controls,
+    paint(state: FurniturePanelState | null) {
+      paintPrompt(state?.confirmation);
+      if (!state) return;
+      write(title, state.title);
+      // The label follows a command of the resident more closely than the status does.
+      write(status, state.control === "actor" ? "" : state.statusLabel);
+      write(detail, state.confirmation ? "" : state.detail);
+      setData(panel, "status", state.status);
+      setData(label, "repeats", String(label.textContent === state.title));
+      if (kind.dataset.icon !== state.kind) kind.innerHTML = furnitureIcon(state.kind);
+      setData(kind, "icon", state.kind);
+    },
+    dispose: () => panel.remove(),
+  };
+}
