@@ -1,25 +1,19 @@
 import { type Bone, BufferAttribute, Group, Vector3 } from "three";
 import { describe, expect, test } from "vitest";
 import type { PersonKey } from "../../../sample-world/people/roster.ts";
-import { openSamplePerson } from "../../../sample-world/testing/sample-person.ts";
-import { Character } from "../../lib/game/character/character.ts";
-import { nodesOf, skinnedMeshes } from "../../lib/game/character/character-rig.ts";
+import type { Character } from "../../lib/game/character/character.ts";
+import { skinnedMeshes } from "../../lib/game/character/character-rig.ts";
 import { updateWorld } from "../../lib/game/character/rig-space.ts";
 import { turningMotion } from "../../lib/game/character/test-rig.ts";
-import { capturePresenceLocalTransforms } from "../body/pose/presence-local-transform-stamp.ts";
 import { createPresencePoseSession } from "../body/pose/presence-pose-session.ts";
+import { poseOf, sampleCharacter } from "../contact-pose/testing/sample-resident.ts";
 import { capturePlanningActorSource, withPlanningSourceValidation } from "./actor-source.ts";
 import { createPlanningPoseAuthority } from "./pose-authority.ts";
 import { consumePlanningVisibleAdoption, createPlanningActor } from "./presence-planning-actor.ts";
 
 /** In a frame that is moved and turned: nothing may depend on the origin. */
 async function openResident(key: PersonKey = "xiaoman") {
-  const { gltf, animations } = await openSamplePerson(key);
-  const clips = animations !== gltf && {
-    animationClips: animations.animations,
-    animationRig: animations.scene,
-  };
-  const visible = new Character(gltf, true, { ...clips });
+  const visible = await sampleCharacter(key);
   new Group().add(visible.root).translateX(2).rotateY(0.7);
   visible.root.position.set(0.3, 0, -1);
   updateWorld(visible.root);
@@ -29,8 +23,6 @@ async function openResident(key: PersonKey = "xiaoman") {
   sandbox.reset();
   return { visible, sandbox, copy: sandbox.actor };
 }
-
-const poseOf = ({ root }: Character) => capturePresenceLocalTransforms(nodesOf(root));
 
 function play(actor: Character, action: string, speed = 0): void {
   for (let frame = 0; frame < 20; frame++) actor.animate(1 / 30, frame / 30, action, speed);

@@ -2,12 +2,12 @@ import { Quaternion, Vector3 } from "three";
 import { describe, expect, test, vi } from "vitest";
 import { presenceHumanMotions } from "../../lib/game/human-motions.ts";
 import { createPresenceMotion } from "../contact-pose/presence-motion.ts";
-import { facing, sampleCharacter } from "../contact-pose/testing/sample-resident.ts";
+import { facing, poseOf, sampleCharacter } from "../contact-pose/testing/sample-resident.ts";
 import { PlanningTrialStateError } from "../planning-copy/presence-planning-trials.ts";
 import { openAdaptiveRoom } from "../room-model/testing/adaptive-room.ts";
 import type { ActionRequest } from "./action-types.ts";
 import { createPresenceActionContext } from "./presence-action-context.ts";
-import { openRehearsal, poseOf, ready } from "./testing/rehearsal.ts";
+import { openRehearsal, ready } from "./testing/rehearsal.ts";
 
 const AT_ONCE = { yieldControl: async () => {} };
 

@@ -1,14 +1,13 @@
 /** Fits a body onto a curved seat anew, for the feet that the resident really arrived on. */
 import { Quaternion, Vector3 } from "three";
 import { MIXED_SEAT } from "../../body/pose/presence-seat-load-mode.ts";
-import { DEFAULT_HEIGHT, UP } from "../../body/standing.ts";
+import { DEFAULT_HEIGHT, flatDistance, UP } from "../../body/standing.ts";
 import type { ContactAnchor } from "../../contact-pose/anchors.ts";
 import type { PlanningCursor } from "../../planning-copy/planning-cursor.ts";
 import { blocked, type Refusal, type SeatBodyProposal } from "../action-types.ts";
 import { type ContextState, roomFloor } from "../context-state.ts";
 import { captureCursor } from "./binding.ts";
 import type { ExecutionArrivalState } from "./execution-state.ts";
-import { groundDistance } from "./root-pose.ts";
 
 export interface EntrySearch {
   readonly state: ContextState;
@@ -28,7 +27,7 @@ const NOT_BEHIND = -0.3;
 const refuse = (why: string) => blocked(`execution-arrival-consumer-${why}`);
 
 export const isAtLanding = ({ saved }: ExecutionArrivalState, point: Vector3) =>
-  groundDistance(point, saved.rootPose.position) <= 1e-7;
+  flatDistance(point, saved.rootPose.position) <= 1e-7;
 
 function proposeSeat({ state, arrival }: EntrySearch, spec: SeatBodyProposal): Placed {
   const { record, pair } = arrival.session;
@@ -61,7 +60,7 @@ function proposeSeat({ state, arrival }: EntrySearch, spec: SeatBodyProposal): P
 function stationRank({ state: { room }, arrival }: EntrySearch, seat: Placed): number {
   const height = arrival.session.pair.actor.height || DEFAULT_HEIGHT;
   const forward = new Vector3(0, 0, 1).applyQuaternion(seat.quaternion);
-  const away = (point: Vector3) => groundDistance(point, seat.position);
+  const away = (point: Vector3) => flatDistance(point, seat.position);
   return (room.graph?.nodes ?? [])
     .map(({ point }) => point)
     .filter(

@@ -1,4 +1,4 @@
-import { type Object3D, Quaternion, type Vector3 } from "three";
+import { type Object3D, Quaternion } from "three";
 import { updateWorld } from "../../../lib/game/character/rig-space.ts";
 import type { RootPose, RootPoseInput } from "./execution-types.ts";
 
@@ -28,5 +28,3 @@ export function standingQuaternion(value: RootPoseInput["quaternion"]): Quaterni
 /** `angleTo` is too coarse for these tolerances: it gives 4e-8 for a rotation and itself. */
 export const isSameRotation = (a: Quaternion, b: Quaternion, tolerance: number) =>
   1 - Math.abs(a.dot(b)) <= tolerance;
-
-export const groundDistance = (a: Vector3, b: Vector3) => Math.hypot(a.x - b.x, a.z - b.z);

@@ -3,12 +3,12 @@ import { MathUtils } from "three";
 import { updateWorld } from "../../../lib/game/character/rig-space.ts";
 import { presenceHumanMotion } from "../../../lib/game/human-motions.ts";
 import type { FreeStandingDomain } from "../../body/pose/presence-free-standing-support-policy.ts";
+import { flatDistance } from "../../body/standing.ts";
 import type { PoseEvaluation } from "../../contact-pose/proof/pose-proof.ts";
 import { blocked } from "../action-types.ts";
 import { isOpen } from "./binding.ts";
 import type { ExecutionPoseContext, SupportedPose, Supports } from "./execution-state.ts";
 import type { HeightCorrection } from "./execution-types.ts";
-import { groundDistance } from "./root-pose.ts";
 import type { OpenSample } from "./sample-frame.ts";
 import { MAX_STANDING_LIFT, supportedReturnCurrent } from "./supported-poses.ts";
 
@@ -50,7 +50,7 @@ function standingDomain({ state, session }: OpenSample, footing: SupportedPose) 
   return {
     authorizedStandingMotion: true,
     sourceCurrent: state.owner.isCurrent() && footing.world.current(),
-    rootInside: groundDistance(position, supported) <= GESTURE_RADIUS,
+    rootInside: flatDistance(position, supported) <= GESTURE_RADIUS,
     rootFinite: [...position].every(Number.isFinite),
     rootFloorGap: position.y - (state.room.floorY ?? supported.y),
     rootDeltaY: position.y - supported.y,

@@ -4,10 +4,10 @@ import { motionDocuments } from "../../../../sample-world/motions/motion-files.t
 import { presenceHumanMotions } from "../../../lib/game/human-motions.ts";
 import { motionDefinition } from "../../../lib/game/motion/motion-catalog.ts";
 import { samplePresenceStandingTurnQuaternion } from "../../contact-pose/standing/turn-recipe.ts";
-import { FRAME, facing, floorOfRoom } from "../../contact-pose/testing/sample-resident.ts";
+import { FRAME, facing, floorOfRoom, poseOf } from "../../contact-pose/testing/sample-resident.ts";
 import { openAdaptiveBoxRoom } from "../../room-model/testing/adaptive-room.ts";
 import { block } from "../../room-model/testing/box-room.ts";
-import { openRehearsal, poseOf, ready } from "../testing/rehearsal.ts";
+import { openRehearsal, ready } from "../testing/rehearsal.ts";
 
 /** A bare floor with a wall from x = 1 on. */
 async function openHall(person?: Parameters<typeof openRehearsal>[1]) {

@@ -1,5 +1,6 @@
 /** Standing poses that were proved and shown, kept so that a gesture can always end in one. */
 import { createPresencePoseSession } from "../../body/pose/presence-pose-session.ts";
+import { flatDistance } from "../../body/standing.ts";
 import { capturePlanningWorld } from "../../planning-copy/presence-planning-world.ts";
 import { blocked, type Refusal } from "../action-types.ts";
 import type { ContextState } from "../context-state.ts";
@@ -9,7 +10,7 @@ import { isOpen, samplerOf } from "./binding.ts";
 import { discardPendingExecution } from "./discard.ts";
 import type { SupportedPose, SupportedReturn } from "./execution-state.ts";
 import type { Handle, InSession } from "./execution-types.ts";
-import { copyRootPose, groundDistance, isSameRotation } from "./root-pose.ts";
+import { copyRootPose, isSameRotation } from "./root-pose.ts";
 
 /** Metres by which a gesture may lift or lower the root over its supported pose. */
 export const MAX_STANDING_LIFT = 0.04;
@@ -47,7 +48,7 @@ function standsOver({ character: { root } }: ContextState, pose: SupportedPose):
     root.position.distanceTo(approved.position) <= 1e-8 &&
     isSameRotation(root.quaternion, approved.quaternion, 1e-12);
   return (
-    groundDistance(root.position, rootPose.position) <= 1e-8 &&
+    flatDistance(root.position, rootPose.position) <= 1e-8 &&
     isSameRotation(root.quaternion, rootPose.quaternion, 1e-12) &&
     (lift <= 1e-8 || (lift <= MAX_STANDING_LIFT && isApproved))
   );

@@ -1,10 +1,7 @@
 /** A sample person with a real composer and context, led frame by frame as a director would. */
 import { Group, type Vector3 } from "three";
 import type { PersonKey } from "../../../../sample-world/people/roster.ts";
-import type { Character } from "../../../lib/game/character/character.ts";
-import { nodesOf } from "../../../lib/game/character/character-rig.ts";
 import { updateWorld } from "../../../lib/game/character/rig-space.ts";
-import { capturePresenceLocalTransforms } from "../../body/pose/presence-local-transform-stamp.ts";
 import type { MotionFrame } from "../../contact-pose/motion-frame.ts";
 import type { PresenceMotion } from "../../contact-pose/motion-types.ts";
 import { createPresenceMotion } from "../../contact-pose/presence-motion.ts";
@@ -26,8 +23,6 @@ export function ready<Answer extends { status: string }>(answer: Answer | null |
   const { reason, detail, progress, firstCollision } = (answer ?? {}) as Record<string, unknown>;
   throw new Error(`Refused: ${JSON.stringify({ reason, detail, progress, firstCollision })}`);
 }
-
-export const poseOf = ({ root }: Character) => capturePresenceLocalTransforms(nodesOf(root));
 
 export async function openRehearsal(room: ResidentRoom, person?: PersonKey) {
   const character = await sampleCharacter(person);
