@@ -1,7 +1,7 @@
 /** What is asked of the action context, and what it answers. */
 import type { QuaternionTuple, Vector3, Vector3Tuple } from "three";
 import type { Side } from "../../lib/game/character/character-rig.ts";
-import type { Refusal as PlainRefusal } from "../body/pose/verdict.ts";
+import type { Refusal } from "../body/pose/verdict.ts";
 import type { ContactAnchor } from "../contact-pose/anchors.ts";
 import type { ContactProducerCoverage } from "../contact-pose/motion-types.ts";
 import type {
@@ -16,11 +16,7 @@ export type ActionRoom = Partial<ResidentRoom>;
 
 export type SessionId = string | number;
 
-export interface Refusal extends PlainRefusal {
-  /** The same request may succeed later, unchanged. */
-  retryable?: boolean;
-  detail?: string;
-}
+export type { Refusal };
 
 /** Fields beyond these pass into the admission's `request` untouched. */
 export interface ActionRequest {
@@ -175,9 +171,3 @@ export interface ActionSnapshot {
     false
   >;
 }
-
-export const blocked = <Extra extends object = object>(reason: string, extra?: Extra) =>
-  ({ status: "blocked", reason, ...extra }) as Refusal & Extra;
-
-export const detailOf = (error: unknown) =>
-  error instanceof Error ? error.message : String(error);

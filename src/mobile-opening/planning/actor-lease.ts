@@ -1,6 +1,7 @@
 /** Lends the planning actor to one solve at a time, and makes it when there is none. */
 import type { Vector3 } from "three";
 import { updateWorld } from "../../lib/game/character/rig-space.ts";
+import { blocked, detailOf } from "../body/pose/verdict.ts";
 import type { ContactAnchor } from "../contact-pose/anchors.ts";
 import type { ContactProducerCoverage } from "../contact-pose/motion-types.ts";
 import { createPlanningPresenceMotion } from "../contact-pose/presence-motion.ts";
@@ -15,14 +16,7 @@ import {
   PlanningTrialStateError,
 } from "../planning-copy/presence-planning-trials.ts";
 import { capturePlanningWorld } from "../planning-copy/presence-planning-world.ts";
-import {
-  type ActionRequest,
-  blocked,
-  detailOf,
-  type PreparedPlan,
-  type Refusal,
-  type SolvedPlan,
-} from "./action-types.ts";
+import type { ActionRequest, PreparedPlan, Refusal, SolvedPlan } from "./action-types.ts";
 import { sourceOf } from "./action-vocabulary.ts";
 import { type ContextState, geometryRevision, type HeldPlanningActor } from "./context-state.ts";
 import { prepareEnvironmentAction, type SliceOptions } from "./prepare-environment-action.ts";

@@ -1,18 +1,17 @@
 /** Turns a request into an admission. Nothing here moves the resident or changes a clip. */
 import type { Vector3 } from "three";
 import { presenceHumanMotion } from "../../lib/game/human-motions.ts";
+import { blocked, detailOf } from "../body/pose/verdict.ts";
 import { isFinitePoint } from "../body/standing.ts";
 import type { ContactAnchor } from "../contact-pose/anchors.ts";
 import { clonePlanningFacts } from "../planning-copy/presence-planning-plan.ts";
 import { capturePlanningWorld } from "../planning-copy/presence-planning-world.ts";
-import {
-  type ActionAdmission,
-  type ActionRequest,
-  blocked,
-  detailOf,
-  type PreparedPlan,
-  type Refusal,
-  type SolvedPlan,
+import type {
+  ActionAdmission,
+  ActionRequest,
+  PreparedPlan,
+  Refusal,
+  SolvedPlan,
 } from "./action-types.ts";
 import {
   anchorsFor,

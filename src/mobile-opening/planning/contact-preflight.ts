@@ -1,16 +1,12 @@
 /** Whether the measured body, carried to the planned pose, finds a desk top or a mattress under it. */
 import { Group, type Object3D, type Vector3 } from "three";
 import { SIDES, type Side } from "../../lib/game/character/character-rig.ts";
+import { blocked } from "../body/pose/verdict.ts";
 import { isFinitePoint } from "../body/standing.ts";
 import type { FurnitureContactSurface } from "../body/surfaces/furniture-contact-surface.ts";
 import { planHandContact } from "../body/surfaces/presence-contact-pose.ts";
 import type { ContactAnchor } from "../contact-pose/anchors.ts";
-import {
-  type BedSupportPreflight,
-  blocked,
-  type DeskHandPreflight,
-  type Refusal,
-} from "./action-types.ts";
+import type { BedSupportPreflight, DeskHandPreflight, Refusal } from "./action-types.ts";
 import { surfaceCurrent } from "./action-vocabulary.ts";
 import type { ContextState } from "./context-state.ts";
 

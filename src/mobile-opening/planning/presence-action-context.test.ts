@@ -6,8 +6,12 @@ import { facing, poseOf, sampleCharacter } from "../contact-pose/testing/sample-
 import { PlanningTrialStateError } from "../planning-copy/presence-planning-trials.ts";
 import { openAdaptiveRoom } from "../room-model/testing/adaptive-room.ts";
 import type { ActionRequest } from "./action-types.ts";
+import { bedContact } from "./contact-preflight.ts";
+import { createContextState } from "./context-state.ts";
 import { createPresenceActionContext } from "./presence-action-context.ts";
 import { openRehearsal, ready } from "./testing/rehearsal.ts";
+
+vi.setConfig({ testTimeout: 120_000 });
 
 const AT_ONCE = { yieldControl: async () => {} };
 
@@ -206,4 +210,20 @@ test("reading is admitted only where both palms reach the desk", async () => {
   });
   motion.adaptiveMeasurements.armLengths.Right! *= 0.7;
   expect(admit()).toMatchObject({ reason: "arm-envelope-exceeded", side: "Right" });
+});
+
+test("lying down is admitted only where the mattress is under both hip and head", async () => {
+  const { room } = await openAdaptiveRoom("bedroom");
+  const { character, motion } = await openRehearsal(room);
+  const state = createContextState({ character, room, motion });
+  const bed = room.bed!;
+  motion.adaptiveMeasurements.headSamples = 0;
+  expect(bedContact(state, bed)).toMatchObject({ reason: "missing-measured-bed-contact" });
+  motion.adaptiveMeasurements.headSamples = 26;
+  const [hip, head] = ready(bedContact(state, bed)).support.points.map((at) => new Vector3(...at));
+  expect(head.y).toBeCloseTo(hip.y, 1);
+  const position = head.sub(hip).setY(0).setLength(1).add(bed.position);
+  expect(bedContact(state, { ...bed, position })).toMatchObject({
+    reason: "missing-current-bed-support",
+  });
 });

@@ -4,8 +4,9 @@
  */
 import type { Vector3 } from "three";
 import { isAbortError } from "../../lib/abort.ts";
+import { blocked } from "../body/pose/verdict.ts";
 import { isFinitePoint } from "../body/standing.ts";
-import { type ActionRequest, blocked } from "./action-types.ts";
+import type { ActionRequest } from "./action-types.ts";
 import { anchorsFor, furnitureAction, nearestFirst } from "./action-vocabulary.ts";
 import { FactCache } from "./preparation/fact-cache.ts";
 import { createFactPins, isSameOrigin } from "./preparation/fact-pins.ts";

@@ -2,6 +2,7 @@
 import type { Quaternion, Vector3 } from "three";
 import { updateWorld } from "../../lib/game/character/rig-space.ts";
 import { OldestOutMap } from "../../lib/oldest-out-map.ts";
+import { blocked } from "../body/pose/verdict.ts";
 import type { ContactAnchor } from "../contact-pose/anchors.ts";
 import type { PosedCharacter, PresenceMotion } from "../contact-pose/motion-types.ts";
 import { finish } from "../geometry/presence-geometry-runtime.ts";
@@ -10,7 +11,7 @@ import {
   capturePlanningWorld,
   type PlanningWorld,
 } from "../planning-copy/presence-planning-world.ts";
-import { blocked, type SeatStandingEntryProof } from "./action-types.ts";
+import type { SeatStandingEntryProof } from "./action-types.ts";
 import { type ContextState, geometryRevision, roomFloor } from "./context-state.ts";
 import { isSameRotation } from "./execution/root-pose.ts";
 import type { StandingAnswer, StandingQuestion } from "./solver/solver-types.ts";

@@ -3,6 +3,9 @@
 export interface Refusal {
   status: "blocked";
   reason: string;
+  /** The same request may succeed later, unchanged. */
+  retryable?: boolean;
+  detail?: string;
 }
 
 /** What every solver tells of its last run; each adds what it measured. */
@@ -11,7 +14,12 @@ export interface Diagnostic {
   reason?: string | null;
 }
 
-export const blocked = (reason: string): Refusal => ({ status: "blocked", reason });
+export const blocked = <Extra extends object = object>(reason: string, extra?: Extra) =>
+  ({ status: "blocked", reason, ...extra }) as Refusal & NoInfer<Extra>;
+
+/** What diagnostics keep of an error. */
+export const detailOf = (error: unknown): string =>
+  String(error instanceof Error ? error.message : error).slice(0, 240);
 
 export const unsupported = (reason: string) => ({ status: "unsupported" as const, reason });
 

@@ -1,8 +1,9 @@
 /** Receipts about the sample that the resident shows, good only until anything moves on. */
 import { Line3, Vector3 } from "three";
+import { blocked } from "../../body/pose/verdict.ts";
 import { isFinitePoint } from "../../body/standing.ts";
 import type { Admitted } from "../action-context-port.ts";
-import { blocked, type Refusal } from "../action-types.ts";
+import type { Refusal } from "../action-types.ts";
 import { type ContextState, geometryRevision } from "../context-state.ts";
 import { recordOf, staleIn } from "../validation.ts";
 import { captureCursor, captureSessionValues, isOpen, samplerOf } from "./binding.ts";

@@ -69,8 +69,8 @@ test.each([
   const feet = watchPlantedFeet(character, room.geometryRoot);
   let [frames, sitting] = [0, 0];
   for (const sample of move(true)) {
-    const { requestedPhase } = sample.context.transition!.support!;
-    if (requestedPhase === "floor") sitting++;
+    const { requestedPhase, bodyProgress } = sample.context.transition!.support!;
+    if (requestedPhase !== "turn" && bodyProgress! < 1) sitting++;
     if (requestedPhase !== "seat-legs") feet.look();
     if (frames++ % 8) continue;
     const inside = overlaps(character);

@@ -1,10 +1,10 @@
 /** Finds, between frames, a way into the seat that works from where the resident really landed. */
 import { createSeatPreparationYield } from "../../../lib/yielding.ts";
-import { newToken } from "../../body/pose/verdict.ts";
+import { blocked, detailOf, newToken } from "../../body/pose/verdict.ts";
 import type { ContactAnchor } from "../../contact-pose/anchors.ts";
 import { createSeatTrajectoryFacts } from "../../contact-pose/seat-trajectory.ts";
 import { clonePlanningFacts } from "../../planning-copy/presence-planning-plan.ts";
-import { type ArrivalContinuation, blocked, detailOf, type Refusal } from "../action-types.ts";
+import type { ArrivalContinuation, Refusal } from "../action-types.ts";
 import type { ContextState } from "../context-state.ts";
 import {
   beginExecutionArrivalPreview,

@@ -1,7 +1,7 @@
 /** Runs a seat entry from the real landing, frame by frame, on a cursor that nobody else sees. */
 import { Quaternion } from "three";
+import { blocked, detailOf } from "../../body/pose/verdict.ts";
 import { UP } from "../../body/standing.ts";
-import { blocked, detailOf } from "../action-types.ts";
 import type { ContextState } from "../context-state.ts";
 import { releaseAcceptedExecutionState } from "./accepted-states.ts";
 import { arrivalState } from "./arrival-states.ts";

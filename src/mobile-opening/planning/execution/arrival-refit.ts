@@ -1,10 +1,11 @@
 /** Fits a body onto a curved seat anew, for the feet that the resident really arrived on. */
 import { Quaternion, Vector3 } from "three";
 import { MIXED_SEAT } from "../../body/pose/presence-seat-load-mode.ts";
+import { blocked } from "../../body/pose/verdict.ts";
 import { DEFAULT_HEIGHT, flatDistance, UP } from "../../body/standing.ts";
 import type { ContactAnchor } from "../../contact-pose/anchors.ts";
 import type { PlanningCursor } from "../../planning-copy/planning-cursor.ts";
-import { blocked, type Refusal, type SeatBodyProposal } from "../action-types.ts";
+import type { Refusal, SeatBodyProposal } from "../action-types.ts";
 import { type ContextState, roomFloor } from "../context-state.ts";
 import { captureCursor } from "./binding.ts";
 import type { ExecutionArrivalState } from "./execution-state.ts";

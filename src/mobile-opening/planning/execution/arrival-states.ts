@@ -1,7 +1,8 @@
 /** The accepted last frame of a landing, kept as the source from which a seat entry is predicted. */
 import { type AnimationAction, type Object3D, Vector3 } from "three";
 import { updateWorld } from "../../../lib/game/character/rig-space.ts";
-import { blocked, type Refusal } from "../action-types.ts";
+import { blocked } from "../../body/pose/verdict.ts";
+import type { Refusal } from "../action-types.ts";
 import type { ContextState, HeldPlanningActor } from "../context-state.ts";
 import { staleIn } from "../validation.ts";
 import { captureAcceptedExecutionState, latestSample } from "./accepted-states.ts";

@@ -1,5 +1,6 @@
 /** Opens a session for an admission, and gives it the planning actor. */
 import { Quaternion, Vector3 } from "three";
+import { blocked } from "../../body/pose/verdict.ts";
 import { isFinitePoint } from "../../body/standing.ts";
 import type { ContactProducerCoverage, PresenceMotion } from "../../contact-pose/motion-types.ts";
 import { capturePlanningCursor, type PlanningCursor } from "../../planning-copy/planning-cursor.ts";
@@ -9,7 +10,7 @@ import {
 } from "../../planning-copy/presence-planning-plan.ts";
 import { capturePlanningValueState } from "../../planning-copy/presence-planning-values.ts";
 import type { Admitted } from "../action-context-port.ts";
-import { blocked, type ExecutionPlan, type Refusal, type SessionId } from "../action-types.ts";
+import type { ExecutionPlan, Refusal, SessionId } from "../action-types.ts";
 import { acquirePlanningActor } from "../actor-lease.ts";
 import { ORIGIN_TOLERANCE } from "../admission.ts";
 import type { ContextState } from "../context-state.ts";

@@ -1,4 +1,5 @@
-import { blocked, type SessionId } from "../action-types.ts";
+import { blocked } from "../../body/pose/verdict.ts";
+import type { SessionId } from "../action-types.ts";
 import type { ContextState } from "../context-state.ts";
 import type { ExecutionSampler, PendingSample } from "./execution-state.ts";
 import type { DiscardReceipt, InSession } from "./execution-types.ts";

@@ -11,12 +11,13 @@ import { releaseReturns, releaseSupportedPose } from "./supported-poses.ts";
 /** A sound actor is kept for the next session; one that any rollback failed on never is. */
 function handBack(state: ContextState, { pair, rollbackFailure }: ExecutionSampler): void {
   if (!pair) return;
-  if (rollbackFailure || state.held || !state.owner.isCurrent()) {
-    pair.sandbox.dispose();
-    return;
+  try {
+    if (rollbackFailure || state.held || !state.owner.isCurrent()) return;
+    pair.sandbox.reset();
+    state.held = pair;
+  } finally {
+    if (state.held !== pair) pair.sandbox.dispose();
   }
-  state.held = pair;
-  pair.sandbox.reset();
 }
 
 export function releaseExecutionPlan(

@@ -1,8 +1,9 @@
 /** Decides what a sampled frame rests on, and places the planning actor's root for it. */
 
+import { blocked } from "../../body/pose/verdict.ts";
 import type { MotionFrame, TransitionPlan } from "../../contact-pose/motion-frame.ts";
 import type { PlanningWorld } from "../../planning-copy/presence-planning-world.ts";
-import { blocked, type Refusal } from "../action-types.ts";
+import type { Refusal } from "../action-types.ts";
 import { type ContextState, roomFloor } from "../context-state.ts";
 import { diagnosticsOf } from "./binding.ts";
 import type {

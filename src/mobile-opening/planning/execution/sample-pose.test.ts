@@ -9,6 +9,8 @@ import { openAdaptiveBoxRoom } from "../../room-model/testing/adaptive-room.ts";
 import { block } from "../../room-model/testing/box-room.ts";
 import { openRehearsal, ready } from "../testing/rehearsal.ts";
 
+vi.setConfig({ testTimeout: 120_000 });
+
 /** A bare floor with a wall from x = 1 on. */
 async function openHall(person?: Parameters<typeof openRehearsal>[1]) {
   const { room } = await openAdaptiveBoxRoom([block(-2, [1, 0, -2], [1.6, 2.4, 2])]);
@@ -230,4 +232,4 @@ test("after a thousand frames and disposal, nothing is held", async () => {
   expect(held.size).toBe(41);
   context.dispose();
   expect([held.size, copies.map(({ disposed }) => disposed)]).toEqual([0, [true]]);
-}, 120_000);
+});

@@ -3,11 +3,12 @@
  * makes it final; a refusal or a discard puts pose, solvers and clocks back.
  */
 import { Mesh } from "three";
+import { blocked, detailOf } from "../../body/pose/verdict.ts";
 import { withPlanningSourceValidation } from "../../planning-copy/actor-source.ts";
 import { capturePlanningWorld } from "../../planning-copy/presence-planning-world.ts";
 import { captureOriginalNavigationHindrance } from "../../room-model/presence-navigation-hindrance.ts";
 import type { Admitted } from "../action-context-port.ts";
-import { blocked, detailOf, type Refusal } from "../action-types.ts";
+import type { Refusal } from "../action-types.ts";
 import { type ContextState, geometryRevision } from "../context-state.ts";
 import { staleIn } from "../validation.ts";
 import { captureSessionValues, diagnosticsOf, executionActor, isOpen } from "./binding.ts";

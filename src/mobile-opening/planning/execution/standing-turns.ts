@@ -1,10 +1,10 @@
 import { Quaternion } from "three";
+import { blocked } from "../../body/pose/verdict.ts";
 import type { FloorAnchor } from "../../contact-pose/anchors.ts";
 import type { MotionFrame } from "../../contact-pose/motion-frame.ts";
 import { measurePresenceStandingTurn } from "../../contact-pose/standing/turn-recipe.ts";
 import type { Admitted, ExecutionSampling } from "../action-context-port.ts";
-import type { ActionRoom } from "../action-types.ts";
-import { blocked, type Refusal } from "../action-types.ts";
+import type { ActionRoom, Refusal } from "../action-types.ts";
 import { type ContextState, roomFloor } from "../context-state.ts";
 import { recordOf, staleIn } from "../validation.ts";
 import { samplerOf } from "./binding.ts";

@@ -1,8 +1,9 @@
 /** Standing poses that were proved and shown, kept so that a gesture can always end in one. */
 import { createPresencePoseSession } from "../../body/pose/presence-pose-session.ts";
+import { blocked } from "../../body/pose/verdict.ts";
 import { flatDistance } from "../../body/standing.ts";
 import { capturePlanningWorld } from "../../planning-copy/presence-planning-world.ts";
-import { blocked, type Refusal } from "../action-types.ts";
+import type { Refusal } from "../action-types.ts";
 import type { ContextState } from "../context-state.ts";
 import { staleIn } from "../validation.ts";
 import { shownSample } from "./accepted-states.ts";

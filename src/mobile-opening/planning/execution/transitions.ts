@@ -1,10 +1,11 @@
 /** The timed pieces of an execution: the ways into and out of a contact, and the landing. */
 
+import { blocked } from "../../body/pose/verdict.ts";
 import { createBedTransition } from "../../contact-pose/bed/bed-entry-pose.ts";
 import type { TransitionPlan } from "../../contact-pose/motion-frame.ts";
 import { measureSeatTransitionTiming } from "../../contact-pose/seat-transition.ts";
 import type { Admitted, ExecutionSampling } from "../action-context-port.ts";
-import { blocked, type Refusal } from "../action-types.ts";
+import type { Refusal } from "../action-types.ts";
 import { type ContextState, roomFloor } from "../context-state.ts";
 import { staleIn } from "../validation.ts";
 import { diagnosticsOf, executionActor } from "./binding.ts";

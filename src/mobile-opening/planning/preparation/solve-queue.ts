@@ -1,11 +1,12 @@
 /** Furniture solves, in slices and strictly one after another: there is one planning actor. */
 import type { Vector3 } from "three";
 import { isAbortError } from "../../../lib/abort.ts";
+import { blocked } from "../../body/pose/verdict.ts";
 import {
   createPlanningActor,
   type PlanningSandbox,
 } from "../../planning-copy/presence-planning-actor.ts";
-import { type ActionRequest, blocked, type PreparedPlan } from "../action-types.ts";
+import type { ActionRequest, PreparedPlan } from "../action-types.ts";
 import { prepareEnvironmentAction, type SliceOptions } from "../prepare-environment-action.ts";
 import { type FactCache, isLive, type PreparationEntry } from "./fact-cache.ts";
 import type { FactPins } from "./fact-pins.ts";

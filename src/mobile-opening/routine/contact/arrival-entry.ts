@@ -1,7 +1,6 @@
 /** Lets a seat's entry be fitted anew to the feet as they have really landed. */
-import { blocked } from "../../body/pose/verdict.ts";
+import { blocked, detailOf } from "../../body/pose/verdict.ts";
 import type { ArrivalEntry } from "../../planning/execution/execution-types.ts";
-import { detailOf } from "../answers.ts";
 import { type Director, sessionOf } from "../director-state.ts";
 import { waitingFrame } from "../frame/frame-states.ts";
 import type { Finding, RoutineActionContext } from "../ports.ts";

@@ -1,5 +1,5 @@
 /** The one way by which a pose reaches the screen: sampled on the copy, proved, then committed. */
-import { blocked } from "../../body/pose/verdict.ts";
+import { blocked, detailOf } from "../../body/pose/verdict.ts";
 import type { MotionFrame } from "../../contact-pose/motion-frame.ts";
 import type {
   ExecutionPoseSample,
@@ -7,7 +7,7 @@ import type {
   ReadySample,
   RootPose,
 } from "../../planning/execution/execution-types.ts";
-import { detailOf, isDeferred } from "../answers.ts";
+import { isDeferred } from "../answers.ts";
 import { type Director, sessionOf } from "../director-state.ts";
 import type { FrameState } from "../director-types.ts";
 import type { ExecutionPhase, Finding, RoutineActionContext } from "../ports.ts";

@@ -1,4 +1,5 @@
-import { detailOf, isDeferred } from "../answers.ts";
+import { detailOf } from "../../body/pose/verdict.ts";
+import { isDeferred } from "../answers.ts";
 import type { Director } from "../director-state.ts";
 import {
   abortRoutePreparation,
