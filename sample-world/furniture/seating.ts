@@ -123,7 +123,8 @@ export function tubChair(fabric: Paint, legs: Paint): Patch[] {
   const curve = ([x, y, z]: Vec3): Vec3 => {
     const angle = x / radius;
     const front = Math.abs(x / (arc * radius)) * 2;
-    const height = y * (1 - 0.32 * front ** 2.2);
+    // The back rises well above the arms, or nobody could measure which way the chair faces.
+    const height = y * (1.18 - 0.68 * front ** 1.4);
     const r = radius + z * -1;
     return [Math.sin(angle) * r, height, -Math.cos(angle) * r];
   };
