@@ -6,10 +6,14 @@ import { afterAll, beforeAll, expect, it } from "vitest";
 import { elementDefinitions } from "../src/mobile-opening/feed/room-elements.ts";
 import { publishedPointFallback } from "../src/mobile-opening/legacy-human/placement/legacy-published-point-fallback.ts";
 import { prepareTolvaneHumanPublishedStartup } from "../src/mobile-opening/published-floor/tolvane-runtime-published-room.ts";
+import { collectFurniture } from "../src/mobile-opening/room-model/room-furniture.ts";
+import { readRoomSemantics } from "../src/mobile-opening/room-model/room-semantics.ts";
 import { PLANNED_ROW } from "./action-plan/publish-action-plan.ts";
 import { buildRows } from "./catalogue/rows.ts";
 import { generateWorld } from "./generate.ts";
 import type { MadeRoom } from "./make-room.ts";
+import { publishRoutineRoom } from "./routine-room/publish-routine-room.ts";
+import { ROUTINE_ROOM_ID } from "./routine-room/routine-room.ts";
 import { openStoredRoom } from "./stored-room.ts";
 import type { WorldIndex } from "./world-format.ts";
 
@@ -144,3 +148,17 @@ it("gives one row an action plan, out of which the page takes its targets", asyn
   expect(await targets.prepareTarget("plant", "11")).toMatchObject({ exitKind: "local-walking" });
   expect(targets.diagnostics).toMatchObject({ precomputedTargets: 2, seatQueries: 0 });
 }, 60_000);
+
+it("stores a renumbered copy of a room whose documents agree with its model", async () => {
+  const made: MadeRoom = JSON.parse(await readFile(join(outDir, "studio.json"), "utf8"));
+  const result = await publishRoutineRoom(outDir, made);
+  const { context, identity, reader } = await openStoredRoom(outDir, result, ROUTINE_ROOM_ID);
+  expect(identity.modelSha256).toBe(result.model_sha256);
+  expect(context.bindings).toMatchObject({ model_sha256: result.model_sha256 });
+  const furniture = collectFurniture(
+    context.root!,
+    await readRoomSemantics(context, null, { reader }),
+  );
+  const categoryOf = (key: string) => furniture.find((item) => item.key === key)?.category;
+  expect([categoryOf("0"), categoryOf("5")]).toEqual(["沙发", "椅子"]);
+});

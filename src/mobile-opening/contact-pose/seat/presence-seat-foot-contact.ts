@@ -20,7 +20,6 @@ import type { SoleFloorReport, SoleFloorRow } from "../../body/pose/sole-floor-r
 import { unsupported } from "../../body/pose/verdict.ts";
 import { sampleSoleFloor } from "../../body/sole-floor.ts";
 import { UP } from "../../body/standing.ts";
-import { MAX_STEP } from "../../room-model/floor-graph-port.ts";
 import type { FloorAnchor } from "../anchors.ts";
 import type { FeetDiagnostic, FeetPort, FootGoal } from "../components.ts";
 import {
