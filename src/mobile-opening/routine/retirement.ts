@@ -2,11 +2,12 @@
 import { blocked, type Refusal } from "../body/pose/verdict.ts";
 import { type Director, sessionOf } from "./director-state.ts";
 import { createAcceptedStateHistory } from "./sessions/accepted-state-history.ts";
-import type {
-  ActionSession,
-  ExecutionBlock,
-  History,
-  SessionExecution,
+import {
+  type ActionSession,
+  type ExecutionBlock,
+  type History,
+  inSession,
+  type SessionExecution,
 } from "./sessions/session-records.ts";
 
 const OWNER_FAILURES = new Set([
@@ -72,7 +73,7 @@ export function openRecoveryHistory(
   const record = sessionOf(director);
   if (!context || !record) return null;
   const history: History = createAcceptedStateHistory({
-    sessionId: record.sessionId,
+    ...inSession(record),
     capture: (sample, at) => context.captureAcceptedExecutionState(sample, at),
     release: (checkpoint, owner) => context.releaseAcceptedExecutionState(checkpoint, owner),
   });
@@ -120,8 +121,8 @@ export function cancelPreparations(director: Director, reason: string): void {
   if (entry) {
     execution.entryPreparation = null;
     entry.controller.abort(reason);
-    const { sessionId } = entry.record;
-    director.context?.releaseExecutionArrivalState(entry.token, { sessionId });
+
+    director.context?.releaseExecutionArrivalState(entry.token, inSession(entry.record));
   }
   director.micro.cancel(reason);
   abortRoutePreparation(director);

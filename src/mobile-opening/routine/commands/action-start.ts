@@ -11,7 +11,7 @@ import type { Admission, Finding } from "../ports.ts";
 import { block, cancelPreparations, ownerFailure, retirement, retireOwner } from "../retirement.ts";
 import { rejectAction, rejectedAutomatic } from "../sessions/refusals.ts";
 import { automaticIdle, beginSession, setDesired } from "../sessions/requests.ts";
-import type { BoundRequest } from "../sessions/session-records.ts";
+import { type BoundRequest, inSession } from "../sessions/session-records.ts";
 import { createSessionAnchor } from "../sessions/session-values.ts";
 import { beginSeatWalkingEgress } from "../walking/seat-corridor.ts";
 import { NO_WAY_THERE, setPath } from "../walking/walking-paths.ts";
@@ -65,7 +65,7 @@ function admissionOf(director: Director, current: BoundRequest): Admission | nul
 function materialise(director: Director, plan: ActionAdmission | null): Refusal | null {
   const { context, execution } = director;
   const current = director.current!;
-  const lease = plan && context?.createExecutionPlan(plan, { sessionId: current.sessionId });
+  const lease = plan && context?.createExecutionPlan(plan, inSession(current._session));
   if (lease?.status === "blocked") return lease;
   execution.executionLease = lease ?? null;
   const anchor = lease?.anchor ?? createSessionAnchor(plan?.anchor ?? current.anchor);

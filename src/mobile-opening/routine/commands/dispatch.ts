@@ -11,7 +11,6 @@ import { stopFreeActivity } from "../leisure/leisure.ts";
 import type { Admission } from "../ports.ts";
 import {
   cancelPreparations,
-  forgetAcceptedStates,
   ownerRefusal,
   retirement,
   retireOnOwnerFailure,
@@ -85,16 +84,16 @@ function adoptSeat(
   const record = reserved ?? sessions.create(next, { manual: true, origin });
   const old = current._session;
   discardSessionSample(director, old, "session-ownership-transferred");
-  forgetAcceptedStates(director, execution);
+
   const retired = retirement(director);
   if (retired) return refuse(director, retired, record);
 
   record.execution = execution;
   record.status = "accepted";
   record.prepared = execution.actionPlan;
-  // The old session's plan is released with it; the new one's is made by its first sample.
-  old.execution = { ...createSessionExecution(), executionLease: execution.executionLease };
-  execution.executionLease = null;
+  // Only the sampler that sat down knows the way up again, so it goes along with its histories.
+  [record.samplerId, old.samplerId] = [old.samplerId, record.samplerId];
+  old.execution = createSessionExecution();
   sessions.finish(old, "completed");
   sessions.activate(record);
   cancelPreparations(director, "manual-command");

@@ -4,7 +4,7 @@ import type { ArrivalEntry } from "../../planning/execution/execution-types.ts";
 import { type Director, sessionOf } from "../director-state.ts";
 import { waitingFrame } from "../frame/frame-states.ts";
 import type { Finding, RoutineActionContext } from "../ports.ts";
-import type { SessionExecution } from "../sessions/session-records.ts";
+import { inSession, type SessionExecution } from "../sessions/session-records.ts";
 import { enter } from "./contact.ts";
 
 const REMAINDER = "marquil-original-seat-proposal-remainder/v1";
@@ -15,7 +15,7 @@ export const arrivalWait = (director: Director) =>
   waitingFrame(director, "actual-arrival-entry-planning", "enter");
 
 function adopt(director: Director, context: RoutineActionContext, job: Job, entry: ArrivalEntry) {
-  const { sessionId } = job.record;
+  const { sessionId } = inSession(job.record);
   if (entry.status === "ready") {
     const chosen = context.commitExecutionArrivalSelection(job.token, entry.selection, {
       sessionId,
@@ -44,7 +44,7 @@ async function run(
   clock: { dt: number; time: number },
 ): Promise<void> {
   const { record, token, controller } = job;
-  const { execution, sessionId } = record;
+  const { execution, samplerId: sessionId } = record;
   const { signal } = controller;
   const live = () =>
     execution.entryPreparation === job &&
@@ -86,7 +86,7 @@ export function prepareArrivalEntry(director: Director, dt: number, time: number
   execution.arrivalHandoff = handoff;
   if (!handoff.hasRemainder || !execution.lastAcceptedSample) return false;
 
-  const { sessionId } = record;
+  const { sessionId } = inSession(record);
   const state = context.captureExecutionArrivalState(execution.lastAcceptedSample, { sessionId });
   const captureReason = state.status === "ready" ? null : state.reason;
   execution.arrivalHandoff = { ...handoff, captureStatus: state.status, captureReason };

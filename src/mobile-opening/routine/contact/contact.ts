@@ -17,7 +17,7 @@ import { rootPoseOf, yawRotation } from "../root-pose.ts";
 import { AcceptedStateHistory } from "../sessions/accepted-state-history.ts";
 import { forgetRejectedContact, rememberRejectedContact } from "../sessions/refusals.ts";
 import { automaticIdle, setDesired } from "../sessions/requests.ts";
-import { type ContactTransition, planOf } from "../sessions/session-records.ts";
+import { type ContactTransition, inSession, planOf } from "../sessions/session-records.ts";
 import { copiesOf } from "../sessions/session-values.ts";
 import { setPath } from "../walking/walking-paths.ts";
 
@@ -48,7 +48,7 @@ function courseOf(
     return null;
   }
   const timing = context.executionTransitionDuration(planOf(record), {
-    sessionId: record.sessionId,
+    ...inSession(record),
     transition,
     rootPose: rootPoseOf(root),
   });

@@ -10,7 +10,7 @@ import { captureVisiblePose, restoreVisiblePose } from "../frame/pose-checkpoint
 import { ownerFailure, retireOwner } from "../retirement.ts";
 import { rootPoseOf } from "../root-pose.ts";
 import { rejectAction } from "../sessions/refusals.ts";
-import { type LandingRecord, planOf } from "../sessions/session-records.ts";
+import { inSession, type LandingRecord, planOf } from "../sessions/session-records.ts";
 import { arrivalWait, prepareArrivalEntry } from "./arrival-entry.ts";
 import { enter } from "./contact.ts";
 
@@ -24,7 +24,7 @@ function askForLanding(
   if (!context) return { began: Boolean(motion.beginLanding?.(anchor)) };
   const record = director.current!._session;
   const answer = context.beginExecutionLanding(planOf(record), {
-    sessionId: record.sessionId,
+    ...inSession(record),
     anchor,
     floorAnchor: floorAnchor(director),
     rootPose: rootPoseOf(root),

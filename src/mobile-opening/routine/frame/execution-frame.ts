@@ -19,6 +19,7 @@ import {
   type ExecutionRootDiagnostic,
   type ExecutionSampleAttempt,
   type FrameDiagnostics,
+  inSession,
   planOf,
   type SessionExecution,
 } from "../sessions/session-records.ts";
@@ -75,7 +76,7 @@ const sameRoot = (a: RootPose, b: RootPose) =>
 function takeSample(passage: Passage): ExecutionPoseSample {
   const { context, record, frame, step, attempt, proposed, source } = passage;
   const { transition, progress, supportedPoseReturn } = step;
-  const options = { sessionId: record.sessionId, phase: attempt.phase, sourceRootPose: source };
+  const options = { ...inSession(record), phase: attempt.phase, sourceRootPose: source };
   try {
     const sample = step.replayCheckpoint
       ? context.replayExecutionState(step.replayCheckpoint, options)
@@ -200,8 +201,7 @@ function accept(passage: Passage, sample: ReadySample): void {
   const { transition } = step;
   if (!transition || step.replayCheckpoint) return;
 
-  const { sessionId } = record;
-  const sourceTime = context.acceptedExecutionTransitionTime(sample, { sessionId });
+  const sourceTime = context.acceptedExecutionTransitionTime(sample, inSession(record));
   if (!sourceTime) {
     retireOwner(director, "execution-transition-source-time-unavailable");
     return;

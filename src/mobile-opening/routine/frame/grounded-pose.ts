@@ -20,7 +20,7 @@ import {
 import { rootPoseOf, rotationGap } from "../root-pose.ts";
 import { rememberRejectedStandingAction } from "../sessions/refusals.ts";
 import { automaticIdle, queueRequest, sessionRequest } from "../sessions/requests.ts";
-import { standsFree } from "../sessions/session-records.ts";
+import { inSession, standsFree } from "../sessions/session-records.ts";
 import { animateFrame, noteRecovery } from "./execution-frame.ts";
 
 const RESTING_ACTIVITIES = ["idle", "walk", "stroll"];
@@ -49,13 +49,13 @@ export function rememberGroundedPose(director: Director, state: FrameState): voi
   if (!context || !current || !sample || !frame || execution.sampleFailure) return;
   if (state.phase !== "free" || state.moving || !standsFree(execution)) return;
   if (!RESTING_ACTIVITIES.includes(current.id) || director.reaction || isEasing(director)) return;
-  const { sessionId, prepared } = current._session;
-  const held = context.captureSupportedPose(sample, { sessionId });
+
+  const held = context.captureSupportedPose(sample, inSession(current._session));
   if (held.status !== "ready") return;
   releaseGroundedPose(director);
   director.groundedPose = {
     token: held.token,
-    plan: prepared,
+    plan: current._session.prepared,
     parent: root.parent,
     geometry: room.actionGeometry,
     revision: geometryRevision(director),

@@ -12,7 +12,7 @@ import {
 } from "../director-state.ts";
 import type { FrameState } from "../director-types.ts";
 import { releaseGroundedPose, releaseManualReturn, retirement } from "../retirement.ts";
-import type { Reservation } from "../sessions/session-records.ts";
+import { inSession, type Reservation } from "../sessions/session-records.ts";
 import { startWalkingStop } from "../walking/walking-stop.ts";
 import { animateFrame, sampleWaiting } from "./execution-frame.ts";
 import { bareBlockedFrame, blockWithFrame, frameState, retiredFrame } from "./frame-states.ts";
@@ -38,7 +38,7 @@ export function startManualReturn(
 
   const record = current._session;
   const begun = context.beginSupportedPoseReturn(hold.token, {
-    sessionId: record.sessionId,
+    ...inSession(record),
     duration: RETURN_SECONDS.asked,
   });
   if (begun.status !== "ready") return blocked(begun.reason ?? "supported-pose-return-unavailable");

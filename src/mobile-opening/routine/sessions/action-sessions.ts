@@ -62,6 +62,7 @@ export class ActionSessionRegistry {
     const targetKey = key == null ? null : String(key);
     const record: ActionSession = {
       sessionId,
+      samplerId: sessionId,
       token: Object.freeze({ sequence, sessionId, id: intent.id, targetKey }),
       intent,
       manual,

@@ -30,6 +30,8 @@ import type { AcceptedStateHistory } from "./accepted-state-history.ts";
 /** Owns one action from its request to its outcome. */
 export interface ActionSession {
   readonly sessionId: string;
+  /** What the action context knows its execution by: its own id, unless it has taken a seat over. */
+  samplerId: string;
   readonly token: RequestToken;
   readonly intent: RoutineRequest;
   readonly manual: boolean;
@@ -297,6 +299,8 @@ export interface SessionExecution {
 
 /** The action context refuses, with a reason, whatever isn't an admission of its own. */
 export const planOf = ({ prepared }: ActionSession) => prepared as ActionAdmission;
+
+export const inSession = ({ samplerId }: ActionSession) => ({ sessionId: samplerId });
 
 export const createSessionExecution = (): SessionExecution => ({
   path: [],

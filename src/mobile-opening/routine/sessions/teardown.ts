@@ -33,7 +33,7 @@ function checked(answer: Rollback): Rollback {
 
 function rollBack(
   { context }: Director,
-  { sessionId }: ActionSession,
+  { samplerId: sessionId }: ActionSession,
   reason: string,
   attempt: ExecutionSampleAttempt | null,
 ): Rollback {
@@ -96,7 +96,7 @@ export function onTerminal(director: Director, record: ActionSession): void {
   forgetAcceptedStates(director, execution);
   discardSessionSample(director, record, record.reason ?? record.outcome?.kind ?? "terminal");
   try {
-    director.context?.releaseExecutionPlan(sessionId, {
+    director.context?.releaseExecutionPlan(record.samplerId, {
       lease: execution.executionLease ?? undefined,
     });
   } catch (error) {

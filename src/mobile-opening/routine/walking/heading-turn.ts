@@ -9,6 +9,7 @@ import { facing, rootPoseOf } from "../root-pose.ts";
 import { rejectAction } from "../sessions/refusals.ts";
 import {
   type ActionSession,
+  inSession,
   isAtFurniture,
   planOf,
   type SessionExecution,
@@ -36,7 +37,7 @@ function resumedPath(director: Director, stop: Stopped, target: Vector3): Vector
   const allowed = execution.walkAvoidance?.edgeAllowed([root.position, ...suffix]) ?? true;
   if (!anchor) return allowed ? suffix : currentRoute(director, target);
   const verdict = context?.validateExecutionRouteSuffix(planOf(record), {
-    sessionId: record.sessionId,
+    ...inSession(record),
     lease: execution.executionLease,
     sample: execution.lastAcceptedSample,
     from: root.position,
@@ -84,7 +85,7 @@ export function prepareHeadingTurn(director: Director): void {
   const record = director.current!._session;
   const q = facing(root.position, waypoint);
   const answer = context.executionStandingTurnRecipe(planOf(record), {
-    sessionId: record.sessionId,
+    ...inSession(record),
     rootPose: rootPoseOf(root),
     targetQuaternion: q,
   });

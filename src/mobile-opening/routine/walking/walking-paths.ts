@@ -24,7 +24,7 @@ import {
 import { copyPoints } from "../root-pose.ts";
 import { rejectAction } from "../sessions/refusals.ts";
 import { automaticIdle } from "../sessions/requests.ts";
-import { type ActionSession, isAtFurniture } from "../sessions/session-records.ts";
+import { type ActionSession, inSession, isAtFurniture } from "../sessions/session-records.ts";
 import { copiesOf, createSessionAnchor } from "../sessions/session-values.ts";
 import { discardSessionSample } from "../sessions/teardown.ts";
 import { ownedSeatCorridorRoute } from "./seat-corridor.ts";
@@ -53,11 +53,11 @@ export function currentRoute(director: Director, to: Vector3, remaining?: Vector
 }
 
 /** Swaps the session's execution plan for that of a new admission. */
-export function renewLease(director: Director, plan: ActionAdmission): Refusal | null {
+function renewLease(director: Director, plan: ActionAdmission): Refusal | null {
   const { context, execution, root } = director;
   const record = sessionOf(director);
   if (!context || !record) return null;
-  const { sessionId } = record;
+  const { sessionId } = inSession(record);
   discardSessionSample(director, record, "execution-replan");
   forgetAcceptedStates(director, execution);
   const retired = retirement(director);

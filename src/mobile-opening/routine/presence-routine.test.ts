@@ -1,0 +1,244 @@
+import { Vector3 } from "three";
+import { describe, expect, test, vi } from "vitest";
+import { openAdaptiveBoxRoom, openAdaptiveRoom } from "../room-model/testing/adaptive-room.ts";
+import { createRoutineDirector } from "./presence-routine.ts";
+import { directResident, FRAME, type Frame, phasesOf } from "./testing/directed-resident.ts";
+
+vi.setConfig({ testTimeout: 240_000 });
+
+const onFloor = (x: number, z: number) => new Vector3(x, 0.006, z);
+const walkTo = (destination: Vector3) => ({ id: "idle", label: "到啦", destination });
+const longestStep = (frames: Frame[]) => Math.max(...frames.map(({ step }) => step));
+const ended = ({ terminal }: Frame) => terminal;
+
+/** Standing at the middle of an empty room, facing +z. */
+async function inEmptyRoom(options?: Parameters<typeof directResident>[1]) {
+  const { room } = await openAdaptiveBoxRoom();
+  const resident = await directResident(room, options);
+  resident.director.commandInPlace("idle", "放松一下");
+  await resident.until(ended);
+  const handHeight = () => resident.character.bones.RightHand!.getWorldPosition(new Vector3()).y;
+  return { ...resident, room, handHeight };
+}
+
+describe("on the floor", () => {
+  test("a command to a place behind: it turns on the spot, walks, brakes and stands", async () => {
+    const { director, until, root, said } = await inEmptyRoom();
+    const target = onFloor(0, -1.5);
+    const { requestToken } = director.dispatch(walkTo(target));
+    const frames = await until(ended);
+
+    expect(phasesOf(frames)).toEqual(["departure-turn", "approach", "settle", "free"]);
+    expect(longestStep(frames.filter(({ phase }) => phase === "departure-turn"))).toBe(0);
+    const walk = frames.filter(({ step }) => step > 0);
+    expect(longestStep(walk) / FRAME).toBeCloseTo(1.22, 6);
+    expect(walk.at(-2)!.step).toBeLessThan(longestStep(walk) / 2);
+    expect(root.position.distanceTo(target)).toBe(0);
+    expect(frames.at(-1)).toMatchObject({ requestToken, outcome: { kind: "completed" } });
+    expect(said.slice(1)).toEqual(["这就过去", "到啦"]);
+  });
+
+  test("at a sharp corner it stops, turns and goes on by the same route", async () => {
+    const { director, until, root, room } = await inEmptyRoom();
+    const [corner, target] = [onFloor(0, 0.9), onFloor(0.9, 0.9)];
+    vi.spyOn(room.graph, "route").mockReturnValue([corner, target]);
+    director.dispatch(walkTo(target));
+    const frames = await until(ended);
+
+    const leg = ["approach", "settle"];
+    expect(phasesOf(frames)).toEqual([...leg, "approach", "departure-turn", ...leg, "free"]);
+    const turn = frames.find(({ phase }) => phase === "departure-turn")!;
+    expect(turn.position.distanceTo(corner)).toBeLessThan(0.05);
+    expect(root.position.distanceTo(target)).toBe(0);
+  });
+
+  test("a newer command takes over: at once in the queue, after the footstep in a turn", async () => {
+    const { director, until, run, root } = await inEmptyRoom();
+    const outcomeOf = ({ sessionId }: { sessionId: string | null }) =>
+      director.getSessionSnapshot(sessionId!)?.outcome;
+    const queued = director.dispatch(walkTo(onFloor(1, 0)));
+    const turning = director.dispatch(walkTo(onFloor(0, -1)));
+    expect(outcomeOf(queued)).toEqual({ kind: "superseded", reason: "newer-command" });
+    await run(0.2);
+    director.commandInPlace("wave", "打招呼");
+    const frames = await until(({ id }) => id === "wave");
+
+    expect(phasesOf(frames)).toEqual(["departure-turn", "settle", "free"]);
+    expect(outcomeOf(turning)).toEqual({ kind: "superseded", reason: "manual-replacement" });
+    expect(root.position).toEqual(onFloor(0, 0));
+  });
+
+  test("a tap makes it wave, and its hand comes down before it holds still again", async () => {
+    const { director, run, until, handHeight } = await inEmptyRoom();
+    const resting = handHeight();
+    expect(director.react()).toBe(true);
+    await run(1);
+    expect(handHeight()).toBeGreaterThan(resting + 0.5);
+    expect(director.react()).toBe(false);
+    await until(ended, 3);
+    expect(handHeight()).toBeCloseTo(resting, 1);
+  });
+
+  test("a reservation stops a walk, and its release lets the walk go on", async () => {
+    const { director, run, until, root } = await inEmptyRoom();
+    const target = onFloor(0, 1.5);
+    director.dispatch(walkTo(target));
+    await run(0.5);
+    const dropped = director.reserveFurniturePreparation({ id: "relax" });
+    dropped.release();
+    expect(await dropped.ready).toEqual({ status: "blocked", reason: "preparation-released" });
+    expect(phasesOf(await run(0.2))).toEqual(["approach"]);
+
+    const kept = director.reserveFurniturePreparation({ id: "relax" });
+    await until(() => kept.departure);
+    await run(1);
+    expect(await kept.ready).toMatchObject({ status: "ready", origin: root.position });
+    expect(root.position.distanceTo(target)).toBeGreaterThan(0.3);
+  });
+
+  test.each([
+    ["missing-command-target", { id: "idle" }],
+    ["no-safe-route", walkTo(onFloor(30, 0))],
+  ])("%s refuses a command and leaves the running one alone", async (reason, request) => {
+    const { director, until } = await inEmptyRoom();
+    const { requestToken } = director.dispatch(walkTo(onFloor(0, 0.5)));
+    expect(director.dispatch(request)).toMatchObject({ accepted: false, reason });
+    expect((await until(ended)).at(-1)).toMatchObject({ requestToken, outcome: { reason: null } });
+  });
+
+  test("a body that is gone retires the director for good, and settles who waits for it", async () => {
+    const { director, run, tick, character } = await inEmptyRoom();
+    director.dispatch(walkTo(onFloor(0, -1)));
+    await run(0.2);
+    const reservation = director.reserveFurniturePreparation({ id: "relax" });
+    character.dispose();
+    const reason = "action-owner-changed";
+    await tick();
+    expect(await reservation.ready).toEqual({ status: "blocked", reason });
+    director.dispose();
+    expect(director.dispatchInPlace("wave")).toMatchObject({ accepted: false, reason });
+    expect(await tick()).toMatchObject({ blocked: true, outcome: { kind: "owner-retired" } });
+  });
+
+  test("left alone it passes the time, and gives back all that it has held", async () => {
+    const { director, context, run } = await inEmptyRoom();
+    const pairs = (["ExecutionCheckpoint", "SupportedPose", "AcceptedExecutionState"] as const).map(
+      (kind) => [vi.spyOn(context, `capture${kind}`), vi.spyOn(context, `release${kind}`)],
+    );
+    expect(director.startFreeActivity()).toBe(true);
+    await run(40);
+    const chosen = director.microState.history.map(({ id }) => id);
+    expect(new Set(chosen)).toEqual(new Set(["stroll", "idleLook", "stretch"]));
+
+    director.dispose();
+    for (const [capture, release] of pairs) {
+      const taken = capture.mock.results.filter(({ value }) => !("reason" in value));
+      expect(taken.length).toBeGreaterThan(0);
+      // One supported pose was held before the count began.
+      expect(release.mock.calls.length - taken.length).toBeOneOf([0, 1]);
+    }
+  });
+});
+
+describe("at the studio's chair", () => {
+  async function besideChair() {
+    const { room } = await openAdaptiveRoom("studio", { spawn: onFloor(-1.025, 0.6) });
+    const resident = await directResident(room);
+    const anchor = room.anchors.seats.find(({ key }) => key === "3");
+    return { ...resident, room, sit: { id: "relax", label: "坐一会儿", anchor } };
+  }
+
+  test("it sits down, stays for the same command again, and gets up for another", async () => {
+    const { director, sendTo, until, run, sit, room, root, said } = await besideChair();
+    const first = await sendTo(sit);
+    const wayIn = await until(({ phase }) => phase === "contact");
+    expect(phasesOf(wayIn).slice(-5)).toEqual([
+      "approach",
+      "settle",
+      "waiting",
+      "enter",
+      "contact",
+    ]);
+    expect(said.slice(-2)).toEqual(["这就过去", "坐一会儿"]);
+
+    director.setMinutes(8 * 60);
+    expect(director.dispatch(sit)).toMatchObject({ accepted: true, status: "executing" });
+    expect(director.getSessionSnapshot(first.sessionId!)?.outcome?.kind).toBe("completed");
+    expect(phasesOf(await run(1))).toEqual(["contact"]);
+
+    director.dispatch(walkTo(room.home));
+    const wayOut = await until(ended);
+    expect(wayOut[0].phase).toBe("exit");
+    expect(wayOut.at(-1)?.outcome?.kind).toBe("completed");
+    expect(root.position.distanceTo(room.home)).toBe(0);
+    expect(longestStep([...wayIn, ...wayOut])).toBeLessThan(0.05);
+  });
+
+  test("called away while sitting down, it says so once and retraces what was shown", async () => {
+    const { director, sendTo, until, sit, room, root, said } = await besideChair();
+    await sendTo(sit);
+    const wayIn = await until(() => root.position.y < -0.1);
+    const shown = wayIn.filter(({ phase }) => phase === "enter").map(({ position }) => position);
+    director.dispatch(walkTo(onFloor(-1, 0)));
+    const back = await until(({ phase }) => phase === "exit");
+    director.dispatch(walkTo(room.home));
+    back.push(...(await until(({ phase }) => phase !== "exit")));
+
+    expect(back.slice(0, -1).map(({ position }) => position)).toEqual(shown.slice(0, -1).reverse());
+    expect((await until(ended)).at(-1)?.outcome?.kind).toBe("completed");
+    expect(said.filter((label) => label === "起身活动")).toHaveLength(1);
+    expect(root.position.distanceTo(room.home)).toBe(0);
+  });
+
+  test("a seat that stops bearing is backed out of, and the routine leaves it alone", async () => {
+    const { director, context, until, sit, room, said } = await besideChair();
+    Object.defineProperty(room, "relax", { value: sit.anchor });
+    director.setMinutes(19 * 60);
+    await until(({ phase }) => phase === "contact");
+    vi.spyOn(context, "sampleExecutionPose").mockImplementationOnce((plan, options) =>
+      context.sampleExecutionPose(plan, { ...options, rootPose: { position: onFloor(9, 9) } }),
+    );
+    await until(ended);
+    expect(said.slice(-2)).toEqual(["起身活动", "这里暂时不适合这个动作"]);
+    expect(director.contactRetirement).toMatchObject({ id: "relax", targetKey: "3" });
+
+    director.setAmbient(true);
+    director.setMinutes(19 * 60);
+    const frames = await until(() => said.includes("那里暂时走不过去"));
+    expect(longestStep(frames)).toBe(0);
+  });
+});
+
+describe("without an action context", () => {
+  async function unproved(reducedMotion: boolean) {
+    const { room, character, root } = await inEmptyRoom();
+    const motion = { animate: vi.fn() } as never;
+    const director = createRoutineDirector(character, room, { motion, reducedMotion });
+    const run = (frames: number) => Array.from({ length: frames }, () => director.tick(0.1, 0));
+    root.position.copy(onFloor(0, 1));
+    return { director, run, root, room };
+  }
+
+  test("the hour's routine begins after 0.18 s, with the way home", async () => {
+    const { director, run, root, room } = await unproved(false);
+    director.setMinutes(8 * 60);
+    expect(run(2).map(({ id, phase }) => [id, phase])).toEqual([
+      ["idle", undefined],
+      ["stretch", "approach"],
+    ]);
+    expect(root.position.z).toBeCloseTo(1 - 0.034, 6);
+    expect(run(20).at(-1)).toMatchObject({ id: "stretch", phase: "free" });
+    expect(root.position).toEqual(room.home);
+  });
+
+  test("under reduced motion only a command is walked", async () => {
+    const { director, run, root } = await unproved(true);
+    director.setMinutes(8 * 60);
+    run(20);
+    expect(root.position).toEqual(onFloor(0, 1));
+    director.dispatch(walkTo(onFloor(0, 0)));
+    director.setMinutes(21 * 60);
+    expect(run(20).at(-1)).toMatchObject({ id: "idle", outcome: { kind: "completed" } });
+    expect(root.position).toEqual(onFloor(0, 0));
+  });
+});
