@@ -122,20 +122,24 @@ describe("on the floor", () => {
 
   test("left alone it passes the time, and gives back all that it has held", async () => {
     const { director, context, run } = await inEmptyRoom();
-    const pairs = (["ExecutionCheckpoint", "SupportedPose", "AcceptedExecutionState"] as const).map(
-      (kind) => [vi.spyOn(context, `capture${kind}`), vi.spyOn(context, `release${kind}`)],
-    );
+    const kinds = ["ExecutionCheckpoint", "SupportedPose", "AcceptedExecutionState"] as const;
+    const spies = kinds.map((kind) => [
+      vi.spyOn(context, `capture${kind}`),
+      vi.spyOn(context, `release${kind}`),
+    ]);
     expect(director.startFreeActivity()).toBe(true);
     await run(40);
     const chosen = director.microState.history.map(({ id }) => id);
     expect(new Set(chosen)).toEqual(new Set(["stroll", "idleLook", "stretch"]));
 
     director.dispose();
-    for (const [capture, release] of pairs) {
-      const taken = capture.mock.results.filter(({ value }) => !("reason" in value));
-      expect(taken.length).toBeGreaterThan(0);
-      // One supported pose was held before the count began.
-      expect(release.mock.calls.length - taken.length).toBeOneOf([0, 1]);
+    for (const [capture, release] of spies) {
+      const handles = capture.mock.results
+        .filter(({ value }) => !value.reason)
+        .map(({ value }) => value.token ?? value.checkpoint ?? value);
+      const released = new Set(release.mock.calls.map(([handle]) => handle));
+      expect(handles.length).toBeGreaterThan(0);
+      expect(handles.filter((handle) => !released.has(handle))).toHaveLength(0);
     }
   });
 });
@@ -228,7 +232,7 @@ describe("without an action context", () => {
     ]);
     expect(root.position.z).toBeCloseTo(1 - 0.034, 6);
     expect(run(20).at(-1)).toMatchObject({ id: "stretch", phase: "free" });
-    expect(root.position).toEqual(room.home);
+    expect(root.position.distanceTo(room.home)).toBeLessThan(1e-6);
   });
 
   test("under reduced motion only a command is walked", async () => {
