@@ -42,10 +42,16 @@ const DRAWINGS: ReadonlyMap<string, string> = new Map(
     undo: "M9 5 4 10l5 5m-5-5h10a5 5 0 0 1 0 10h-3",
     save: "m5 12.5 4.5 4.5L19 7.5",
     add: "M12 5v14m-7-7h14",
-    remove: "M4 7h16M9 7V4h6v3M6 7l1 13h10l1-13",
+    trash: "M4 7h16M9 7V4h6v3M6 7l1 13h10l1-13",
     power: "M12 3v8M7 6.5a8 8 0 1 0 10 0",
     play: "M8 5v14l11-7z",
     pause: "M8 5v14m8-14v14",
+    "track-previous": "M18 6v12l-9-6zM6 6v12",
+    "track-next": "M6 6v12l9-6zm12 0v12",
+    retry: "M19 12a7 7 0 1 1-2.5-5.4L19 9m0-5v5h-5",
+    "zoom-in": "M11 4a7 7 0 1 0 0 14 7 7 0 0 0 0-14m5 12 5 5M8 11h6m-3-3v6",
+    "zoom-out": "M11 4a7 7 0 1 0 0 14 7 7 0 0 0 0-14m5 12 5 5M8 11h6",
+    "photo-add": "M13 5H4v14h16v-7M4 16l5-5 4 4 2-2 5 5M19 3v6m-3-3h6",
   }),
 );
 

@@ -40,6 +40,8 @@ export interface FurnitureAction {
   /** Of the dot. */
   worldPosition: Triple;
   frame?: ActionFrame;
+  /** The side from which it was made to be seen. */
+  cameraFacing?: { normal: Triple; source: string };
   bounds?: PlainBounds;
   /** At most 16 points that a view keeps in frame. */
   subjectPoints?: Triple[];

@@ -1,0 +1,140 @@
+import { sendPageEvent } from "../../../lib/page-events.ts";
+import type { PropHost, RoomProp } from "../controller/room-prop.ts";
+import type { ObjectSessionAdapter } from "../object-view/object-session-adapter.ts";
+import type { ClosePrompt } from "../panel/panel-records.ts";
+import { type CloseUp, closeUpShots } from "../props/close-up.ts";
+import { pageLocks } from "../props/guarded-record.ts";
+import { memorySoundCapability } from "../props/media-capability.ts";
+import { element, showIn } from "../props/prop-controls.ts";
+import type { RoomInteractionsHooks } from "../room-interactions.ts";
+import { capabilityOf, type FurnitureAction } from "../world/furniture-action.ts";
+import {
+  playerAlbumScope,
+  publishedPlayerPhotos,
+  readPublishedPlayerAlbum,
+} from "./album/published-album.ts";
+import { createMemoryObjects, type MemoryObjects } from "./memory-objects.ts";
+import { createMemoryObjectPanel } from "./panel/memory-object-panel.ts";
+
+function closeUpOf({ kind, frame }: FurnitureAction): CloseUp {
+  const { center, width, height, normal } = frame!;
+  const [x, y, z] = center;
+  if (kind === "digital-album") return { center, radius: width * 0.7, side: normal, elevation: 16 };
+  // An album's cover falls open behind it.
+  const behind = kind === "album" ? height / 4 : 0;
+  return { center: [x, y, z + behind], radius: width * 0.85, side: [0, 0, -1], elevation: 58 };
+}
+
+function guestbookPrompt(memory: MemoryObjects): ClosePrompt | undefined {
+  const { sessionDirty, unpersisted } = memory.snapshot();
+  if (!sessionDirty && !unpersisted) return undefined;
+  return {
+    label: "保存本次修改？",
+    actions: [
+      {
+        id: "save",
+        label: "保存",
+        disabled: () => !memory.snapshot().canSave,
+        run: () => memory.save(),
+      },
+      { id: "discard", label: "放弃本次修改", run: () => memory.cancel() },
+      { id: "continue", label: "继续编辑", close: false, run: () => true },
+    ],
+  };
+}
+
+function publishedPhotos(hooks: RoomInteractionsHooks) {
+  try {
+    return publishedPlayerPhotos(hooks.getContext());
+  } catch {
+    return [];
+  }
+}
+
+function memoryCapability(
+  hooks: RoomInteractionsHooks,
+  memory: MemoryObjects,
+  action: FurnitureAction,
+) {
+  if (action.kind === "guestbook")
+    return capabilityOf(action, { operation: Boolean(hooks.storage && pageLocks()) });
+  const hasAlbum =
+    hooks.getGuestAlbumScope() || (hooks.getLocalAlbumScope() && globalThis.indexedDB);
+  return memorySoundCapability(action, {
+    memoryActions: memory.actions,
+    memoryState: memory.snapshot(),
+    publishedPhotos: publishedPhotos(hooks),
+    localImportAvailable: typeof createImageBitmap === "function" && Boolean(hasAlbum),
+  });
+}
+
+function createOwner({ hooks, allowed }: PropHost): MemoryObjects {
+  const memory = createMemoryObjects({
+    storage: hooks.storage,
+    loadAlbum: (options) => readPublishedPlayerAlbum(hooks.getContext(), options),
+    albumScope: () => playerAlbumScope(hooks.getContext()),
+    localAlbumScope: () => hooks.getLocalAlbumScope(),
+    guestAlbumScope: hooks.getGuestAlbumScope,
+    onPhotoLogin: () => sendPageEvent("marquil:opening-action", { action: "mine" }),
+    canEnter: allowed,
+    onChange: () => hooks.draw(),
+    onError(message) {
+      // An open object shows its failures in its panel.
+      if (!memory.active) hooks.toast(message);
+    },
+  });
+  return memory;
+}
+
+/** The albums and the guestbook on a room's desk. */
+export function createMemoryProps(host: PropHost): RoomProp | undefined {
+  const { world, hooks } = host;
+  const memory = createOwner(host);
+  if (memory.load(world).length === 0) return undefined;
+  const container = element("div");
+  const panel = createMemoryObjectPanel({
+    container,
+    controller: memory,
+    showHeader: false,
+    onExit: host.requestClose,
+  });
+
+  const adapter = (action: FurnitureAction): ObjectSessionAdapter => ({
+    action,
+    enter: () => memory.open(action.id),
+    ready(value) {
+      showIn(host.controls, container, value);
+      memory.setReady(value);
+      if (value) panel.focus();
+    },
+    shots: (aspect) => closeUpShots(closeUpOf(action), aspect),
+    cameraSubjectNodes: () => world.root.children.filter(({ name }) => name === action.id),
+    panelState: () => ({
+      draft: memory.snapshot(),
+      editing: document.activeElement === panel.elements.input,
+    }),
+    closePrompt: () => guestbookPrompt(memory),
+    async finish() {
+      await memory.flush();
+      return !memory.active || memory.close();
+    },
+    release() {
+      container.remove();
+      memory.close();
+    },
+    // Loading clears first; a view that ends while the room stays must not take the books along.
+    abort: () => memory.load(host.signal.aborted ? undefined : world),
+  });
+
+  return {
+    actions: () => memory.actions,
+    capability: (action) => memoryCapability(hooks, memory, action),
+    adapter,
+    frame: (dt) => memory.update(dt, { paused: !host.allowed() }),
+    dispose() {
+      panel.dispose();
+      container.remove();
+      memory.dispose();
+    },
+  };
+}

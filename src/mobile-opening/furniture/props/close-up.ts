@@ -1,0 +1,41 @@
+import { MathUtils, Vector3 } from "three";
+import type { Triple } from "../../../lib/numbers.ts";
+import type { CameraShot } from "../camera/camera-shot.ts";
+
+export interface CloseUp {
+  center: Triple;
+  /** Metres around the centre that stay in view. */
+  radius: number;
+  /** The level direction from the prop to its viewer. */
+  side: Triple;
+  /** Degrees above the horizon from which it is seen. */
+  elevation: number;
+}
+
+const FOV = 45;
+/** Radians around the prop, for when somebody or something stands straight in front of it. */
+const TURNS = [0, 0.45, -0.45, 0.9, -0.9];
+/** How far above the middle of the view the prop stands, clear of the panel; 1 is the top edge. */
+const RISE = 0.3;
+const UP = new Vector3(0, 1, 0);
+
+/** Views of a small prop, best first. */
+export function closeUpShots(
+  { center, radius, side, elevation }: CloseUp,
+  aspect: number,
+): CameraShot[] {
+  const halfHeight = radius / Math.min(aspect, 1 - RISE - 0.15);
+  const distance = halfHeight / Math.tan(MathUtils.degToRad(FOV / 2));
+  const pitch = MathUtils.degToRad(elevation);
+  return TURNS.map((turn) => {
+    const level = new Vector3(...side).normalize().applyAxisAngle(UP, turn);
+    const back = level.clone().multiplyScalar(Math.cos(pitch)).setY(Math.sin(pitch));
+    const down = level.multiplyScalar(Math.sin(pitch)).setY(-Math.cos(pitch));
+    const middle = new Vector3(...center);
+    return {
+      eye: middle.clone().addScaledVector(back, distance),
+      target: middle.addScaledVector(down, RISE * halfHeight),
+      fov: FOV,
+    };
+  });
+}

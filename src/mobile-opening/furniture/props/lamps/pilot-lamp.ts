@@ -1,0 +1,118 @@
+import { type Object3D, Vector3 } from "three";
+import { clamp, type Triple } from "../../../../lib/numbers.ts";
+import { isShownUnder, markRoomProp } from "../../../geometry/room-meshes.ts";
+import type { FurnitureAction } from "../../world/furniture-action.ts";
+import type { FurnitureWorld } from "../../world/furniture-world.ts";
+import { isIdentityRoot } from "../../world/room-proofs.ts";
+import { closeUpShots } from "../close-up.ts";
+import { isSupported, verifiedObject } from "../prop-scene.ts";
+import { type ReviewedObject, SIDEBOARD } from "../reviewed-objects.ts";
+import { isReviewedRoom, REVIEWED_ROOMS, type ReviewedRoom } from "../reviewed-rooms.ts";
+import type { LampTouchAction } from "./lamp-controller.ts";
+import { BASE, buildPilotLamp, SHADE } from "./pilot-lamp-model.ts";
+import { type LampBody, SwitchedLamp } from "./switched-lamp.ts";
+
+export interface PilotLampProfile extends ReviewedRoom {
+  id: string;
+  support: ReviewedObject;
+  /** The middle of the base, on the support's top. The lamp faces +z. */
+  position: Triple;
+}
+
+export const CAFE_LAMP: PilotLampProfile = {
+  ...REVIEWED_ROOMS.cafe,
+  id: "cafe-added-lamp",
+  support: SIDEBOARD,
+  position: [-0.86, 0.84, -1.85],
+};
+
+/** In the frame of the base. */
+const TOUCH_POINT: Triple = [0, 0.0045, 0.0225];
+const FRONT: Triple = [0, 0, 1];
+
+class PilotLamp extends SwitchedLamp {
+  readonly #base: Object3D;
+  readonly #room: Pick<LampTouchAction, "roomRoot"> & { modelSha256: string };
+
+  constructor(body: LampBody, base: Object3D, roomRoot: Object3D, modelSha256: string) {
+    super(body, 0);
+    this.#base = base;
+    this.#room = { roomRoot, modelSha256 };
+  }
+
+  createTouchAction(value: number): LampTouchAction | undefined {
+    const [node, { revision }, { roomRoot, modelSha256 }] = [
+      this.#base,
+      this as PilotLamp,
+      this.#room,
+    ];
+    let attempted = false;
+    const current = () => !attempted && !this.paused && this.revision === revision && this.sync();
+    if (!Number.isFinite(value) || !current()) return undefined;
+    return {
+      id: `${this.action.id}:base-touch`,
+      kind: "lamp-base-touch",
+      roomRoot,
+      evidence: {
+        source: "explicit-new-prop",
+        contact: "lamp-base-top-geometry",
+        physicalSwitch: false,
+        modelSha256,
+      },
+      current,
+      target() {
+        if (!current()) return undefined;
+        const point = node.localToWorld(new Vector3(...TOUCH_POINT));
+        return { point, normal: new Vector3(0, 1, 0).transformDirection(node.matrixWorld), node };
+      },
+      commit: () => {
+        if (!current()) return false;
+        attempted = true;
+        return this.setLevel(clamp(value, 0, 1));
+      },
+    };
+  }
+}
+
+function lampAction({ id, support, position: [x, y, z] }: PilotLampProfile): FurnitureAction {
+  const height = SHADE.y + SHADE.radius;
+  return {
+    id,
+    kind: "lamp",
+    label: "台灯",
+    sourceInstance: support.sourceInstance,
+    worldPosition: [x, y + height, z],
+    frame: { center: [x, y + height / 2, z], normal: FRONT, width: 2 * SHADE.radius, height },
+    cameraFacing: { normal: FRONT, source: "authored-interaction-surface" },
+    evidence: { content: "explicit-new-prop", node: support.parts[0] },
+  };
+}
+
+/** Stands a table lamp on its reviewed support, if the room has that and its top is free. */
+export function createPilotLamp(world: FurnitureWorld, profile = CAFE_LAMP) {
+  const { root, model, metadata } = world;
+  const { support, position } = profile;
+  const footprint = { base: position, width: 2 * BASE.radius, depth: 2 * BASE.radius };
+  const isPlace =
+    isReviewedRoom(metadata, profile) && isIdentityRoot(root) && verifiedObject(world, support);
+  if (!isPlace || !isSupported(model, support.parts[0], footprint)) return undefined;
+  const { group, base, shade, solids, glow, dispose } = buildPilotLamp();
+  markRoomProp(group).name = profile.id;
+  group.position.set(...position);
+  root.add(group);
+  group.updateMatrixWorld(true);
+  const action = lampAction(profile);
+  const closeUp = { center: action.frame!.center, radius: 0.3, side: FRONT, elevation: 20 };
+  const body: LampBody = {
+    root: group,
+    action,
+    subject: solids,
+    isIntact: () => group.parent === root,
+    isShown: () => isShownUnder(group, root),
+    glow,
+    shots: (aspect) => closeUpShots(closeUp, aspect),
+    source: () => shade.getWorldPosition(new Vector3()),
+    dispose,
+  };
+  return new PilotLamp(body, base, root, profile.modelSha256);
+}
