@@ -25,7 +25,7 @@ export function reviewedBakes({ rows, results, seed }: WorldIndex): ReviewedBake
 /** The constants of a site that is built for this world. */
 export const worldConstants = (world: WorldIndex) => ({ __REVIEWED_BAKES__: reviewedBakes(world) });
 
-function calibrateLamp(seed: number): LampCalibration {
+export function calibrateLamp(seed: number): LampCalibration {
   const { instance, x, z, height, radius } = SWITCHED_LAMP;
   const item = buildRoom("study", seed).items.find((one) => one.instance === instance)!;
   const { geometry, matrix } = meshOf(item);

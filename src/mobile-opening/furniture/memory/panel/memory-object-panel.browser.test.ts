@@ -1,0 +1,90 @@
+import { expect, it, onTestFinished, vi } from "vitest";
+import { testDevice } from "../../props/testing/device.ts";
+import type { MemoryObjectsOptions } from "../memory-objects.ts";
+import { openOnDesk } from "../testing/desk.ts";
+import { createMemoryObjectPanel } from "./memory-object-panel.ts";
+
+function show(kind: string, options: MemoryObjectsOptions = {}) {
+  const memory = openOnDesk(kind, { ...testDevice(), ...options });
+  const onExit = vi.fn();
+  const panel = createMemoryObjectPanel({ container: document.body, controller: memory, onExit });
+  onTestFinished(() => memory.dispose());
+  onTestFinished(panel.dispose);
+  const settled = () => expect.poll(() => memory.snapshot().loading).toBe(false);
+  return { memory, onExit, settled, ...panel.elements };
+}
+
+async function picture(name: string): Promise<File> {
+  const canvas = new OffscreenCanvas(4, 3);
+  canvas.getContext("2d")!.fillRect(0, 0, 2, 2);
+  return new File([await canvas.convertToBlob()], `${name}.png`, { type: "image/png" });
+}
+
+it("leaves a composition alone, and cuts what is too long when it ends", async () => {
+  const { memory, input, onExit } = show("guestbook");
+  const type = (text: string) => {
+    input.value = text;
+    input.dispatchEvent(new InputEvent("input"));
+  };
+  const pressEscape = () =>
+    input.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape", bubbles: true }));
+  input.dispatchEvent(new CompositionEvent("compositionstart"));
+  type("ni");
+  type("字".repeat(200));
+  await memory.flush();
+  pressEscape();
+  expect([input.value.length, memory.snapshot().text, onExit.mock.calls]).toEqual([200, "ni", []]);
+  input.dispatchEvent(new CompositionEvent("compositionend"));
+  await memory.flush();
+  expect([input.value, memory.snapshot().text]).toEqual(Array(2).fill("字".repeat(180)));
+  pressEscape();
+  expect(onExit.mock.calls).toEqual([[{ reason: "close" }]]);
+});
+
+it("shows a guest's photos for one visit, as a slide show", async () => {
+  let visit = 1;
+  const guestAlbumScope = () => JSON.stringify(["guest-session-photos", visit]);
+  const { memory, localMode, image, settled } = show("digital-album", { guestAlbumScope });
+  localMode.click();
+  const broken = new File(["no picture"], "broken.png", { type: "image/png" });
+  expect(await memory.importPhotoFiles([await picture("a"), broken])).toBe(false);
+  expect(memory.snapshot()).toMatchObject({ error: "照片暂时无法读取", pageCount: 0 });
+  const importing = memory.importPhotoFiles([await picture("a"), await picture("b")]);
+  expect([memory.selectAlbumMode("host"), await importing, image.alt]).toEqual([false, true, "a"]);
+  memory.playAlbum(true);
+  memory.update(4);
+  expect(image.alt).toBe("b");
+  visit = 2;
+  memory.update(0);
+  await settled();
+  expect([memory.snapshot().albumStatus, image.hidden]).toEqual(["empty", true]);
+});
+
+it("keeps a viewer's photos on the device, for that viewer alone", async () => {
+  const [me, other] = [crypto.randomUUID(), crypto.randomUUID()];
+  async function visit(account: string, room: string) {
+    const scope = JSON.stringify(["device-photo-session", account, 1, room, '["prod"]', 1]);
+    const album = show("album", { localAlbumScope: () => scope });
+    album.localMode.click();
+    await album.settled();
+    return album.memory;
+  }
+  const first = await visit(me, "studio");
+  const importing = first.importPhotoFiles([await picture("a"), await picture("b")]);
+  expect([first.close(), await importing, await first.removeLocalPhoto()]).toEqual([
+    false,
+    true,
+    true,
+  ]);
+  expect((await visit(me, "cafe")).snapshot()).toMatchObject({
+    pageCount: 1,
+    image: { title: "b" },
+  });
+  expect((await visit(other, "studio")).snapshot().pageCount).toBe(0);
+});
+
+it("asks a visitor without any album to sign in", () => {
+  const onPhotoLogin = vi.fn();
+  show("album", { onPhotoLogin }).addPhoto.click();
+  expect(onPhotoLogin).toHaveBeenCalledOnce();
+});
