@@ -6,7 +6,7 @@ import { buildRoom } from "../../../../../sample-world/rooms/index.ts";
 import { parseModel } from "../../../../../sample-world/testing/sample-person.ts";
 import { roomMeshes } from "../../../geometry/room-meshes.ts";
 import { plainBounds } from "../../world/furniture-target.ts";
-import type { FurnitureWorld, StoryObject, WorldItem } from "../../world/furniture-world.ts";
+import type { FurnitureWorld, WorldItem } from "../../world/furniture-world.ts";
 import { REVIEWED_ROOMS } from "../reviewed-rooms.ts";
 
 const ROOMS = {
@@ -40,7 +40,7 @@ export async function reviewedWorld(key: keyof typeof ROOMS): Promise<FurnitureW
     model: root,
     geometryRoot: root,
     metadata,
-    storyObjects: objects as StoryObject[],
+    storyObjects: JSON.parse(JSON.stringify(objects)),
     furniture,
     inspectActions: [],
   };
