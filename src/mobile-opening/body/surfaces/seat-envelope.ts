@@ -1,6 +1,7 @@
 /**
  * Which points lie inside a piece of furniture, and how they would get out. A piece is a heap of
  * solids that overlap and may lack their hidden faces, so no single ray can tell: six of them vote.
+ * Only the one upwards, which spares most points the others, has a veto.
  */
 import { Box3, Ray, Vector3 } from "three";
 import type { Triple } from "../../../lib/numbers.ts";
@@ -21,13 +22,13 @@ export interface Exit {
 }
 
 export interface Penetration {
-  /** Metres up to the air, or the shortest way out where nothing closes the piece above. */
+  /** Metres up to the air. */
   depth: number;
   /** Metres of the shortest way out. */
   exit: number;
   /** The point's height above `top`: negative. */
-  topGap: number | null;
-  top: { height: number; normalY: number; faceIndex: number; meshKey: string } | null;
+  topGap: number;
+  top: { height: number; normalY: number; faceIndex: number; meshKey: string };
   /** `outward` is how squarely the ray leaves through the face, up to 1. */
   horizontal: { outward: number; hit: Exit }[];
 }
@@ -103,8 +104,9 @@ function penetration(
   indices: readonly MeshTriangleIndex[],
   position: Readonly<Triple>,
 ): Penetration | null {
-  const [up, down] = [exitAlong(indices, position, 1, 1), exitAlong(indices, position, 1, -1)];
-  if (!up && !down) return null;
+  const up = exitAlong(indices, position, 1, 1);
+  if (!up) return null;
+  const down = exitAlong(indices, position, 1, -1);
   const horizontal = [0, 2].flatMap((axis) =>
     ([1, -1] as const).flatMap((sign) => {
       const hit = exitAlong(indices, position, axis, sign);
@@ -117,13 +119,13 @@ function penetration(
   ];
   const exit = Math.min(...ways);
   if (ways.length < MIN_VOTES || exit <= SKIN_TOLERANCE) return null;
-  const top = up && {
+  const top = {
     height: position[1] + up.distance,
     normalY: up.normal[1],
     faceIndex: up.triangle,
     meshKey: up.meshKey,
   };
-  return { depth: up?.distance ?? exit, exit, topGap: up && -up.distance, top, horizontal };
+  return { depth: up.distance, exit, topGap: -up.distance, top, horizontal };
 }
 
 /** Tests points against the triangles of one piece. Rows keep the fields of their points. */

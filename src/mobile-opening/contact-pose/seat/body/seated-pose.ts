@@ -157,7 +157,7 @@ export function poseSeatedBody(
 
 /** From the hips to a wrist that lies in the lap, and from the root to one above a desk; metres. */
 const LAP = new Vector3(0.13, 0.055, 0.25);
-const OVER_DESK = { across: 0.11, ahead: 0.28, above: 0.08 };
+const OVER_DESK = { across: 0.11, ahead: 0.28, above: 0.1 };
 
 type Posed = Pick<ReturnType<typeof poseSeatedBody>, "heading" | "sideways">;
 

@@ -1,13 +1,16 @@
 /** The way of the feet from where the resident stood to where they rest before a seat. */
 import { MathUtils, Quaternion, Vector3 } from "three";
+import { clamp } from "../../../../lib/numbers.ts";
 import { smooth } from "../../../body/pose-curves.ts";
 import { UP } from "../../../body/standing.ts";
 import type { ContactAnchor } from "../../anchors.ts";
 import type { FootGoal } from "../../components.ts";
 import { bySide, type FootGoals, type Legs } from "../legs.ts";
 
-/** Metres at the middle of the way; the bulge is for each radian of it. */
-const [LIFT, BULGE] = [0.045, 0.05];
+/** At the middle of the way a foot is so many metres up, and this share nearer to the seat. */
+const [LIFT, TUCK] = [0.04, 0.14];
+/** The share of the time by which the foot with the longer way is ahead. */
+const LEAD = 0.15;
 
 export const facingOf = ({ quaternion, yaw }: ContactAnchor) =>
   quaternion ?? new Quaternion().setFromAxisAngle(UP, yaw);
@@ -25,17 +28,22 @@ export function fittedFeet(anchor: ContactAnchor, legs: Legs): FootGoals | null 
   });
 }
 
+const offsetOf = ({ position }: FootGoal, pivot: Vector3) => position.clone().sub(pivot).setY(0);
+
+function angleBetween(from: FootGoal, to: FootGoal, pivot: Vector3): number {
+  const [start, end] = [offsetOf(from, pivot), offsetOf(to, pivot)];
+  return Math.atan2(start.z * end.x - start.x * end.z, start.dot(end));
+}
+
 function swungFoot(from: FootGoal, to: FootGoal, pivot: Vector3, progress: number): FootGoal {
-  const [start, end] = [from, to].map(({ position }) => position.clone().sub(pivot).setY(0));
-  const angle = Math.atan2(start.z * end.x - start.x * end.z, start.dot(end));
-  const along = smooth(progress);
-  const arch = Math.sin(Math.PI * along);
-  const radius =
-    MathUtils.lerp(start.length(), end.length(), along) + BULGE * Math.abs(angle) * arch;
-  // The foot is off the floor before it has gone far.
-  const rise = smooth(2.5 * progress);
-  const height =
-    MathUtils.lerp(from.position.y, to.position.y, rise) + LIFT * Math.sin(Math.PI * progress) ** 2;
+  const [start, end] = [offsetOf(from, pivot), offsetOf(to, pivot)];
+  const angle = angleBetween(from, to, pivot);
+  // The foot is off the floor and drawn in before it has gone far.
+  const [early, along] = [smooth(2.5 * progress), smooth((progress - 0.1) / 0.9)];
+  const arch = Math.sin(Math.PI * clamp(progress, 0, 1)) ** 2;
+  const drawnIn = TUCK * Math.min(1, Math.abs(angle)) * arch;
+  const radius = MathUtils.lerp(start.length(), end.length(), early) * (1 - drawnIn);
+  const height = MathUtils.lerp(from.position.y, to.position.y, early) + LIFT * arch;
   return {
     position: start
       .applyAxisAngle(UP, angle * along)
@@ -46,7 +54,7 @@ function swungFoot(from: FootGoal, to: FootGoal, pivot: Vector3, progress: numbe
   };
 }
 
-/** They go in an arc about the seat, which leads them around its corner. */
+/** They go in a tight arc about the seat: around its corner, and inside the legs of a desk. */
 export function swungFeet(
   from: FootGoals,
   to: FootGoals,
@@ -56,5 +64,10 @@ export function swungFeet(
   if (progress <= 0) return from;
   if (progress >= 1) return to;
   const pivot = anchor.position ?? anchor.approach;
-  return bySide((side) => swungFoot(from[side], to[side], pivot, progress));
+  const ways = bySide((side) => Math.abs(angleBetween(from[side], to[side], pivot)));
+  const first = ways.Left >= ways.Right ? "Left" : "Right";
+  return bySide((side) => {
+    const own = (progress - (side === first ? 0 : LEAD)) / (1 - LEAD);
+    return swungFoot(from[side], to[side], pivot, own);
+  });
 }
