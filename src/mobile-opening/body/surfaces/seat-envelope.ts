@@ -66,66 +66,84 @@ const ray = new Ray();
 const region = new Box3();
 const normal = new Vector3();
 
-/** Where a ray from the point, along an axis or against it, has left all solids that it began in. */
-function exitAlong(
+/** A ray from a point along an axis or against it. */
+interface Way {
+  /** Nearest first. `outward` is negative where the ray enters a solid. */
+  crossings: Penetration["horizontal"];
+  /** How many solids the ray began in, by its own count. */
+  solids: number;
+}
+
+function wayAlong(
   indices: readonly MeshTriangleIndex[],
   position: Readonly<Triple>,
   axis: number,
   sign: 1 | -1,
-): Exit | null {
+): Way {
   ray.origin.fromArray(position);
   ray.direction.set(0, 0, 0).setComponent(axis, sign);
   region.set(ray.origin, ray.origin).expandByPoint(ray.at(REACH, normal)).expandByScalar(1e-6);
-  const crossings: Exit[] = [];
+  const met: Way["crossings"] = [];
   for (const index of indices) {
     index.crossings(region, ray, (distance, face, triangle) => {
-      const meshKey = index.mesh.uuid;
-      crossings.push({ normal: face.getNormal(normal).toArray(), distance, triangle, meshKey });
+      const hit = {
+        normal: face.getNormal(normal).toArray(),
+        distance,
+        triangle,
+        meshKey: index.mesh.uuid,
+      };
+      met.push({ outward: hit.normal[axis] * sign, hit });
       return false;
     });
   }
-  // From the far end, where there is air, back to the point.
-  let solids = 0;
-  let exit: Exit | null = null;
-  let last: Exit | undefined;
-  const leaves = (crossing: Exit) => crossing.normal[axis] * sign > 0;
-  for (const crossing of crossings.sort((a, b) => b.distance - a.distance)) {
-    const isSharedEdge =
-      last && last.distance - crossing.distance < 1e-9 && leaves(last) === leaves(crossing);
-    last = crossing;
-    if (isSharedEdge) continue;
-    if (leaves(crossing) && solids === 0) exit = crossing;
-    solids = Math.max(0, solids + (leaves(crossing) ? 1 : -1));
-  }
-  return solids > 0 ? exit : null;
+  met.sort((a, b) => a.hit.distance - b.hit.distance);
+  // Through an edge, a ray meets both triangles.
+  const crossings = met.filter(
+    ({ outward, hit }, at) =>
+      !at || hit.distance - met[at - 1].hit.distance > 1e-9 || outward * met[at - 1].outward < 0,
+  );
+  const solids = crossings.reduceRight(
+    (count, { outward }) => Math.max(0, count + Math.sign(outward)),
+    0,
+  );
+  return { crossings, solids };
+}
+
+/** Where the ray has left so many solids more than it entered. */
+function exitOf({ crossings }: Way, solids: number) {
+  let left = 0;
+  return crossings.find(({ outward }) => {
+    left += Math.sign(outward);
+    return left === solids;
+  });
 }
 
 function penetration(
   indices: readonly MeshTriangleIndex[],
   position: Readonly<Triple>,
 ): Penetration | null {
-  const up = exitAlong(indices, position, 1, 1);
-  if (!up) return null;
-  const down = exitAlong(indices, position, 1, -1);
-  const horizontal = [0, 2].flatMap((axis) =>
-    ([1, -1] as const).flatMap((sign) => {
-      const hit = exitAlong(indices, position, axis, sign);
-      return hit ? [{ outward: hit.normal[axis] * sign, hit }] : [];
-    }),
+  const up = wayAlong(indices, position, 1, 1);
+  if (!up.solids) return null;
+  const down = wayAlong(indices, position, 1, -1);
+  const sideways = [0, 2].flatMap((axis) =>
+    ([1, -1] as const).map((sign) => wayAlong(indices, position, axis, sign)),
   );
-  const ways = [
-    ...[up, down].flatMap((hit) => (hit ? [hit.distance * Math.abs(hit.normal[1])] : [])),
-    ...horizontal.map(({ outward, hit }) => hit.distance * outward),
-  ];
-  const exit = Math.min(...ways);
-  if (ways.length < MIN_VOTES || exit <= SKIN_TOLERANCE) return null;
-  const top = {
-    height: position[1] + up.distance,
-    normalY: up.normal[1],
-    faceIndex: up.triangle,
-    meshKey: up.meshKey,
-  };
-  return { depth: up.distance, exit, topGap: -up.distance, top, horizontal };
+  const votes = [up, down, ...sideways].filter((way) => way.solids > 0);
+  if (votes.length < MIN_VOTES) return null;
+  // A ray through the open side of another solid counts one too many.
+  const solids = Math.min(...votes.map((way) => way.solids));
+  const exitsOf = (ways: Way[]) => ways.flatMap((way) => exitOf(way, solids) ?? []);
+  const exits = exitsOf(votes);
+  const exit = Math.min(...exits.map(({ outward, hit }) => hit.distance * outward));
+  if (exit <= SKIN_TOLERANCE) return null;
+  const {
+    distance,
+    normal: [, normalY],
+    triangle: faceIndex,
+    meshKey,
+  } = exits[0].hit;
+  const top = { height: position[1] + distance, normalY, faceIndex, meshKey };
+  return { depth: distance, exit, topGap: -distance, top, horizontal: exitsOf(sideways) };
 }
 
 /** Tests points against the triangles of one piece. Rows keep the fields of their points. */

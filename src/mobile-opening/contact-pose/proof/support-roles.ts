@@ -24,7 +24,7 @@ export interface PosedBody {
 const BEARING_DEPTH = 0.006;
 const SWING_DEPTH = 0.02;
 /** The trunk rests on what lies this near its lowest skin; metres. */
-const RESTING_GAP = 0.045;
+const RESTING_GAP = 0.06;
 
 const READY: RoleVerdict = Object.freeze({ status: "ready" });
 
@@ -65,7 +65,7 @@ function onBothFeet(body: PosedBody): RoleVerdict {
   return blocked("pose-floor-support-missing");
 }
 
-/** Asks under the lowest trunk vertex of each patch, from the lowest patch up. */
+/** Asks under the lowest vertex of each patch that has trunk in it: buttocks follow the thighs' bones. */
 function restsOn(
   surface: FurnitureContactSurface | null | undefined,
   { patches, context }: PosedBody,
@@ -78,10 +78,8 @@ function restsOn(
   return low
     .sort((a, b) => a.bounds.min.y - b.bounds.min.y)
     .some(({ vertices, isCore, positions: at }) => {
-      const [lowest] = vertices
-        .filter((n) => onThighs || isCore[n])
-        .sort((a, b) => at[3 * a + 1] - at[3 * b + 1]);
-      if (lowest === undefined) return false;
+      if (!onThighs && !vertices.some((n) => isCore[n])) return false;
+      const lowest = vertices.reduce((a, b) => (at[3 * b + 1] < at[3 * a + 1] ? b : a));
       const probe = { reference: at[3 * lowest + 1], maxRise: RESTING_GAP, minDrop: RESTING_GAP };
       return surface.sample(at[3 * lowest], at[3 * lowest + 2], { ...probe, minNormalY: 0.3 });
     });

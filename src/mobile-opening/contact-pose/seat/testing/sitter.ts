@@ -1,35 +1,22 @@
 /** A sample person who sits down and gets up, by the real search and the real composer. */
-import { Quaternion, type Vector3 } from "three";
+import type { Vector3 } from "three";
 import type { PersonKey } from "../../../../../sample-world/people/roster.ts";
-import { openSamplePerson } from "../../../../../sample-world/testing/sample-person.ts";
-import { Character } from "../../../../lib/game/character/character.ts";
-import { UP } from "../../../body/standing.ts";
 import { resolveEnvironmentAction } from "../../../planning/presence-action-plan.ts";
 import type { SolverActor, StandingAnswer } from "../../../planning/solver/solver-types.ts";
 import type { AdaptiveRoom } from "../../../room-model/presence-room.ts";
-import type { ContactAnchor, FloorAnchor } from "../../anchors.ts";
+import type { ContactAnchor } from "../../anchors.ts";
 import type { MotionFrame, TransitionPath } from "../../motion-frame.ts";
-import { createPlanningPresenceMotion } from "../../presence-motion.ts";
+import { FRAME, facing, openResident } from "../../testing/sample-resident.ts";
 
-export const FRAME = 1 / 30;
-
-export type Sitter = Awaited<ReturnType<typeof openSitter>>;
-
-export async function openSitter(room: AdaptiveRoom, key?: PersonKey) {
-  const { gltf, animations } = await openSamplePerson(key);
-  const rig = { animationClips: animations.animations, animationRig: animations.scene };
-  const character: SolverActor = new Character(gltf, true, rig);
+export async function openSitter(room: AdaptiveRoom, person?: PersonKey) {
+  const resident = await openResident(room, {
+    person,
+    planningOnly: true,
+    flags: { seatBodyContact: true },
+  });
+  const { motion, floor } = resident;
+  const character: SolverActor = resident.character;
   const { root } = character;
-  const motion = createPlanningPresenceMotion(character, { seatBodyContact: true });
-  const { floorY, actionGeometry: poseGeometry, graph, furniture, geometryRoot } = room;
-  const floor: FloorAnchor = {
-    floorY,
-    poseGeometry,
-    navigationGraph: graph,
-    furniture,
-    geometryRoot,
-  };
-  let time = 0;
 
   character.planningContactProducer = motion.contactProducerCoverage;
   character.planSeatEntryStanding = (_seat, point, ...headings) => {
@@ -44,9 +31,8 @@ export async function openSitter(room: AdaptiveRoom, key?: PersonKey) {
   /** One accepted frame; throws if a solver or the proof refuses it. */
   function show(frame: Omit<MotionFrame, "dt" | "time">): void {
     const transaction = motion.beginPlanningTransaction()!;
-    time += FRAME;
-    motion.animate({ dt: FRAME, time, ...frame });
-    const proof = motion.capturePoseCandidate({ ...frame, room, floorAnchor: floor });
+    resident.play(frame);
+    const proof = motion.capturePoseCandidate(resident.context(frame));
     const contact = motion.adaptiveContactDiagnostic;
     const refusal = contact?.actionUnsupported ? contact.reason : proof.reason;
     if (refusal || !motion.acceptPlanningTransaction(transaction)) {
@@ -78,9 +64,7 @@ export async function openSitter(room: AdaptiveRoom, key?: PersonKey) {
   }
 
   return {
-    character,
-    motion,
-    floor,
+    ...resident,
     /** Plans the action, and stands where its walk would end. */
     arrive(id: string, seat: ContactAnchor): ContactAnchor {
       const plan = resolveEnvironmentAction(character, room, { id, anchor: seat }, room.home);
@@ -91,8 +75,8 @@ export async function openSitter(room: AdaptiveRoom, key?: PersonKey) {
         .clone()
         .sub(plan.path.at(-2) ?? seat.approach);
       root.position.copy(plan.anchor.approach);
-      root.quaternion.copy(new Quaternion().setFromAxisAngle(UP, Math.atan2(x, z)));
-      for (let frame = 0; frame < 15; frame += 1) show({ id: "idle", floorAnchor: floor });
+      root.quaternion.copy(facing(Math.atan2(x, z)));
+      for (let frame = 0; frame < 15; frame += 1) show({ id: "idle" });
       return { ...plan.anchor, seatConstraint: { ...plan.anchor.seatConstraint } };
     },
     /** These pause after every frame. */
@@ -101,7 +85,7 @@ export async function openSitter(room: AdaptiveRoom, key?: PersonKey) {
     getUp: (anchor: ContactAnchor, id: string) => cross(anchor, id, false, anchor.approach),
     *stay(anchor: ContactAnchor | null, id: string, frames: number) {
       for (let frame = 0; frame < frames; frame += 1) {
-        show(anchor ? { id, anchor } : { id, floorAnchor: floor });
+        show({ id, anchor });
         yield null;
       }
     },
