@@ -21,7 +21,8 @@ function askForLanding(
   anchor: ContactAnchor,
 ): { began: boolean; duration?: number; reason?: string | null } {
   const { context, motion, root } = director;
-  if (!context) return { began: Boolean(motion.beginLanding?.(anchor)) };
+  if (!context)
+    return { began: Boolean(motion.beginLanding?.({ ...anchor, ...floorAnchor(director) })) };
   const record = director.current!._session;
   const answer = context.beginExecutionLanding(planOf(record), {
     ...inSession(record),
