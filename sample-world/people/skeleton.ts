@@ -29,6 +29,8 @@ export const HEIGHTS = {
 
 export const UPPER_ARM = 0.222;
 export const FOREARM = 0.2;
+/** From the wrist to the middle knuckle, a bone that moves no skin: it tells where the hand points. */
+const PALM = 0.079;
 /** From the middle plane to a leg's joints. */
 export const LEG_X = 0.082;
 /** How far the ball of the foot lies before the ankle, and the heel behind it. */
@@ -44,6 +46,7 @@ export function bodySkeleton(shoulderX = 0.16): Joint[] {
       [`${side}Arm`, [sign * shoulderX, shoulder, 0]],
       [`${side}ForeArm`, [sign * (shoulderX + UPPER_ARM), shoulder, 0]],
       [`${side}Hand`, [sign * (shoulderX + UPPER_ARM + FOREARM), shoulder, 0]],
+      [`${side}HandMiddle1`, [sign * (shoulderX + UPPER_ARM + FOREARM + PALM), shoulder, 0]],
     ]),
     ...chain(PELVIS, [
       [`${side}UpLeg`, [sign * LEG_X, hip, 0]],

@@ -20,6 +20,8 @@ export interface VisitOptions {
   savesData?: boolean;
   /** Stays on the planet where a start lands; other visitors go on to the room beneath it at once. */
   onPlanet?: boolean;
+  /** Gets the page before it loads. */
+  before?(page: Page): Promise<unknown>;
 }
 
 export interface TestSite extends LocalServer {
@@ -42,7 +44,8 @@ export async function openBuiltSite(options: ServerOptions): Promise<TestSite> {
   return {
     ...server,
     errors,
-    async visit(path, { size = "phone", locale = "zh-CN", withStartup, savesData, onPlanet } = {}) {
+    async visit(path, given = {}) {
+      const { size = "phone", locale = "zh-CN", withStartup, savesData, onPlanet } = given;
       const context = await browser.newContext({ ...sizes[size], locale });
       await context.addInitScript(KEPT_NAMES);
       if (!withStartup) await context.addInitScript(markStartupSeen);
@@ -51,6 +54,7 @@ export async function openBuiltSite(options: ServerOptions): Promise<TestSite> {
       await context.addInitScript(shiftClock, noonToday() - Date.now());
       const page = await context.newPage();
       page.on("pageerror", (error) => errors.push(String(error)));
+      await given.before?.(page);
       await page.goto(new URL(path, server.origins.productWeb).href);
       return page;
     },

@@ -4,9 +4,10 @@ import type { Character } from "../../../lib/game/character/character.ts";
 import { SIDES, type Side } from "../../../lib/game/character/character-rig.ts";
 import { positionIn, updateWorld } from "../../../lib/game/character/rig-space.ts";
 import { createPresenceReach } from "../../body/pose/presence-reach.ts";
-import { flatDistance, UP } from "../../body/standing.ts";
+import { UP } from "../../body/standing.ts";
 import { turnBone, worldPoint } from "../../body/two-bone.ts";
 import type { GeometryQueries } from "../../geometry/presence-geometry-runtime.ts";
+import { polylineLength } from "../../navigation/graph/polylines.ts";
 import type { FloorGraph } from "../../room-model/floor-graph-port.ts";
 
 export interface ReachPlan {
@@ -26,21 +27,29 @@ const ARM_BONES = ["Arm", "ForeArm", "Hand", "HandMiddle1"];
 const LEANS = [0, 0.2, 0.4, 0.6, 0.8, 1];
 /** An arm is never planned quite straight. */
 const EXTENSION = 0.94;
-const FARTHEST = 1;
+/** Places to stand around the point, nearest first. */
+const AROUND = [0.38, 0.46, 0.54, 0.62].flatMap((distance) =>
+  Array.from({ length: 16 }, (_, at) =>
+    new Vector3().setFromCylindricalCoords(distance, (at * Math.PI) / 8, 0),
+  ),
+);
 const RADIUS = { torso: 0.09, arm: 0.025 };
 /** The last stretch of an arm is the hand, which is meant to touch. */
 const HAND_SHARE = 0.25;
+/** From the wrist, in lengths of the palm. */
+const FINGERTIP = 1.8;
 const SIDEWAYS = new Vector3(1, 0, 0);
 
 export const armsOf = ({ bones }: Pick<Character, "bones">) =>
   SIDES.filter((side) => ARM_BONES.every((name) => bones[side + name]));
 
+const fingertip = (wrist: Vector3, knuckle: Vector3) => wrist.clone().lerp(knuckle, FINGERTIP);
+
 function measureArm({ root, bones }: Character, side: Side) {
-  const names = [...ARM_BONES, "HandMiddle2", "HandMiddle3"];
-  const joints = names.flatMap((name) => bones[side + name] ?? []);
-  const places = joints.map((joint) => positionIn(root, joint));
-  const length = places.slice(1).reduce((sum, place, at) => sum + place.distanceTo(places[at]), 0);
-  return { side, joints, shoulder: places[0], length };
+  const joints = ARM_BONES.flatMap((name) => bones[side + name] ?? []);
+  const [shoulder, elbow, wrist, knuckle] = joints.map((joint) => positionIn(root, joint));
+  const length = polylineLength([shoulder, elbow, wrist, fingertip(wrist, knuckle)]);
+  return { side, joints, shoulder, length };
 }
 
 export function createReachArm(character: Character) {
@@ -94,20 +103,17 @@ export function createReachArm(character: Character) {
   const jointsOf = (side: Side) => arms.find((arm) => arm.side === side)?.joints ?? [];
 
   return {
-    /** Nearest standing points first; pauses after each. */
+    /** Pauses after each place that it tries. */
     *plan(
       { graph, actionGeometry }: ReachRoom,
       contact: Vector3,
       canStand: (plan: ReachPlan) => boolean,
     ) {
-      const near = graph.nodes
-        .map(({ point }) => point)
-        .filter((point) => flatDistance(point, contact) <= FARTHEST)
-        .sort((a, b) => flatDistance(a, contact) - flatDistance(b, contact));
-      for (const point of near) {
-        const stance = stanceAt(point, contact, actionGeometry);
+      for (const offset of AROUND) {
+        const point = graph.destination?.(contact.clone().add(offset).setY(root.position.y));
+        const stance = point && stanceAt(point, contact, actionGeometry);
         yield;
-        if (stance && canStand(stance) && graph.route(root.position, point)) return stance;
+        if (stance && canStand(stance) && graph.route(root.position, stance.point)) return stance;
       }
       return undefined;
     },
@@ -115,18 +121,18 @@ export function createReachArm(character: Character) {
     bonesOf: (side: Side): Object3D[] => [waist, ...jointsOf(side).slice(0, 3)],
     /** Lays the reach over the pose that is shown, and answers how far the fingertip is off. */
     pose({ arm, lean }: ReachPlan, contact: Vector3, weight: number): number {
-      const joints = jointsOf(arm);
-      const [wrist, tip = wrist] = [joints[2], joints.at(-1)];
+      const [, , wrist, knuckle] = jointsOf(arm);
+      const tip = () => fingertip(worldPoint(wrist), worldPoint(knuckle));
       updateWorld(root);
-      const goal = worldPoint(tip).lerp(contact, weight);
+      const goal = tip().lerp(contact, weight);
       // On its way the hand rises over the edge of whatever the thing stands on.
       goal.y += 0.18 * Math.sin(Math.PI * weight);
       const axis = SIDEWAYS.clone().applyQuaternion(root.getWorldQuaternion(new Quaternion()));
       turnBone(waist, new Quaternion().setFromAxisAngle(axis, lean * weight));
       for (let round = 0; round < 4 && weight > 0; round++) {
-        reach(arm, worldPoint(wrist).sub(worldPoint(tip)).add(goal), { wristFrame: "forearm" });
+        reach(arm, worldPoint(wrist).sub(tip()).add(goal), { wristFrame: "forearm" });
       }
-      return worldPoint(tip).distanceTo(contact);
+      return tip().distanceTo(contact);
     },
     /** Of the body as it is posed now; without a side, of the torso alone. */
     isClear(geometry: GeometryQueries, side?: Side): boolean {

@@ -1,0 +1,40 @@
+import type { Page } from "playwright";
+import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { ROUTINE_ROOM_ID } from "../sample-world/routine-room/routine-room.ts";
+import { visitAdaptive } from "./harness/adaptive-page.ts";
+import { type DrivenFrames, driveFrames } from "./harness/driven-frames.ts";
+import { sendWalking } from "./harness/resident-page.ts";
+import { keepScreenshot, openSite, type TestSite } from "./harness/site.ts";
+
+let site: TestSite;
+beforeAll(async () => {
+  site = await openSite({ residents: true });
+});
+afterEach(async () => {
+  await site.endVisits();
+  expect(site.errors.splice(0)).toEqual([]);
+});
+afterAll(() => site.close());
+
+const session = (page: Page) => page.evaluate(() => window.presence.tourContext().sessionState());
+
+/** Plays until the resident is on the furniture, for at most 90 seconds of the page's time. */
+async function reaches(page: Page, frames: DrivenFrames, id: string, targetKey: string) {
+  for (let seconds = 0; seconds < 90; seconds++) {
+    const now = await session(page);
+    if (now?.id === id && now.phase === "contact") break;
+    await frames.play(30);
+  }
+  expect(await session(page)).toMatchObject({ id, targetKey, phase: "contact" });
+  await keepScreenshot(page, `adaptive-${id}`);
+}
+
+test("a resident of the adaptive engine lives through a day", { timeout: 600_000 }, async () => {
+  const page = await visitAdaptive(site, ROUTINE_ROOM_ID);
+  const frames = await driveFrames(page);
+  await reaches(page, frames, "read", "3");
+  await sendWalking(page);
+  await frames.until('#viewport[data-presence-tap-result*="arrived"]');
+  expect(await page.evaluate(() => window.presence.commandFurniture("relax", "3"))).toBe(true);
+  await reaches(page, frames, "relax", "3");
+});
