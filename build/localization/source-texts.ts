@@ -26,6 +26,7 @@ const CONTENT = [
   ...["cat-motions", "dog-motions", "husky-motions", "pet-catalog"].map(
     (name) => `lib/game/pets/catalog/${name}.ts`,
   ),
+  "lib/game/pets/habitat/activity-words.ts",
   "mobile-opening/body/furniture-categories.ts",
   "mobile-opening/boot/",
   "mobile-opening/feed/official-rooms.ts",

@@ -12,6 +12,16 @@ export function throwIfAborted(signal?: AbortSignal | null): void {
   if (signal?.aborted) throw isAbortError(signal.reason) ? signal.reason : abortError();
 }
 
+/** Settles with `work`, or fails with the signal's own reason as soon as it aborts. */
+export function unlessAborted<T>(work: Promise<T>, signal?: AbortSignal | null): Promise<T> {
+  return new Promise((resolve, reject) => {
+    const stop = () => reject(signal?.reason);
+    if (signal?.aborted) stop();
+    else signal?.addEventListener("abort", stop, { once: true });
+    work.then(resolve, reject).finally(() => signal?.removeEventListener("abort", stop));
+  });
+}
+
 /** The longest wait that timers know; a longer one would fire at once. */
 const MAX_TIMER_MS = 2 ** 31 - 1;
 

@@ -10,7 +10,7 @@ export type Yield = (signal?: Signal) => Promise<void>;
 type Wait = (done: () => void, fail: (error: unknown) => void) => (() => void) | undefined;
 
 /** Settles with the wait or the signal, whichever comes first, and leaves nothing behind. */
-function untilAborted(signal: Signal, wait: Wait): Promise<void> {
+export function untilAborted(signal: Signal, wait: Wait): Promise<void> {
   return new Promise((resolve, reject) => {
     const reason = () => signal?.reason ?? abortError();
     if (signal?.aborted) return reject(reason());

@@ -111,7 +111,7 @@ function operationsOf(host: Host): RoomPresence {
     interactActorAt: (tap, onAccepted) => interactActorAt(host, tap, onAccepted),
     interactAt: (tap, onAccepted) => interactAt(host, tap, onAccepted),
     trim: () => trim(host),
-    dancePetFrames: () => pets.dancePetFrames?.() ?? [],
+    dancePetFrames: () => pets.dancePetFrames(),
     tourContext: createResidentContext(host),
   };
 }

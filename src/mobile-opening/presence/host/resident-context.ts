@@ -19,7 +19,7 @@ function availabilityKey({ startup, furnitureRevision, pets, resident }: Host): 
   return [
     startup.generation,
     furnitureRevision,
-    pets.furnitureAvailabilityRevision?.() ?? 0,
+    pets.furnitureAvailabilityRevision(),
     resident?.actionContext?.capabilityRevision ?? 0,
     phase,
     resident?.director?.actionRequest?.sequence,

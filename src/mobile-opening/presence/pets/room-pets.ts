@@ -1,114 +1,246 @@
-// Not built yet: the pets of a room. Every host gets the controller of a host without pets.
-import type { Box3, Raycaster, Vector3 } from "three";
-import type { CharacterLightingSample } from "../../../lib/game/character-lighting.ts";
-import type { NextCompanionOwners } from "../../feed/next-companions.ts";
-import type { PublishedStartup } from "../../published-floor/published-startup.ts";
-import type { PresenceMenuTarget } from "../menu/menu-records.ts";
-import type { PresenceContext } from "../presence-context.ts";
-import type { PetSoundFrame } from "./pet-vocalization.ts";
+/** The door of this folder: puts the pets of the shown room into the scene, and keeps them there. */
+import type { Raycaster } from "three";
+import { onPageEvent } from "../../../lib/page-events.ts";
+import { fetchOptionalAsset } from "../../../optional-assets/optional-asset-delivery.ts";
+import { findPresencePosition } from "../../room-model/presence-placement.ts";
+import { subscribeCompanionSelection } from "../companion-selection.ts";
+import { createPresenceLoadingDiagnostics } from "../diagnostics/presence-loading-diagnostics.ts";
+import { createPresenceReactionGate } from "../reaction-gate.ts";
+import { resolveScenePetIds } from "../scene-pet-selection.ts";
+import { pageShown } from "../shown-stage.ts";
+import { createPetModelByteCache } from "./bytes/pet-model-byte-cache.ts";
+import { PET_RESOURCE_FOLDER } from "./bytes/pet-model-response.ts";
+import {
+  type Controller,
+  isDisposed,
+  isInFlight,
+  loadPetRuntime,
+  selectionKey,
+  squadIn,
+} from "./controller.ts";
+import { beginDeferredReveal, liveReveal, promoteDeferredReveal } from "./deferred-reveal.ts";
+import { cancelNext, detach, giveUpRoom, releaseRawAssets } from "./detach.ts";
+import { prepareDetached } from "./detached-preparation.ts";
+import { createPetFootprintDiagnostics } from "./pet-footprint-diagnostics.ts";
+import type { PetDanceCue, RoomPets, RoomPetsOptions } from "./pet-records.ts";
+import { createPetOccupancyRevision } from "./placement/pet-occupancy-revision.ts";
+import { createPetPlacementPreparation } from "./placement/pet-placement-preparation.ts";
+import { createPublishedPetSpawnCandidates } from "./placement/published-pet-spawn.ts";
+import { prefetchNext, promoteNext } from "./raw-assets.ts";
+import {
+  canRetainReveal,
+  drainLoading,
+  placementOccupants,
+  report,
+  revealStatus,
+} from "./status.ts";
+import { sync } from "./sync.ts";
 
-export interface PetRevealStatus {
-  loading: boolean;
-  ready: boolean;
-  requestedIds: string[];
-  selectedIds: string[];
-  error?: string | null;
-}
+export type {
+  DeferredReveal,
+  PetDanceCue,
+  PetInteraction,
+  PetRevealStatus,
+  RoomPets,
+} from "./pet-records.ts";
 
-/** The beat of a resident's dance, which the pets near `anchor` follow. */
-export interface PetDanceCue {
-  id: string;
-  elapsed: number;
-  beat: number;
-  anchor: Vector3;
-  reducedMotion: boolean;
-}
+const REPORT_INTERVAL_MS = 500;
 
-export interface PetInteraction extends PresenceMenuTarget {
-  id: string;
-  pet: true;
-  /** Along the ray that picked it. */
-  distance: number;
-  current(): boolean;
-  position(): Vector3 | null;
-  moveTo(point: Vector3): Promise<boolean>;
-}
+/** For a second host in one room, which has the first one's pets. */
+const NO_PETS: RoomPets = {
+  active: false,
+  update() {},
+  beforeDraw() {},
+  sync: async () => {},
+  revealStatus: () => ({
+    ready: true,
+    loading: false,
+    requestedIds: [],
+    selectedIds: [],
+    error: null,
+  }),
+  canRetainReveal: () => true,
+  isRevealDeferred: () => false,
+  beginDeferredReveal: () => ({ current: () => true, retire() {} }),
+  promoteDeferredReveal: async () => {},
+  drainLoading: () => undefined,
+  preparePlacement() {},
+  prepareDetached: () => undefined,
+  placementOccupants: () => [],
+  furnitureAvailabilityRevision: () => 0,
+  dancePetFrames: () => [],
+  pick: () => null,
+  interaction: () => null,
+  prefetchNext: async () => ({ status: "complete", bytes: 0 }),
+  promoteNext() {},
+  cancelNext() {},
+  detach() {},
+  dispose() {},
+};
 
-/** Keeps the pets back until the room has been drawn with its resident. */
-export interface DeferredReveal {
-  current(): boolean;
-  retire(): void;
-}
-
-interface Owned {
-  signal: AbortSignal;
-  current(): boolean;
-}
-
-/** None of these is called while the controller is being made. */
-export interface RoomPetsOptions {
-  enabled: boolean;
-  viewport: HTMLElement;
-  getContext(): PresenceContext;
-  getHuman(): Vector3 | undefined;
-  getCharacterLighting(): CharacterLightingSample | undefined;
-  /** Asked before a load starts; true while the resident goes first. */
-  deferLoading(): boolean;
-  onChange(): void;
-  onSoundFrame(frame: PetSoundFrame): void;
-}
-
-type NextPets = NextCompanionOwners["pets"];
-
-export interface RoomPets extends NextPets {
-  /** At least one pet is in the shown room. */
-  readonly active: boolean;
-  update(dt: number, lightingPosition: number, danceCue?: PetDanceCue): void;
-  beforeDraw(lightingPosition: number): void;
-  sync(options?: { retryFailed?: boolean; resumeCancelled?: boolean }): Promise<void>;
-  revealStatus(): PetRevealStatus;
-  canRetainReveal(context: PresenceContext): boolean;
-  isRevealDeferred(): boolean;
-  /** The open one again while it is current. */
-  beginDeferredReveal(): DeferredReveal;
-  promoteDeferredReveal(reveal: DeferredReveal, currentHuman: () => boolean): Promise<void>;
-  drainLoading(): Promise<void> | undefined;
-  preparePlacement(point: Vector3, owner: Owned & { publishedStartup?: PublishedStartup }): void;
-  /** Work without the GPU, which goes on there once `ready` has resolved. */
-  prepareDetached(owner: Owned & { ready: Promise<void> }): Promise<unknown> | undefined;
-  furnitureAvailabilityRevision?(): number;
-  dancePetFrames?(): { id: string; bounds: Box3 }[];
-  pick(ray: Raycaster, maxDistance: number): PetInteraction | null;
-  /** Without an id, of the selected or the first pet. */
-  interaction(id?: string): PetInteraction | null;
-  detach(): void;
-  dispose(): void;
-}
-
-export function createRoomPets(_options: RoomPetsOptions): RoomPets {
-  return {
-    active: false,
-    update() {},
-    beforeDraw() {},
-    sync: async () => {},
-    revealStatus: () => ({
-      ready: true,
-      loading: false,
-      requestedIds: [],
-      selectedIds: [],
-      error: null,
+function createController(options: RoomPetsOptions): Controller {
+  const { viewport, getContext } = options;
+  const { dataset } = viewport;
+  const publishedSpawn = createPublishedPetSpawnCandidates({
+    getContext,
+    findPosition: findPresencePosition,
+  });
+  const diagnostics = createPresenceLoadingDiagnostics({
+    viewport,
+    datasetKey: "petLoadingStages",
+    getOwner() {
+      const { loadGeneration, root } = getContext();
+      return { generation: pets.generation, loadGeneration, root };
+    },
+  });
+  const pets: Controller = {
+    options,
+    dataset,
+    life: new AbortController(),
+    byteCache: createPetModelByteCache({ fetchBytes: fetchOptionalAsset }),
+    placement: createPetPlacementPreparation({
+      getContext,
+      getKey: () => selectionKey(pets),
+      findPosition: publishedSpawn.find,
+      onState(state) {
+        dataset.petPlacementPreparation = JSON.stringify(state);
+      },
     }),
-    canRetainReveal: () => true,
-    isRevealDeferred: () => false,
-    beginDeferredReveal: () => ({ current: () => true, retire() {} }),
-    promoteDeferredReveal: async () => {},
-    drainLoading: () => undefined,
-    preparePlacement() {},
-    prepareDetached: () => undefined,
-    pick: () => null,
-    interaction: () => null,
-    prefetchNext: async () => ({ status: "complete", bytes: 0 }),
-    detach() {},
-    dispose() {},
+    publishedSpawn,
+    reactions: createPresenceReactionGate(),
+    footprints: createPetFootprintDiagnostics(viewport),
+    diagnostics,
+    stages: diagnostics?.observer("pet"),
+    generation: 0,
+    choices: [],
+    desiredKey: "",
+    loads: new Map(),
+    lastReportMs: 0,
+    coveredWarmups: new Map(),
+    rawSerial: 0,
+  };
+  return pets;
+}
+
+/** Pets that stand stay; all that is on its way ends. */
+function onHidden(pets: Controller): void {
+  pets.placement.cancel();
+  cancelNext(pets);
+  releaseRawAssets(pets);
+  pets.reactions.cancel();
+  pets.ground?.habitat.cancelPreparation();
+  if (isInFlight(pets)) giveUpRoom(pets);
+}
+
+function listen(pets: Controller): void {
+  const { signal } = pets.life;
+  const onVisibility = () => (pageShown() ? void sync(pets) : onHidden(pets));
+  document.addEventListener("visibilitychange", onVisibility, { signal });
+  onPageEvent(
+    "tolvane-resource-retry",
+    (detail) => {
+      if (detail?.path?.startsWith(PET_RESOURCE_FOLDER) && pageShown())
+        void sync(pets, { retryFailed: true });
+    },
+    { signal },
+  );
+  const unsubscribe = subscribeCompanionSelection(() => {
+    const hasChanged = selectionKey(pets) !== pets.desiredKey;
+    if (!hasChanged || !pets.options.getContext().requestPresencePreparation()) void sync(pets);
+  });
+  signal.addEventListener("abort", unsubscribe);
+}
+
+function preparePlacement(
+  pets: Controller,
+  owner: Parameters<RoomPets["preparePlacement"]>[1],
+): void {
+  const { getContext, onChange } = pets.options;
+  if (isDisposed(pets) || !selectionKey(pets)) return;
+  async function before(): Promise<boolean> {
+    const { petCatalog } = await loadPetRuntime();
+    return resolveScenePetIds(getContext().room, petCatalog).length > 0;
+  }
+  try {
+    pets.publishedSpawn.bind(owner.publishedStartup);
+    const search = pets.placement.start({ ...owner, before });
+    onChange();
+    void search?.then(() => isDisposed(pets) || onChange());
+  } catch {
+    pets.placement.cancel();
+  }
+}
+
+function update(pets: Controller, dt: number, lightingPosition: number, cue?: PetDanceCue): void {
+  if (!pets.attachment) return;
+  const { squad, batch } = pets.attachment;
+  batch(() => squad.update(dt, lightingPosition, cue));
+  pets.options.onSoundFrame?.({
+    pets: squad
+      .getState()
+      .members.flatMap(({ selectedId: id, motionId, motionSequence, motionTime, motionPlaying }) =>
+        id
+          ? { id, motionId, sequence: motionSequence, time: motionTime, playing: motionPlaying }
+          : [],
+      ),
+  });
+  const now = performance.now();
+  if (now - pets.lastReportMs <= REPORT_INTERVAL_MS) return;
+  pets.lastReportMs = now;
+  report(pets);
+}
+
+const createAvailabilityRevision = (pets: Controller) =>
+  createPetOccupancyRevision({
+    getOwner() {
+      const { root, scene, loadGeneration, renderer, camera } = pets.options.getContext();
+      return [pets.generation, root, scene, loadGeneration, renderer, camera, pets.attachment];
+    },
+    read: () =>
+      isInFlight(pets) ? { status: "pending" } : { occupants: placementOccupants(pets) },
+  });
+
+function dispose(pets: Controller): void {
+  pets.placement.dispose();
+  cancelNext(pets);
+  pets.life.abort();
+  pets.reactions.dispose();
+  pets.byteCache.dispose();
+  detach(pets);
+}
+
+export function createRoomPets(options: RoomPetsOptions): RoomPets {
+  if (options.enabled === false) return NO_PETS;
+  const pets = createController(options);
+  const liveSquad = () => pets.attachment && squadIn(pets, options.getContext());
+  const pick = (ray: Raycaster | null, maxDistance?: number, id?: string) =>
+    pets.attachment?.runtime.pickPet(pets, pets.attachment, { ray, maxDistance, id }) ?? null;
+  listen(pets);
+  return {
+    prepareDetached: (startup) => prepareDetached(pets, startup),
+    beginDeferredReveal: () => beginDeferredReveal(pets),
+    promoteDeferredReveal: (reveal, currentHuman) =>
+      promoteDeferredReveal(pets, reveal, currentHuman),
+    isRevealDeferred: () => liveReveal(pets) !== undefined,
+    preparePlacement: (_residentPoint, owner) => preparePlacement(pets, owner),
+    prefetchNext: (room, nextOptions) => prefetchNext(pets, room, nextOptions),
+    promoteNext: (room, owner) => promoteNext(pets, room, owner),
+    cancelNext: (owner) => cancelNext(pets, owner),
+    sync: (syncOptions) => sync(pets, syncOptions),
+    detach: () => detach(pets),
+    placementOccupants: () => placementOccupants(pets),
+    furnitureAvailabilityRevision: createAvailabilityRevision(pets),
+    canRetainReveal: (context) => canRetainReveal(pets, context),
+    revealStatus: () => revealStatus(pets),
+    drainLoading: () => drainLoading(pets),
+    get active() {
+      return liveSquad()?.hasPets() === true;
+    },
+    dancePetFrames: () => (pageShown() && liveSquad()?.dancePetFrames()) || [],
+    update: (dt, lightingPosition, cue) => update(pets, dt, lightingPosition, cue),
+    beforeDraw: (lightingPosition) => pets.attachment?.squad.updateLighting(lightingPosition),
+    interaction: (id) => pick(null, undefined, id),
+    pick,
+    dispose: () => dispose(pets),
   };
 }

@@ -3,6 +3,7 @@ import { huskyTravel } from "../catalog/husky-motions.ts";
 import type { PetMotion, PetMotionTravel } from "../catalog/motion-records.ts";
 import type { PetChoice } from "../catalog/pet-catalog.ts";
 import { petMotionTravel } from "../ground/motion-travel.ts";
+import { sizeOfHeight } from "../ground/pet-size.ts";
 
 export interface PetLocomotion {
   readonly bodyScale: number;
@@ -17,11 +18,10 @@ export interface PetLocomotion {
 /** A model's `userData.petLocomotion`. */
 type AuthoredSpeeds = Partial<Record<"walkSpeed" | "trotSpeed" | "runSpeed", unknown>>;
 
-const HUSKY_HEIGHT = 0.68;
 /** The authored walk speed of legs that match the husky's table. */
 const REFERENCE_WALK_SPEED = 0.30375;
 
-export const petBodyScale = ({ height }: PetChoice) => height / HUSKY_HEIGHT;
+export const petBodyScale = ({ height }: PetChoice) => sizeOfHeight(height);
 
 export const isNativeCat = ({ motionLibrary }: PetChoice) => motionLibrary === "cat-native";
 

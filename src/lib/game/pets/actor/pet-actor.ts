@@ -4,6 +4,7 @@ import type { Triple } from "../../../numbers.ts";
 import { type PetChoice, petCatalog } from "../catalog/pet-catalog.ts";
 import { copyPoint, type PetPoint } from "../ground/ground-step.ts";
 import type { PetJumpPlan } from "../ground/jump-arc.ts";
+import type { PetFootprintProfile } from "../model/footprint.ts";
 import { hitPet, type PetFocusFrame } from "../model/pet-bounds.ts";
 import {
   type ActorState,
@@ -72,6 +73,9 @@ export interface PetActor {
   facePoint(point: PetPoint): void;
   setBehavior(behavior: PetBehavior): void;
   getState(): PetSnapshot;
+  /** These two copy nothing, for those who ask at every probe. The position is the live one. */
+  getPosition(): Readonly<PetPoint> | undefined;
+  getFootprintProfile(): PetFootprintProfile | null;
   dispose(): void;
 }
 
@@ -142,6 +146,8 @@ export function createPets(
       if (isLive(pet)) prepareRest(pet, behavior);
     },
     getState: () => snapshot(pet),
+    getPosition: () => (pet.actor ? pet.position : undefined),
+    getFootprintProfile: () => pet.actor?.footprintProfile ?? null,
     dispose() {
       pet.disposed = true;
       pet.controller?.abort();

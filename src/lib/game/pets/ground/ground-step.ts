@@ -2,6 +2,7 @@
  * Metres and radians, y up. A body with yaw θ faces (sin θ, cos θ) in x and z, so a growing yaw
  * turns to its left.
  */
+import { distanceToSegment } from "../../../plane.ts";
 
 export interface PetPoint {
   x: number;
@@ -34,6 +35,16 @@ export function finitePetPoint(point: PetPoint | null | undefined): point is Pet
 export const copyPoint = ({ x, y, z }: PetPoint): PetPoint => ({ x, y, z });
 
 export const groundDistance = (a: PetPoint, b: PetPoint) => Math.hypot(b.x - a.x, b.z - a.z);
+
+/** From a point to the nearest point of a line between two others, on the ground. */
+export const segmentGap = (point: PetPoint, a: PetPoint, b: PetPoint) =>
+  distanceToSegment(
+    [point.x, point.z],
+    [
+      [a.x, a.z],
+      [b.x, b.z],
+    ],
+  );
 
 export const yawToward = (from: PetPoint, to: PetPoint) => Math.atan2(to.x - from.x, to.z - from.z);
 

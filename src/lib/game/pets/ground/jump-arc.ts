@@ -32,18 +32,22 @@ export function samplePetJump({ launch, landing, apex }: PetJumpPlan, progress: 
   };
 }
 
-/** Whether the body fits all along the arc between two values of progress, both included. */
-export function sweepPetJump(plan: PetJumpPlan, from: number, to: number, yaw: number): boolean {
+/** Where the body is tested between two values of progress, both included. None on a broken arc. */
+export function arcSamples(plan: PetJumpPlan, from = 0, to = 1): PetPoint[] {
   const { launch, landing, apex } = plan;
   const length = groundDistance(launch, landing) + (apex - launch.y) + (apex - landing.y);
   const intervals = Math.max(1, Math.ceil(((to - from) * length) / SWEEP_SPACING));
-  if (!Number.isFinite(intervals)) return false;
+  if (!Number.isFinite(intervals)) return [];
+  return Array.from({ length: intervals + 1 }, (_, at) =>
+    samplePetJump(plan, from + ((to - from) * at) / intervals),
+  );
+}
+
+/** Whether the body fits all along the arc between two values of progress. */
+export function sweepPetJump(plan: PetJumpPlan, from: number, to: number, yaw: number): boolean {
+  const samples = arcSamples(plan, from, to);
   try {
-    for (let at = 0; at <= intervals; at += 1) {
-      const point = samplePetJump(plan, from + ((to - from) * at) / intervals);
-      if (!plan.canOccupy(point, yaw)) return false;
-    }
-    return true;
+    return samples.length > 0 && samples.every((point) => plan.canOccupy(point, yaw));
   } catch {
     return false;
   }

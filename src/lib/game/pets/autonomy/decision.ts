@@ -1,0 +1,118 @@
+/** What a pet does next. Trouble and other pets come first; otherwise it follows a fixed cycle of ten. */
+import { isAbortError } from "../../../abort.ts";
+import type { PetGait } from "../actor/pet-actor.ts";
+import { fail, hold, observe, rest, walk } from "./conduct.ts";
+import { isDancing, perform } from "./dancing.ts";
+import { advanceEgress, beginEgress } from "./egress.ts";
+import { clearExit } from "./exit-clearance.ts";
+import type { PetAutonomyMember as Member } from "./member.ts";
+import { path } from "./planning.ts";
+import { recover } from "./recovery.ts";
+import { randomRoute } from "./roaming.ts";
+import { isAirborne, whileCurrent } from "./senses.ts";
+import { beginSocial, decideInPair } from "./social.ts";
+import { startStory } from "./story-runner.ts";
+import { chooseSurface, descend } from "./surface-visits.ts";
+
+/** Answers false when the pet should take a walk instead. */
+type Pastime = (member: Member) => boolean | Promise<boolean>;
+
+async function roam(member: Member, gait: PetGait = "walk"): Promise<true> {
+  if (!(await randomRoute(member, gait))) fail(member, "no-reachable-goal");
+  return true;
+}
+
+const run: Pastime = (member) => roam(member, "run");
+const story = (member: Member) => startStory(member, "ground");
+const lieDown: Pastime = (member) => {
+  rest(member);
+  return true;
+};
+
+const CYCLE: readonly Pastime[] = [
+  roam,
+  chooseSurface,
+  story,
+  run,
+  beginSocial,
+  story,
+  chooseSurface,
+  lieDown,
+  story,
+  run,
+];
+
+/** Answers whether the command is over, and the pet free again. */
+function decideUnderCommand(member: Member): boolean {
+  const { queuedBehavior, surface, actor } = member;
+  if (queuedBehavior && surface) descend(member, surface);
+  else if (queuedBehavior) {
+    actor.setBehavior(queuedBehavior);
+    member.queuedBehavior = undefined;
+  } else if (member.mode === "manual" && member.autonomy.clock >= member.manualUntil) {
+    member.mode = "auto";
+    actor.stopMotion();
+    hold(member, "observe", 0);
+  }
+  return member.mode === "auto";
+}
+
+async function backAway(member: Member): Promise<void> {
+  if (await recover(member)) return;
+  member.retry = undefined;
+  observe(member, 2);
+}
+
+async function retryGoal(
+  member: Member,
+  { target, arrival, surface }: NonNullable<Member["retry"]>,
+) {
+  member.retry = undefined;
+  const route = await path(member, target);
+  if (route) member.reservedSurface = surface;
+  return walk(member, route, arrival);
+}
+
+async function findWayOut(member: Member): Promise<void> {
+  if (beginEgress(member)) await advanceEgress(member);
+  else if (member.routeFailures < 3 || !story(member)) await roam(member);
+}
+
+async function decide(member: Member): Promise<void> {
+  const { cue } = member.autonomy;
+  if (cue && isDancing(member) && member.mode === "auto") return perform(member, cue);
+  if (member.mode !== "auto" && !decideUnderCommand(member)) return;
+  if (member.surface) return descend(member, member.surface);
+  if (member.yieldExit && (await clearExit(member))) return;
+  if (member.egress) return advanceEgress(member);
+  if (member.recoveryNeeded) return backAway(member);
+  if (member.retry && (await retryGoal(member, member.retry))) return;
+  if (member.activity === "yield" && member.routeFailures > 0) return findWayOut(member);
+  if (member.partnerId !== undefined) return decideInPair(member);
+  const pastime = CYCLE[member.cycle++ % CYCLE.length];
+  if (!(await pastime(member))) await roam(member);
+}
+
+export function isDue(member: Member): boolean {
+  const {
+    mode,
+    autonomy: { clock },
+  } = member;
+  if (member.task || member.story || member.deciding || mode === "stay" || isAirborne(member))
+    return false;
+  if (mode === "auto") return clock >= member.until;
+  return member.queuedBehavior !== undefined || clock >= member.manualUntil;
+}
+
+/** Never fails: a decision that does makes its pet give way. */
+export async function makeDecision(member: Member): Promise<void> {
+  const isCurrent = whileCurrent(member);
+  member.deciding = true;
+  try {
+    await decide(member);
+  } catch (error) {
+    if (isCurrent() && !isAbortError(error)) fail(member, "planning-failed");
+  } finally {
+    member.deciding = false;
+  }
+}

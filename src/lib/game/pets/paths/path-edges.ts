@@ -1,0 +1,123 @@
+/** The straight pieces of a route, each proved by contact queries. The routines stop before every new one. */
+import { clamp } from "../../../numbers.ts";
+import {
+  groundDistance,
+  isWithinStep,
+  type PetPoint,
+  petTurnDelta,
+  pointAhead,
+  TURN_PROBE_SPACING,
+  yawToward,
+} from "../ground/ground-step.ts";
+import type { PetContact } from "../habitat/pet-habitat.ts";
+
+export interface PathProbe {
+  point: PetPoint;
+  yaw: number;
+  size: number;
+}
+
+export type PathSteps<Result> = Generator<PathProbe, Result, void>;
+
+export interface PetPathOptions {
+  size?: number;
+  /** The pet's heading: it turns from there, and the grid lies along it. */
+  initialYaw?: number;
+  /** A heading that is held whichever way the pet goes. */
+  facing?: number;
+  /** Its paws are measured, so turns ask for the ground that they sweep. */
+  nativeFootprint?: boolean;
+  /** A route counts only if the pet can leave its end again. */
+  reversible?: boolean;
+  directOnly?: boolean;
+  /** Asks for a short route that ends at least `gap` metres from this line. */
+  escapeSegment?: { from: PetPoint; to: PetPoint; gap: number };
+  maxNodes?: number;
+  maxQueries?: number;
+}
+
+export interface PathState extends PetPathOptions {
+  readonly contact: PetContact;
+  readonly size: number;
+  readonly maxNodes: number;
+  readonly maxQueries: number;
+  readonly answers: Map<string, number | null>;
+  queries: number;
+  expanded: number;
+}
+
+const WALK_PROBE_SPACING = 0.055;
+const MAX_ARRIVAL_RISE = 0.12;
+const EXIT_TURNS = [0, ...[8, -8, 4, -4, 2, -2].map((divisor) => Math.PI / divisor)];
+
+export const isSpent = ({ queries, maxQueries }: PathState) => queries > maxQueries;
+
+function* probe(
+  state: PathState,
+  point: PetPoint,
+  yaw: number,
+  turning = false,
+): PathSteps<number | null> {
+  const { x, y, z } = point;
+  const turn = turning && state.nativeFootprint === true;
+  const key = `${x},${z},${y},${yaw},${turn}`;
+  const known = state.answers.get(key);
+  if (known !== undefined) return known;
+  state.queries += 1;
+  if (isSpent(state)) return null;
+  yield { point, yaw, size: state.size };
+  const height = state.contact(x, z, y, yaw, state.size, undefined, turn);
+  state.answers.set(key, height);
+  return height;
+}
+
+function* canTurn(state: PathState, point: PetPoint, from: number, to: number): PathSteps<boolean> {
+  const angle = petTurnDelta(from, to);
+  const sweep = Math.abs(angle);
+  for (let at = 0; at <= Math.ceil(sweep / TURN_PROBE_SPACING); at += 1) {
+    const yaw = from + Math.sign(angle) * Math.min(sweep, TURN_PROBE_SPACING * at);
+    if (!isWithinStep(yield* probe(state, point, yaw, sweep > 1e-6), point.y)) return false;
+  }
+  return true;
+}
+
+/** Where a pet arrives that turns at `a` from `fromYaw` and walks to `b`; null if it can't. */
+export function* edge(
+  state: PathState,
+  a: PetPoint,
+  b: PetPoint,
+  fromYaw?: number,
+): PathSteps<PetPoint | null> {
+  const yaw = state.facing ?? yawToward(a, b);
+  if (fromYaw !== undefined && !(yield* canTurn(state, a, fromYaw, yaw))) return null;
+  const steps = Math.max(1, Math.ceil(groundDistance(a, b) / WALK_PROBE_SPACING));
+  let { y } = a;
+  for (let at = 0; at <= steps; at += 1) {
+    const point = { x: a.x + ((b.x - a.x) * at) / steps, y, z: a.z + ((b.z - a.z) * at) / steps };
+    const height: number | null = yield* probe(state, point, yaw);
+    if (!isWithinStep(height, y)) return null;
+    y = height;
+  }
+  return Math.abs(y - b.y) <= MAX_ARRIVAL_RISE ? { x: b.x, y, z: b.z } : null;
+}
+
+function* hasExit(state: PathState, previous: PetPoint, arrival: PetPoint): PathSteps<boolean> {
+  const yaw = yawToward(previous, arrival);
+  const reach = clamp(0.42 * state.size, 0.3, 0.5);
+  for (const turn of EXIT_TURNS) {
+    if (yield* edge(state, arrival, pointAhead(arrival, yaw + turn, reach), yaw)) return true;
+    if (turn !== 0 && isSpent(state)) return false;
+  }
+  return (yield* edge(state, arrival, previous, yaw)) !== null;
+}
+
+/** The edge that ends a route. */
+export function* lastEdge(
+  state: PathState,
+  from: PetPoint,
+  to: PetPoint,
+  fromYaw?: number,
+): PathSteps<PetPoint | null> {
+  const arrival = yield* edge(state, from, to, fromYaw);
+  return arrival && (!state.reversible || (yield* hasExit(state, from, arrival))) ? arrival : null;
+}

@@ -1,0 +1,121 @@
+/** The door of this folder: a route for one pet, found a few contact queries at a frame. */
+import { abortError } from "../../../abort.ts";
+import { clamp } from "../../../numbers.ts";
+import { finitePetPoint, groundDistance, type PetPoint } from "../ground/ground-step.ts";
+import type { PetContactPreparation } from "../habitat/contact-preparation.ts";
+import type { PetContact } from "../habitat/pet-habitat.ts";
+import { searchEscape } from "./escape-search.ts";
+import { MAX_PATH_REACH, searchGrid } from "./grid-search.ts";
+import {
+  isSpent,
+  lastEdge,
+  type PathProbe,
+  type PathState,
+  type PathSteps,
+  type PetPathOptions,
+} from "./path-edges.ts";
+
+export type { PetPathOptions };
+
+export interface PetPathResult {
+  status: "reachable" | "blocked" | "budget" | "invalid";
+  /** Without the start. */
+  points: PetPoint[];
+  queries: number;
+  expanded: number;
+}
+
+export interface PetPathSearch {
+  /** Null until it has ended. Throws once it or its preparation is retired, or that has failed. */
+  advance(maxMs?: number, maxContacts?: number): PetPathResult | null;
+  /** It waits for geometry, so advancing it does nothing. */
+  readonly preparing: boolean;
+  dispose(): void;
+}
+
+const MAX_RISE = 0.16;
+
+function* findRoute(state: PathState, from: PetPoint, to: PetPoint): PathSteps<PetPathResult> {
+  const end = (points: PetPoint[] | null, failure?: "invalid" | "budget"): PetPathResult => ({
+    status: points ? "reachable" : (failure ?? (isSpent(state) ? "budget" : "blocked")),
+    points: points ?? [],
+    queries: state.queries,
+    expanded: state.expanded,
+  });
+  const isNear = groundDistance(from, to) <= MAX_PATH_REACH && Math.abs(from.y - to.y) <= MAX_RISE;
+  if (!finitePetPoint(from) || !finitePetPoint(to) || !isNear) return end(null, "invalid");
+  if (state.escapeSegment) return end(yield* searchEscape(state, state.escapeSegment, from));
+  const direct = yield* lastEdge(state, from, to, state.initialYaw ?? state.facing);
+  if (direct || isSpent(state) || state.directOnly) return end(direct && [direct]);
+  const route = yield* searchGrid(state, from, to);
+  return end(route, state.expanded >= state.maxNodes ? "budget" : undefined);
+}
+
+export function createPetPathSearch(
+  from: PetPoint,
+  to: PetPoint,
+  contact: PetContact,
+  { preparation, ...options }: PetPathOptions & { preparation?: PetContactPreparation } = {},
+): PetPathSearch {
+  const state: PathState = {
+    ...options,
+    contact,
+    size: options.size ?? 1,
+    maxNodes: clamp(options.maxNodes ?? 112, 1, 140),
+    maxQueries: clamp(options.maxQueries ?? 1400, 1, 2400),
+    answers: new Map(),
+    queries: 0,
+    expanded: 0,
+  };
+  const steps = findRoute(state, from, to);
+  let next: PathProbe | undefined;
+  let result: PetPathResult | null = null;
+  let failure: { error: unknown } | undefined;
+  let preparing = false;
+  let disposed = false;
+
+  function dispose(): void {
+    disposed = true;
+    preparation?.dispose();
+  }
+
+  async function awaitGeometry(work: Promise<void>): Promise<void> {
+    preparing = true;
+    try {
+      await work;
+      next = undefined;
+    } catch (error) {
+      failure = { error };
+    }
+    preparing = false;
+  }
+
+  function resume(): void {
+    const work = next && preparation?.prepareContact(next.point, next.yaw, next.size);
+    if (work) return void awaitGeometry(work);
+    const step = steps.next();
+    next = step.done ? undefined : step.value;
+    if (!step.done) return;
+    result = step.value;
+    dispose();
+  }
+
+  return {
+    advance(maxMs = 2, maxContacts = 12) {
+      if (result) return result;
+      if (disposed || preparation?.current() === false)
+        throw abortError("Pet path preparation retired");
+      if (failure) throw failure.error;
+      const end = performance.now() + maxMs;
+      for (let left = maxContacts; left > 0 && !preparing && !result; left -= 1) {
+        if (performance.now() >= end) break;
+        resume();
+      }
+      return result;
+    },
+    get preparing() {
+      return preparing;
+    },
+    dispose,
+  };
+}

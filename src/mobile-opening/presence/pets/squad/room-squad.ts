@@ -1,0 +1,100 @@
+/** From a loaded room to a squad that is ready for its pets. */
+import { isAbortError } from "../../../../lib/abort.ts";
+import type { PetChoice } from "../../../../lib/game/pets/catalog/pet-catalog.ts";
+import { createPetSquad, petCatalog } from "../../../../lib/game/pets/pet-runtime.ts";
+import { displayError } from "../../../../localization/shell-display-locale.ts";
+import { architectureMeshes } from "../../../geometry/presence-geometry-runtime.ts";
+import { openingAssets } from "../../../room-files/opening-assets.ts";
+import { collectFurniture } from "../../../room-model/room-furniture.ts";
+import { readRoomSemantics } from "../../../room-model/room-semantics.ts";
+import type { PresenceContext } from "../../presence-context.ts";
+import { roamUrl } from "../../roam-assets.ts";
+import { messageOf } from "../../shown-stage.ts";
+import { type Attachment, type Controller, isDeferred, type PetLoad } from "../controller.ts";
+import type { Owned } from "../pet-records.ts";
+import { isPlaceable, type PlaceableContext } from "../placement/room-snapshot.ts";
+import { prepareCandidate, readModelBytes, sampleLighting } from "./actor-hooks.ts";
+import { prepareRoomHabitat } from "./room-habitat.ts";
+import { createSpawnHooks } from "./spawn-hooks.ts";
+
+export const castPet = ({ room }: PresenceContext, id: string) =>
+  room?.companions?.pets.find(({ runtime_key }) => runtime_key === id);
+
+const namedByAuthor = (context: PresenceContext): PetChoice[] =>
+  petCatalog.map((choice) => ({
+    ...choice,
+    name: castPet(context, choice.id)?.name ?? choice.name,
+  }));
+
+async function findSpawn(
+  pets: Controller,
+  { root, bounds, camera }: PlaceableContext,
+  { signal, current }: Owned,
+) {
+  const options = { signal, current, asyncPreparation: true, avoidPoints: [] };
+  return pets.publishedSpawn.find(root, bounds, camera, options);
+}
+
+/** Without the room's catalogue its pieces are still told apart, but have no categories. */
+async function readFurniture(
+  { dataset }: Controller,
+  context: PlaceableContext,
+  signal: AbortSignal,
+) {
+  const semantics = await readRoomSemantics(context, signal, { reader: openingAssets.read }).catch(
+    (error: unknown) => {
+      if (isAbortError(error)) throw error;
+      dataset.petFurnitureError = messageOf(error);
+      return [];
+    },
+  );
+  return collectFurniture(context.root, semantics);
+}
+
+function reportSurfaces({ dataset, options }: Controller, error?: unknown): void {
+  if (error === undefined) delete dataset.petSurfacePrepareError;
+  else dataset.petSurfacePrepareError = messageOf(error);
+  options.onChange();
+}
+
+/** Nothing when the load has lost the room on the way. */
+export async function createRoomSquad(
+  pets: Controller,
+  load: PetLoad,
+): Promise<Pick<Attachment, "squad" | "batch"> | undefined> {
+  const { context, signal } = load;
+  const choices = namedByAuthor(context);
+  pets.choices = choices;
+  const taken = await pets.placement.take(load);
+  if (!load.current() || !isPlaceable(context) || !context.scene) return undefined;
+  const { root, bounds, scene } = context;
+  const architecture = architectureMeshes(root);
+  if (!architecture.length) throw displayError("当前空间没有可验证的宠物落脚点");
+  const spawn = taken ? taken.point : await findSpawn(pets, context, load);
+  if (!spawn) throw displayError("当前空间没有足够的宠物活动位置");
+  const furniture = load.current() && (await readFurniture(pets, context, signal));
+  if (!furniture || !load.current()) return undefined;
+
+  const owner = { signal, current: () => load.current() && !isDeferred(pets) };
+  const meshes = { root, bounds, architecture, furniture };
+  pets.ground = prepareRoomHabitat(meshes, choices, owner, (error) => reportSurfaces(pets, error));
+  const { habitat, batch } = pets.ground;
+  const squad = createPetSquad(
+    scene,
+    habitat.contact,
+    () => pets.options.getHuman() ?? spawn,
+    choices,
+    {
+      ...createSpawnHooks(pets, { context, owner, architecture, spawn, habitat }),
+      assetBase: roamUrl(""),
+      autonomy: habitat.autonomy,
+      nativeFootprintCalibration: pets.options.nativeFootprintCalibration ?? true,
+      allowHumanOverlap: true,
+      sampleLighting: (model, base) => sampleLighting(pets, model, base),
+      readModelBytes: (url, readSignal) => readModelBytes(pets, url, readSignal),
+      prepareCandidate: (model, selection) => prepareCandidate(pets, load, model, selection),
+      onLoadingStage: pets.stages,
+    },
+  );
+  return { squad, batch };
+}

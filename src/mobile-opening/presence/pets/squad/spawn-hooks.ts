@@ -1,0 +1,71 @@
+/** What a pet is given while it looks for its first place. */
+import type { Mesh, Vector3 } from "three";
+import { abortError } from "../../../../lib/abort.ts";
+import type { PetContactPreparation } from "../../../../lib/game/pets/habitat/contact-preparation.ts";
+import type { PetHabitat } from "../../../../lib/game/pets/habitat/pet-habitat.ts";
+import type { PetSpawnOptions } from "../../../../lib/game/pets/spawn/spawn-search.ts";
+import { findArchitectureFloor } from "../../../geometry/presence-geometry-runtime.ts";
+import { type Controller, checkOwner } from "../controller.ts";
+import type { Owned } from "../pet-records.ts";
+import { nominatePetFloor, spreadPetSpawnCandidates } from "../placement/pet-spawn-candidates.ts";
+import type { PlaceableContext } from "../placement/room-snapshot.ts";
+
+interface SpawnGround {
+  context: PlaceableContext;
+  owner: Owned;
+  architecture: readonly Mesh[];
+  spawn: Vector3;
+  habitat: PetHabitat;
+}
+
+const MAX_CANDIDATES = 128;
+/** Metres above the floor at which places are proposed. */
+const LIFT = 0.006;
+const OWNER_CHANGED = "Pet spawn owner changed";
+
+export function createSpawnHooks(
+  { publishedSpawn, stages, dataset }: Controller,
+  { context: { root, bounds, camera }, owner, architecture, spawn, habitat }: SpawnGround,
+): PetSpawnOptions {
+  const preparations = new WeakMap<AbortSignal, PetContactPreparation | undefined>();
+  const isPublished = publishedSpawn.active;
+  const searchOf = ({ signal, current }: Owned) => {
+    return { signal, current: () => owner.current() && current(), avoidPoints: [] };
+  };
+
+  function preparationFor(signal: AbortSignal) {
+    if (preparations.has(signal)) return preparations.get(signal);
+    const preparation = habitat.autonomy.pathPreparation?.();
+    preparations.set(signal, preparation);
+    signal.addEventListener("abort", () => preparation?.dispose());
+    return preparation;
+  }
+
+  return {
+    async spawnCandidates(selection) {
+      const published = publishedSpawn.nominate(root, bounds, camera, searchOf(selection)) ?? [];
+      const floorY = findArchitectureFloor(root, architecture).y;
+      const floor = nominatePetFloor(bounds, floorY + LIFT, spawn, { limit: MAX_CANDIDATES });
+      const counts = { published: published.length, floor: floor.length };
+      if (stages)
+        dataset.petSpawnNominations = JSON.stringify({ seed: spawn.toArray(), floorY, ...counts });
+      return spreadPetSpawnCandidates([...published, ...floor], MAX_CANDIDATES);
+    },
+    spawnAnchor: async (selection) =>
+      isPublished
+        ? publishedSpawn.fallback(root, bounds, camera, {
+            ...searchOf(selection),
+            asyncPreparation: true,
+          })
+        : spawn,
+    prepareContact(point, yaw, size, selection) {
+      const check = () => checkOwner(searchOf(selection), OWNER_CHANGED);
+      check();
+      const preparation = preparationFor(selection.signal);
+      return preparation?.prepareContact(point, yaw, size)?.then(() => {
+        check();
+        if (!preparation.current()) throw abortError("Pet spawn preparation retired");
+      });
+    },
+  };
+}

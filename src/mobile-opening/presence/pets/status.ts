@@ -1,0 +1,92 @@
+/** What the controller tells of its pets: to its host, and on the viewport. */
+import type { PetOccupant } from "../../../lib/game/pets/squad/pet-placement-occupancy.ts";
+import type { PetSquadMember } from "../../../lib/game/pets/squad/pet-squad.ts";
+import type { PresenceContext } from "../presence-context.ts";
+import {
+  type Controller,
+  isDisposed,
+  isInFlight,
+  requestedIds,
+  sameRoom,
+  selectionKey,
+  squadIn,
+} from "./controller.ts";
+import type { PetRevealStatus } from "./pet-records.ts";
+
+function describeMember({ footprints }: Controller, member: PetSquadMember) {
+  return {
+    id: member.selectedId,
+    position: member.position,
+    yaw: member.yaw,
+    blocked: member.blocked,
+    spawnAdmission: member.spawnAdmission ?? null,
+    footprintProfile: footprints.summary(member.footprintProfile),
+    footprintReason: member.footprintReason ?? null,
+    reverseAvailable: member.reverseAvailable,
+    reverseMode: member.reverseMode,
+    reverseUnavailableReason: member.reverseUnavailableReason,
+    reverseDiagnostics: member.reverseDiagnostics,
+    clip: member.clip,
+    motionId: member.motionId,
+    motionSequence: member.motionSequence,
+    motionTime: member.motionTime,
+    triangles: member.triangles,
+    behavior: member.behavior,
+    travel: member.travel,
+    autonomy: member.autonomy,
+    distance: member.distance,
+  };
+}
+
+export function report(pets: Controller): void {
+  const { dataset, ground, attachment } = pets;
+  const { selectedIds = [], pendingIds = [], error, members } = attachment?.squad.getState() ?? {};
+  if (ground) dataset.petActivitySurfaces = JSON.stringify(ground.habitat.getActivityMap());
+  pets.footprints.update(members ?? []);
+  const described = members?.map((member) => describeMember(pets, member));
+  dataset.pets = JSON.stringify({ selectedIds, pendingIds, error, members: described });
+}
+
+export function announce(pets: Controller): void {
+  report(pets);
+  pets.options.onChange();
+}
+
+function standing(pets: Controller, context: PresenceContext) {
+  const requested = requestedIds(pets);
+  const state = pets.attachment?.squad.getState();
+  const error = state?.error ?? pets.dataset.petError ?? null;
+  const selectedIds = state?.selectedIds ?? [];
+  const isHere = squadIn(pets, context) !== undefined;
+  const allStand = requested.every((id) => isHere && selectedIds.includes(id)) && error === null;
+  return { requested, selectedIds, pendingIds: state?.pendingIds ?? [], error, allStand };
+}
+
+export function revealStatus(pets: Controller): PetRevealStatus {
+  const { requested, selectedIds, error, allStand } = standing(pets, pets.options.getContext());
+  const loading = isInFlight(pets) || (requested.length > 0 && pets.placement.drain() !== null);
+  const ready = !loading && (allStand || !requested.length);
+  return { loading, ready, requestedIds: requested, selectedIds, error };
+}
+
+export function canRetainReveal(pets: Controller, context: PresenceContext): boolean {
+  const { requested, selectedIds, pendingIds, allStand } = standing(pets, context);
+  const isSettled = !isDisposed(pets) && !isInFlight(pets) && !pendingIds.length;
+  return isSettled && allStand && selectedIds.length === requested.length;
+}
+
+export function drainLoading({ loads, placement }: Controller): Promise<unknown> | undefined {
+  const search = placement.drain();
+  return loads.size || search ? Promise.allSettled([...loads.keys(), search]) : undefined;
+}
+
+export function placementOccupants(pets: Controller): PetOccupant[] {
+  const [context, key, { settledEmpty }] = [pets.options.getContext(), selectionKey(pets), pets];
+  const squad = squadIn(pets, context);
+  const staysEmpty = !key || (settledEmpty?.key === key && sameRoom(settledEmpty.context, context));
+  if (!isInFlight(pets)) {
+    if (staysEmpty) return [];
+    if (squad && !squad.getState().pendingIds.length) return squad.getPlacementOccupants();
+  }
+  throw new Error("pet-placement-occupancy-unavailable");
+}
