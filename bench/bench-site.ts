@@ -24,8 +24,8 @@ export async function buildBenchSite() {
     home: `/app/?room=${world.rows[0].public_share_id}`,
     bare: ({ origins }: TestSite) =>
       `/plain-viewer.html?root=${origins.cnModelStore}${world.rooms[0].root}`,
-    async serve({ residents }: { residents: boolean }) {
-      const site = await openBuiltSite({ siteDir, worldDir, residents });
+    async serve({ residents, pets = false }: { residents: boolean; pets?: boolean }) {
+      const site = await openBuiltSite({ siteDir, worldDir, residents, pets });
       opened.push(site);
       return site;
     },

@@ -58,23 +58,30 @@ function turn() {
   renderer.render(scene, camera);
 }
 
-/** Somebody who walks on the spot, and is drawn in every frame. */
-async function addWalker(model: string, clips: string) {
-  const [person, { animations }] = await Promise.all(
-    [model, clips].map((url) => loader.loadAsync(url)),
-  );
-  const mixer = new AnimationMixer(person.scene);
-  mixer.clipAction(animations.find(({ name }) => name === "Walk")!).play();
-  scene.add(person.scene, new HemisphereLight());
-  const frame = () => {
-    requestAnimationFrame(frame);
-    mixer.update(1 / 30);
-    renderer.render(scene, camera);
-  };
-  frame();
+/** Somebody who walks on the spot. A pet's model holds its own clips. */
+async function addWalker(model: string, clips?: string): Promise<AnimationMixer> {
+  const walker = await loader.loadAsync(model);
+  const { animations } = clips ? await loader.loadAsync(clips) : walker;
+  const mixer = new AnimationMixer(walker.scene);
+  mixer.clipAction(animations.find(({ name }) => /^walk$/i.test(name))!).play();
+  scene.add(walker.scene);
+  return mixer;
+}
+
+function play(mixers: AnimationMixer[]) {
+  requestAnimationFrame(() => play(mixers));
+  for (const mixer of mixers) mixer.update(1 / 30);
+  renderer.render(scene, camera);
 }
 
 turn();
-if (query.has("person")) await addWalker(query.get("person")!, query.get("clips")!);
+const walkers = await Promise.all([
+  ...query.getAll("person").map((model) => addWalker(model, query.get("clips")!)),
+  ...query.getAll("pet").map((model) => addWalker(model)),
+]);
+if (walkers.length) {
+  scene.add(new HemisphereLight());
+  play(walkers);
+}
 Object.assign(window, { turn });
 document.body.dataset.loadState = "ready";

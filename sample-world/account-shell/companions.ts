@@ -1,14 +1,20 @@
-/** The sample account owns every sample person, and may invite one of them into a room. */
+/** The sample account owns every sample person, and may bring one of them, and pets, into a room. */
 import { buildDistribution } from "../../src/distribution/build-distribution.ts";
+import { type PetChoice, petCatalog } from "../../src/lib/game/pets/catalog/pet-catalog.ts";
 import { onPageEvent, type PageEvents, sendPageEvent } from "../../src/lib/page-events.ts";
+import { resolvedShellLocale } from "../../src/localization/shell-display-locale.ts";
 import {
   COMPANION_EVENT,
   type CompanionAccount,
   getRoomVisitorCharacter,
+  getRoomVisitorPets,
+  MAX_PETS,
   type PrivateCharacter,
   setRoomVisitorCharacter,
   setRoomVisitorEnabled,
+  setRoomVisitorPets,
 } from "../../src/mobile-opening/presence/companion-selection.ts";
+import { roamUrl } from "../../src/mobile-opening/presence/roam-assets.ts";
 import type { characterPackage } from "../people/casts.ts";
 import styles from "./companions.css?inline";
 import { isSignedIn, SAMPLE_SCOPE, setSignedIn } from "./session.ts";
@@ -68,19 +74,36 @@ function button(label: string, className: string, onClick: () => void) {
   return made;
 }
 
+const shownRoomId = () => document.getElementById("viewport")?.dataset.roomId ?? "";
+
+function tile(name: string, portrait: string, chosen: boolean, onClick: () => void) {
+  const made = Object.assign(button(name, "", onClick), { ariaPressed: String(chosen) });
+  made.prepend(Object.assign(new Image(), { alt: "", src: portrait }));
+  return made;
+}
+
 /** A second press on the invited person sends them home. */
 function visitorTile({ asset_id, name, thumbnail_url }: PrivateCharacter, done: () => void) {
-  const roomId = document.getElementById("viewport")?.dataset.roomId ?? "";
+  const roomId = shownRoomId();
   const id = `catalog:${asset_id}`;
   const invited = getRoomVisitorCharacter(roomId) === id;
-  const tile = button(name, "", () => {
+  return tile(name, thumbnail_url ?? "", invited, () => {
     if (invited) setRoomVisitorEnabled(roomId, false);
     else setRoomVisitorCharacter(roomId, id);
     done();
   });
-  tile.ariaPressed = String(invited);
-  tile.prepend(Object.assign(new Image(), { alt: "", src: thumbnail_url ?? "" }));
-  return tile;
+}
+
+/** The same for a pet. The latest comes first, since the room's own pets may leave only one place. */
+function petTile({ id, name, englishName, thumbnail }: PetChoice, done: () => void) {
+  const roomId = shownRoomId();
+  const brought = getRoomVisitorPets(roomId);
+  const others = brought.filter((each) => each !== id);
+  const label = resolvedShellLocale() === "zh-CN" ? name : englishName;
+  return tile(label, roamUrl(thumbnail), brought.includes(id), () => {
+    setRoomVisitorPets(roomId, brought.includes(id) ? others : [id, ...others].slice(0, MAX_PETS));
+    done();
+  });
 }
 
 async function fillChooser(request: PageEvents["marquil:open-companions"]): Promise<void> {
@@ -89,7 +112,7 @@ async function fillChooser(request: PageEvents["marquil:open-companions"]): Prom
   const view = Object.assign(element("div", ""), { className: "sample-companions" });
   const back = Object.assign(button("‹", "sample-back", onBack), { ariaLabel: texts.backToRoom });
   const header = element("header", "");
-  header.append(back, element("h2", texts.inviteVisitor));
+  header.append(back, element("h2", tab === "pets" ? texts.bringPet : texts.inviteVisitor));
   view.append(element("style", styles), header);
   host?.replaceChildren(view);
   back.focus({ preventScroll: true });
@@ -100,10 +123,11 @@ async function fillChooser(request: PageEvents["marquil:open-companions"]): Prom
       void fillChooser(request);
     });
     view.append(element("p", texts.signInFirst), signIn);
-  } else if (tab === "human" && characters.length > 0) {
-    const people = Object.assign(element("div", ""), { className: "sample-visitors" });
-    people.append(...characters.map((character) => visitorTile(character, onBack)));
-    view.append(people);
+  } else if (characters.length > 0) {
+    const tiles = Object.assign(element("div", ""), { className: "sample-visitors" });
+    if (tab === "pets") tiles.append(...petCatalog.map((pet) => petTile(pet, onBack)));
+    else tiles.append(...characters.map((character) => visitorTile(character, onBack)));
+    view.append(tiles);
   } else view.append(element("p", texts.elsewhere));
 }
 

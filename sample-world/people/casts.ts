@@ -1,6 +1,7 @@
 /** Who lives in which room of the catalogue. */
 import type { CompanionAsset } from "../../src/mobile-opening/feed/room-cast.ts";
 import type { WorldIndex } from "../world-format.ts";
+import { PETS_ONLY_ROW, petsOfRow } from "./pet-casts.ts";
 import { personPaths } from "./publish-people.ts";
 import { assetId, PEOPLE, PERSON_KEYS, type PersonKey } from "./roster.ts";
 
@@ -52,10 +53,10 @@ function castOf(sceneId: string, row: number) {
       ...record,
       character_source,
       character,
-      pets: [],
+      pets: petsOfRow(row),
     };
   };
-  if (row === EMPTY_ROW) return { companions: companions("none") };
+  if (row === EMPTY_ROW || row === PETS_ONLY_ROW) return { companions: companions("none") };
   if (row !== LEGACY_ROW) return { companions: companions("catalog", characterAsset(key)) };
   const resident = { schema: "marquil-room-resident/v2", ...record, choice: ownedChoice(key) };
   return { companions: companions("legacy"), resident };

@@ -18,7 +18,7 @@ import { inLanguageOf } from "./language.ts";
 import { localOrigins } from "./origins.ts";
 import { withSocial } from "./social.ts";
 import { socialFile } from "./social-files.ts";
-import { readWorld, withRowCount, withStores } from "./world.ts";
+import { readWorld, withoutPets, withRowCount, withStores } from "./world.ts";
 
 export interface ServerOptions {
   /** The built site; its origins must be this server's. */
@@ -36,6 +36,8 @@ export interface ServerOptions {
   rows?: number;
   /** False leaves every room without its cast, so that nothing in it moves. */
   residents?: boolean;
+  /** False takes only the pets out of the casts. */
+  pets?: boolean;
 }
 
 export interface LocalServer {
@@ -88,7 +90,8 @@ export async function startServer(options: ServerOptions): Promise<LocalServer> 
   const origins = options.secure ? deploymentOrigins : localOrigins(port);
   const generated = await readWorld(options.worldDir, origins);
   const sized = options.rows ? withRowCount(generated, options.rows) : generated;
-  const cast = options.residents === false ? { ...sized, casts: {} } : sized;
+  const peopled = options.pets === false ? withoutPets(sized) : sized;
+  const cast = options.residents === false ? { ...sized, casts: {} } : peopled;
   const world = withSocial(cast, origins.cnShare);
   const backend = createBackend(world, (modelUrl) => readObjects(options.worldDir, modelUrl));
   const releases: object[] = [];

@@ -39,6 +39,11 @@ export function withRowCount(world: WorldIndex, count: number): WorldIndex {
   return { ...world, rows, results, casts };
 }
 
+export function withoutPets(world: WorldIndex): WorldIndex {
+  const casts = JSON.stringify(world.casts, (name, value) => (name === "pets" ? [] : value));
+  return { ...world, casts: JSON.parse(casts) };
+}
+
 function renamed(row: PlazaWireRow, index: number): PlazaWireRow {
   const id = createHash("sha256").update(`${row.publication_id} ${index}`).digest("hex");
   const groups = [id.slice(0, 8), id.slice(8, 12), id.slice(12, 16), id.slice(16, 20)];

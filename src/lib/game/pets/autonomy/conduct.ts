@@ -87,7 +87,7 @@ export function interrupt(member: Member): void {
   dropTask(member);
   member.queuedBehavior = member.reason = member.wakeUntil = member.yieldExit = undefined;
   member.retry = member.recoveryOrigin = member.recoveryResume = undefined;
-  member.egressSpent = member.sleepStarted = member.recoveryNeeded = false;
+  member.egressSpent = member.sleepStarted = member.recoveryNeeded = member.retracing = false;
 }
 
 function armRecovery(member: Member, foundNoGoal: boolean): void {

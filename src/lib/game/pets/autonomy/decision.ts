@@ -8,6 +8,7 @@ import { clearExit } from "./exit-clearance.ts";
 import type { PetAutonomyMember as Member } from "./member.ts";
 import { path } from "./planning.ts";
 import { recover } from "./recovery.ts";
+import { FAILURES_BEFORE_RETRACING, retrace } from "./retracing.ts";
 import { randomRoute } from "./roaming.ts";
 import { isAirborne, whileCurrent } from "./senses.ts";
 import { beginSocial, decideInPair } from "./social.ts";
@@ -75,6 +76,7 @@ async function retryGoal(
 
 async function findWayOut(member: Member): Promise<void> {
   if (beginEgress(member)) await advanceEgress(member);
+  else if (member.routeFailures >= FAILURES_BEFORE_RETRACING) await retrace(member);
   else if (member.routeFailures < 3 || !story(member)) await roam(member);
 }
 
@@ -85,6 +87,7 @@ async function decide(member: Member): Promise<void> {
   if (member.surface) return descend(member, member.surface);
   if (member.yieldExit && (await clearExit(member))) return;
   if (member.egress) return advanceEgress(member);
+  if (member.retracing) return retrace(member);
   if (member.recoveryNeeded) return backAway(member);
   if (member.retry && (await retryGoal(member, member.retry))) return;
   if (member.activity === "yield" && member.routeFailures > 0) return findWayOut(member);

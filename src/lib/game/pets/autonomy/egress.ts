@@ -3,13 +3,7 @@
  * more at a bend, and out along a branch. All of it is proved before the pet moves.
  */
 import { clamp } from "../../../numbers.ts";
-import {
-  groundDistance,
-  isWithinStep,
-  type PetPoint,
-  petTurnDelta,
-  pointAhead,
-} from "../ground/ground-step.ts";
+import { isWithinStep, type PetPoint, petTurnDelta, pointAhead } from "../ground/ground-step.ts";
 import { fail, markExploration, walk } from "./conduct.ts";
 import {
   type PetEgressPlan as Egress,

@@ -10,6 +10,7 @@ import {
   SHORT_STEP,
 } from "./member.ts";
 import { counts, finishRetreat, learnFromWalk } from "./recovery.ts";
+import { noteTrack } from "./retracing.ts";
 import { isAirborne, isAt, positionOf } from "./senses.ts";
 import { endPair, greet } from "./social.ts";
 import { tickStory } from "./story-runner.ts";
@@ -87,6 +88,7 @@ export function tick(member: Member): void {
   if (position && !isAirborne(member)) {
     dropBreadcrumb(member, position);
     trackSurface(member, position);
+    noteTrack(member, position);
   }
   const { task } = member;
   if (task?.kind === "walk") followWalk(member, task, position);

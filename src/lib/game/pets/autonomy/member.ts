@@ -177,6 +177,11 @@ interface Recovery {
   egressCredit?: PetLine & { token: number };
   egressSpent: boolean;
   egress?: PetEgressPlan;
+  /** The latest straight pieces of its way: where each began, and the heading on it. */
+  readonly track: PetPlace[];
+  lastPosition?: PetPoint;
+  /** It is going back along them. */
+  retracing: boolean;
   /** Another pet wants to jump down to `point`. */
   yieldExit?: { owner: PetAutonomyMember; surfaceId: string; point: PetPoint };
 }
@@ -278,6 +283,8 @@ export function createMember(
     traceEdges: [],
     traceJunctions: [],
     egressSpent: false,
+    track: [],
+    retracing: false,
     storyCursor: 2 * members.size,
     surfaceVisits: 0,
   };

@@ -110,7 +110,7 @@ function hasLeftTrouble(member: Member, { exploration }: PetWalkTask, position: 
   );
 }
 
-function releaseRecovery(member: Member): void {
+export function releaseRecovery(member: Member): void {
   member.recoveryAttempts = 0;
   member.recoveryOrigin = member.recoveryResume = member.egressCredit = undefined;
   member.egressSpent = false;

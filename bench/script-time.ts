@@ -1,0 +1,61 @@
+/** How long a page's scripts take, apart from its pixels. */
+import type { Page } from "playwright";
+
+const LONG_TASK_MS = 50;
+const SCRIPT_EVENTS = /^(FunctionCall|RunMicrotasks|EventDispatch|TimerFire|FireAnimationFrame)$/;
+
+/** Only scripts are measured, and a machine without a GPU would spend its cores on the pixels. */
+export const paintNothing = (page: Page) =>
+  page.evaluateHandle(() => {
+    const gl = document.querySelector("canvas")!.getContext("webgl2")!;
+    gl.enable(gl.RASTERIZER_DISCARD);
+    return gl;
+  });
+
+/** Takes the page's frames over. What it answers plays some, thirty a second, and times each. */
+export async function takeFrames(page: Page) {
+  const clock = await (await paintNothing(page)).evaluateHandle((gl) => {
+    const waiting: FrameRequestCallback[] = [];
+    window.requestAnimationFrame = (callback) => waiting.push(callback);
+    return { gl, waiting, now: 0 };
+  });
+  await page.waitForTimeout(2000);
+  return (count: number) =>
+    clock.evaluate((own, length) => {
+      own.now ||= performance.now();
+      return Array.from({ length }, () => {
+        own.now += 34;
+        const begun = performance.now();
+        for (const callback of own.waiting.splice(0)) callback(own.now);
+        const ms = performance.now() - begun;
+        // Each frame is complete on the GPU before the next begins.
+        own.gl.readPixels(0, 0, 1, 1, own.gl.RGBA, own.gl.UNSIGNED_BYTE, new Uint8Array(4));
+        return ms;
+      });
+    }, count);
+}
+
+/** Without the slowest quarter, which has met the machine's other work. */
+export function usualMs(times: number[]): number {
+  const usual = times.sort((a, b) => a - b).slice(0, times.length * 0.75);
+  return usual.reduce((sum, ms) => sum + ms) / usual.length;
+}
+
+/**
+ * The longest script task during `act`, with the processor slowed four times, over 50 ms. In the
+ * thread's own time, which the machine's other work doesn't lengthen. It ends the visit.
+ */
+export async function longestTaskRatio(page: Page, act: () => Promise<unknown>): Promise<number> {
+  const browser = page.context().browser()!;
+  const devtools = await page.context().newCDPSession(page);
+  await devtools.send("Emulation.setCPUThrottlingRate", { rate: 4 });
+  await browser.startTracing(page, { categories: ["devtools.timeline", "v8.execute"] });
+  await act();
+  const trace = JSON.parse((await browser.stopTracing()).toString());
+  await page.context().close();
+  const events: { name: string; tdur?: number }[] = trace.traceEvents;
+  const scripts = events.filter(({ name }) => SCRIPT_EVENTS.test(name));
+  return (
+    scripts.reduce((longest, { tdur = 0 }) => Math.max(longest, tdur / 1000), 0) / LONG_TASK_MS
+  );
+}

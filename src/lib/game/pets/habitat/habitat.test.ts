@@ -1,0 +1,137 @@
+import { expect, test } from "vitest";
+import { habitatOfRoom } from "../../../../mobile-opening/presence/pets/squad/room-habitat.ts";
+import { petCatalog } from "../catalog/pet-catalog.ts";
+import { type Block, habitatOf, roomOfBlocks } from "../testing/pets-at-home.ts";
+import type { PetHabitat } from "./pet-habitat.ts";
+import {
+  classifySceneActivityObject,
+  evaluateSceneSurfaceActivity,
+  type RuntimeEvidence,
+} from "./scene-activity-policy.ts";
+
+const provenance = { source: "manifest", verified: true };
+const CAT = "cat-orange";
+const BED: Block = ["bed", [0, 0, 0], [1.5, 0.5, 2]];
+
+test.each([
+  [{ category: "DESK" }, "tabletop", ["verified-tabletop"]],
+  [{ category: "side_table" }, "generic", ["unclassified-surface-candidate"]],
+  [{ name: "床头柜" }, "tabletop", ["verified-tabletop"]],
+  [{ name: "床头灯" }, "generic", ["verified-light-fixture"]],
+  [{ category: "装饰品", name: "花瓶" }, "generic", ["verified-fragile-decoration"]],
+  [{ name: "door" }, "generic", ["verified-moving-door"]],
+  [{ name: "front door" }, "generic", ["unclassified-surface-candidate"]],
+  [{ metadata: { opening_kind: "window" } }, "generic", ["verified-vertical-object"]],
+  [
+    { metadata: { opening_kind: "window", runtime_surface: "solid_sill" } },
+    "sill",
+    ["verified-sill"],
+  ],
+  [
+    { category: "stove", provenance: undefined },
+    "generic",
+    ["unclassified-surface-candidate", "unverified-semantics-ignored"],
+  ],
+])("%j is a %s", (described, role, reasons) => {
+  expect(classifySceneActivityObject({ id: "it", provenance, ...described })).toMatchObject({
+    role,
+    reasons,
+  });
+});
+
+test("an activity is available only on fresh evidence that all its checks passed", () => {
+  const policy = classifySceneActivityObject({ id: "it", category: "bed", provenance });
+  const current = { actorId: CAT, geometryRevision: 0 };
+  const evidence = {
+    objectId: "it",
+    surfaceId: "top",
+    source: "original-triangles",
+    geometryRevision: 0,
+    normalY: 1,
+  };
+  const judge = (runtime?: RuntimeEvidence) =>
+    evaluateSceneSurfaceActivity(policy, { ...evidence, runtime }, current);
+  const stands = {
+    ...current,
+    surfaceId: "top",
+    support: "pass",
+    footprint: "pass",
+    bodyClear: "pass",
+  } as const;
+  expect(judge()).toMatchObject({ status: "pending", availableActivities: [] });
+  expect(judge({ ...stands, turnClear: "pass", jumpUp: "fail" })).toMatchObject({
+    availableActivities: ["stand", "look"],
+    reasons: { jump: ["entry-arc-failed", "return-arc-pending"] },
+  });
+  expect(judge({ ...stands, geometryRevision: 1 })).toMatchObject({ status: "excluded" });
+});
+
+test("a pet stands on the floor and on a bed, but not in it, over an edge, or on a stove", () => {
+  const { contact } = habitatOf(
+    roomOfBlocks(BED, ["stove", [-2, 0, -2], [-0.8, 0.5, -0.8]]),
+  ).habitat;
+  const cases: [x: number, z: number, y: number, height: number | null][] = [
+    [-1, 1, 0.05, 0],
+    [-1, 1, 0.08, null],
+    [0.75, 1, 0.5, 0.5],
+    [0.75, 1, 0, null],
+    [-0.05, 1, 0, null],
+    [0.05, 1, 0.5, null],
+    [-1.4, -1.4, 0.5, null],
+    [2.9, -1, 0, null],
+  ];
+  for (const [x, z, y, height] of cases)
+    expect(contact(x, z, y, 0), `${[x, z, y]}`).toEqual(
+      height === null ? null : expect.closeTo(height),
+    );
+});
+
+function discover({ autonomy }: PetHabitat, id: string) {
+  for (let slice = 0; slice < 3000; slice += 1) autonomy.surfaces(id);
+  return autonomy.surfaces(id);
+}
+
+test("each pet finds the surfaces that it can jump onto and off", () => {
+  const room = roomOfBlocks(
+    BED,
+    ["shelf", [-2, 0, -2], [-0.8, 1.1, -0.8]],
+    ["stool", [2, 0, -2], [2.2, 0.4, -1.8]],
+  );
+  const { habitat } = habitatOf(room);
+  const kinds = (id: string) => discover(habitat, id).map(({ kind }) => kind);
+  expect([kinds(CAT), kinds("red-deer-husky"), kinds("free-boxer")]).toEqual([
+    expect.arrayContaining(["bed"]),
+    ["bed"],
+    [],
+  ]);
+  expect(kinds(CAT)).not.toContain("seat");
+
+  const [{ id, approach, point, activities }] = discover(habitat, CAT);
+  expect(activities).toContain("sleep");
+  const plan = habitat.autonomy.planJump(CAT, approach, point, id)!;
+  const apex = { ...point, y: plan.apex };
+  expect(plan.canOccupy(apex, 0)).toBe(true);
+  room.children[1].position.x -= 2;
+  expect(plan.canOccupy(apex, 0), "the bed was moved away").toBe(false);
+  expect(habitat.autonomy.surfaces(CAT)).toEqual([]);
+});
+
+test("the scan waits for each thing's meshes, tells of a failure once, and goes on after a cancel", async () => {
+  const errors: unknown[] = [];
+  let isBroken = true;
+  const prepareGeometry = async () => {
+    if (isBroken) throw new Error("no index");
+  };
+  const surfacePreparation = { prepareGeometry, onError: (error: unknown) => errors.push(error) };
+  const { habitat } = habitatOfRoom(habitatOf(roomOfBlocks(BED)), petCatalog, {
+    surfacePreparation,
+  });
+  async function scan() {
+    for (let slice = 0; slice < 2000; slice += 1) await habitat.autonomy.surfaces(CAT);
+    return habitat.getActivityMap().planes.map(({ role }) => role);
+  }
+  expect([await scan(), errors.length]).toEqual([[], 1]);
+  isBroken = false;
+  habitat.cancelPreparation();
+  expect(await scan()).toEqual(["floor", "bed"]);
+});

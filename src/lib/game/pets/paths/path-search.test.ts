@@ -1,0 +1,77 @@
+import { expect, test } from "vitest";
+import { type PetPoint, segmentGap } from "../ground/ground-step.ts";
+import type { PetContact } from "../habitat/pet-habitat.ts";
+import { createPetPathSearch, type PetPathOptions } from "./path-search.ts";
+
+const at = (x: number, z: number, y = 0) => ({ x, y, z });
+const START = at(0, 0);
+const PILLAR = at(0, 1);
+const aroundPillar: PetContact = (x, z) =>
+  Math.hypot(x - PILLAR.x, z - PILLAR.z) < 0.2 ? null : 0;
+
+function search(to: PetPoint, contact: PetContact, options?: PetPathOptions) {
+  let asked = 0;
+  const counted: PetContact = (...place) => {
+    asked += 1;
+    return contact(...place);
+  };
+  const running = createPetPathSearch(START, to, counted, options);
+  for (;;) {
+    asked = 0;
+    const result = running.advance(1000, 12);
+    expect(asked).toBeLessThanOrEqual(12);
+    if (result) return result;
+  }
+}
+
+test("a route leads around what is in the way, twelve queries at a time", () => {
+  const { status, points } = search(at(0, 2), aroundPillar, { initialYaw: 0 });
+  expect([status, points.at(-1)]).toEqual(["reachable", at(0, 2)]);
+  for (const [index, point] of points.entries())
+    expect(segmentGap(PILLAR, points[index - 1] ?? START, point)).toBeGreaterThan(0.19);
+});
+
+const deadEnd: PetContact = (x, z, _y, yaw) =>
+  Math.abs(x) < 0.01 && z < 1.1 && Math.abs(yaw) < 0.1 ? 0 : null;
+
+test.each<[string, PetPoint, PetContact, PetPathOptions, object]>([
+  ["too far", at(7.01, 0), () => 0, {}, { status: "invalid", queries: 0 }],
+  ["too high", at(1, 0, 0.17), () => 0, {}, { status: "invalid" }],
+  ["not straight", at(0, 2), aroundPillar, { directOnly: true }, { status: "blocked" }],
+  ["out of queries", at(1, 0), () => 0, { maxQueries: 0 }, { status: "budget", queries: 2 }],
+  ["out of nodes", PILLAR, aroundPillar, { maxNodes: 2 }, { status: "budget", expanded: 2 }],
+  ["into a dead end", at(0, 1), deadEnd, { directOnly: true }, { status: "reachable" }],
+  [
+    "and out again",
+    at(0, 1),
+    deadEnd,
+    { directOnly: true, reversible: true },
+    { status: "blocked" },
+  ],
+  ["turning in it", at(0, -1), deadEnd, { initialYaw: 0, directOnly: true }, { status: "blocked" }],
+  ["backwards", at(0, -1), deadEnd, { initialYaw: 0, facing: 0 }, { status: "reachable" }],
+])("%s", (_, to, contact, options, result) => {
+  expect(search(to, contact, options)).toMatchObject(result);
+});
+
+test("an escape ends off the line that it flees", () => {
+  const escapeSegment = { from: at(0, -1), to: at(0, 3), gap: 0.15 };
+  const { points } = search(START, () => 0, { escapeSegment });
+  expect(Math.abs(points.at(-1)!.x)).toBeGreaterThanOrEqual(0.15);
+});
+
+test("nothing is asked while geometry is prepared, and a failed preparation fails the search", async () => {
+  const work = Promise.reject(new Error("no index"));
+  const preparation = {
+    current: () => true,
+    prepareArea: () => work,
+    prepareContact: () => work,
+    dispose() {},
+  };
+  const running = createPetPathSearch(START, at(1, 0), () => expect.unreachable(), { preparation });
+  expect([running.advance(1000), running.preparing]).toEqual([null, true]);
+  await work.catch(() => {});
+  expect(() => running.advance()).toThrow("no index");
+  running.dispose();
+  expect(() => running.advance()).toThrow("Pet path preparation retired");
+});

@@ -1,0 +1,158 @@
+import { Vector3 } from "three";
+import { expect, test } from "vitest";
+import { servePetFiles } from "../actor/test-pet.ts";
+import { type Block, moveIn, roomOfBlocks } from "../testing/pets-at-home.ts";
+import { petQuickActions } from "./pet-quick-actions.ts";
+import type { PetSquadMember } from "./pet-squad.ts";
+
+const served = servePetFiles();
+const SLOW = { timeout: 120_000 };
+const [CAT, HUSKY, SHIBA] = ["cat-orange", "red-deer-husky", "free-shiba_inu"];
+const BED: Block = ["bed", [0.8, 0, 0], [2.3, 0.5, 2]];
+
+const doing = (activity: string) => (pets: PetSquadMember[]) =>
+  pets.some(({ autonomy }) => autonomy?.activity === activity);
+const placeOf = ({ position }: PetSquadMember) => new Vector3(...position!);
+
+test("a pet that fails costs only itself, and its retry loads no other", SLOW, async () => {
+  served.faults.set("shiba", () => new Response(null, { status: 404 }));
+  const { squad, scene } = await moveIn(roomOfBlocks(), [CAT, CAT, SHIBA, HUSKY]);
+  expect(squad.getState()).toMatchObject({
+    selectedIds: [CAT, HUSKY],
+    error: "宠物加载失败，请重试",
+  });
+  await expect(squad.setSelection([CAT, SHIBA, HUSKY, "cat-white"])).rejects.toThrow(
+    "最多选择3只宠物",
+  );
+
+  served.faults.clear();
+  served.read.length = 0;
+  await squad.retryOptionalResource("marquil-roam/assets/pets/shiba-priority/base.glb");
+  expect(squad.getState()).toMatchObject({ selectedIds: [CAT, HUSKY, SHIBA] });
+  expect(squad.getState().error).toBeUndefined();
+  expect([served.read.length, squad.getPlacementOccupants().length]).toEqual([1, 3]);
+  squad.dispose();
+  expect([scene.children, served.images.size]).toEqual([[], 0]);
+});
+
+test(
+  "a command lasts twenty seconds, but for ever once the pet was set free by hand",
+  SLOW,
+  async () => {
+    const { squad, live } = await moveIn(roomOfBlocks(), [CAT]);
+    const isFree = ([pet]: PetSquadMember[]) => pet.autonomy?.mode === "auto";
+    squad.setBehavior("sit");
+    expect([await live(19, isFree), squad.getState().clip, await live(3, isFree)]).toEqual([
+      false,
+      "sit",
+      true,
+    ]);
+    squad.setBehavior("auto");
+    squad.setBehavior("sit");
+    expect(await live(40, isFree)).toBe(false);
+  },
+);
+
+test(
+  "a pet that is sent somewhere goes around the furniture, or says that it can't",
+  SLOW,
+  async () => {
+    const { squad, live } = await moveIn(roomOfBlocks(["stool", [-0.2, 0, 0.8], [0.2, 0.4, 1.2]]), [
+      CAT,
+    ]);
+    const send = async (goal: Vector3) =>
+      (await Promise.all([squad.moveTo(CAT, goal), live(7)]))[0];
+    const goal = new Vector3(0, 0, 1.9);
+    expect(await send(goal)).toBe(true);
+    expect(await live(30, ([pet]) => placeOf(pet).distanceTo(goal) < 0.001)).toBe(true);
+    expect(await send(new Vector3(0, 0, 1))).toBe(false);
+    expect(squad.getState().members[0].autonomy).toMatchObject({
+      mode: "manual",
+      reason: "no-path",
+    });
+  },
+);
+
+test("a cat naps on the bed, and comes down before it runs", SLOW, async () => {
+  const { squad, live } = await moveIn(roomOfBlocks(BED), [CAT]);
+  expect(
+    await live(600, ([cat]) => cat.motionId === "Lie_belly_sleep" && cat.position![1] > 0.45),
+  ).toBe(true);
+  squad.setBehavior("run");
+  expect(await live(20, ([cat]) => cat.behavior === "run")).toBe(true);
+  expect(squad.getState().members[0].position![1]).toBeCloseTo(0);
+});
+
+test("two dogs meet, one barks, and one chases the other", SLOW, async () => {
+  const { live } = await moveIn(roomOfBlocks(), [HUSKY, SHIBA]);
+  const barks = (dogs: PetSquadMember[]) =>
+    dogs.some(({ motionId }) => /^bark$/i.test(motionId ?? ""));
+  expect(await live(600, (dogs) => doing("social")(dogs) && barks(dogs))).toBe(true);
+  const follows = (dogs: PetSquadMember[]) => doing("chase")(dogs) && doing("social-wait")(dogs);
+  expect(await live(900, follows)).toBe(true);
+});
+
+test(
+  "pets circle a dance and leave its middle free; under reduced motion they only face it",
+  SLOW,
+  async () => {
+    const { squad, live } = await moveIn(roomOfBlocks(), [CAT, "cat-black"], {
+      at: new Vector3(1, 0, 1),
+    });
+    const anchor = new Vector3();
+    const cue = (reducedMotion: boolean) => (elapsed: number) => ({
+      id: "dance",
+      elapsed,
+      beat: 2 * elapsed,
+      anchor,
+      reducedMotion,
+    });
+    const seen = new Set<string | undefined>();
+    let nearest = 9;
+    await live(
+      60,
+      (pets) => {
+        for (const pet of pets) seen.add(pet.autonomy?.activity);
+        nearest = Math.min(nearest, ...pets.map((pet) => placeOf(pet).length()));
+      },
+      cue(false),
+    );
+    expect([...seen]).toEqual(
+      expect.arrayContaining(["dance-orbit", "dance-chase", "dance-accent"]),
+    );
+    expect(nearest).toBeGreaterThan(0.37);
+    expect(squad.dancePetFrames()).toHaveLength(2);
+
+    const before = squad.getState().members.map(placeOf);
+    await live(10, undefined, cue(true));
+    for (const [at, pet] of squad.getState().members.entries()) {
+      const toDancer = placeOf(pet).negate().normalize();
+      expect(placeOf(pet).distanceTo(before[at])).toBeLessThan(0.1);
+      expect(toDancer.dot(new Vector3(Math.sin(pet.yaw), 0, Math.cos(pet.yaw)))).toBeGreaterThan(
+        0.99,
+      );
+    }
+  },
+);
+
+test("a pet finds its way out of a dead end in which it can't turn", SLOW, async () => {
+  const alley = roomOfBlocks(
+    ["box", [-1, 0, 1], [-0.15, 1.5, 3]],
+    ["box", [0.15, 0, 1], [1, 1.5, 3]],
+  );
+  const { squad, live } = await moveIn(alley, [CAT]);
+  const [isSent] = await Promise.all([squad.moveTo(CAT, new Vector3(0, 0, 2.7)), live(15)]);
+  expect([isSent, squad.getState().members[0].position![2]]).toEqual([true, expect.closeTo(2.7)]);
+  squad.setBehavior("auto");
+  expect(await live(300, ([cat]) => cat.position![2] < 0.5)).toBe(true);
+});
+
+test.each([
+  [CAT, "pet-groom"],
+  [HUSKY, "pet-howl"],
+  ["free-boxer", "pet-bark"],
+])("the menu of %s has its behaviours, then %s, then each other motion once", (id, typical) => {
+  const actions = petQuickActions(id, ["stay", "follow", "auto"]);
+  expect(actions.slice(0, 3).map((action) => action.id)).toEqual(["pet-auto", "pet-stay", typical]);
+  expect(new Set(actions.map(({ value }) => value)).size).toBe(actions.length);
+});

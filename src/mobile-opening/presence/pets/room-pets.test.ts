@@ -1,0 +1,198 @@
+import { Box3, Group, PerspectiveCamera, Raycaster, Scene, Vector3 } from "three";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { servePetFiles } from "../../../lib/game/pets/actor/test-pet.ts";
+import { findPetChoice } from "../../../lib/game/pets/catalog/pet-catalog.ts";
+import { roomOfBlocks } from "../../../lib/game/pets/testing/pets-at-home.ts";
+import type { NextCompanionHold } from "../../feed/next-companions.ts";
+import type { RoomEntry } from "../../feed/plaza-rooms.ts";
+import type { PresenceContext } from "../presence-context.ts";
+import { createRoomPets } from "./room-pets.ts";
+
+const served = servePetFiles();
+const [CAT, SHIBA] = ["cat-orange", "free-shiba_inu"];
+const PATIENT = { timeout: 20_000 };
+
+function roomWith(...ids: string[]) {
+  const pets = ids.map((id) => ({
+    runtime_key: id,
+    rig_family: findPetChoice(id)?.motionLibrary,
+    name: "橘子",
+  }));
+  return {
+    id: ids.join(),
+    source: { kind: "local" },
+    companions: { pets },
+  } as unknown as RoomEntry;
+}
+
+/** A page without a renderer, so that no pet is warmed up. */
+function openHome(...ids: string[]) {
+  const page = Object.assign(new EventTarget(), {
+    visibilityState: "visible",
+    baseURI: "https://rooms.test/",
+  });
+  vi.stubGlobal("document", page);
+  vi.stubGlobal("window", new EventTarget());
+  const dataset: DOMStringMap = { loadState: "ready" };
+  const scene = new Scene();
+  const context = { scene, camera: new PerspectiveCamera(), loadGeneration: 0 } as PresenceContext;
+  const resident = { isStarting: false };
+  const pets = createRoomPets({
+    viewport: { dataset, ownerDocument: page } as unknown as HTMLElement,
+    getContext: () => ({ ...context }),
+    getHuman: () => undefined,
+    deferLoading: () => resident.isStarting,
+    onChange() {},
+  });
+  onTestFinished(pets.dispose);
+
+  function show(room: RoomEntry, root = roomOfBlocks()) {
+    const bounds = new Box3(new Vector3(-3, 0, -3), new Vector3(3, 3, 3));
+    Object.assign(context, { room, root, bounds, loadGeneration: context.loadGeneration! + 1 });
+  }
+  function setVisibility(state: string) {
+    page.visibilityState = state;
+    page.dispatchEvent(new Event("visibilitychange"));
+  }
+  /** The room is under its cover, and its resident on the way. */
+  function startCovered() {
+    const stands = { resolve() {}, reject(_error: Error) {} };
+    const ready = new Promise<void>((resolve, reject) =>
+      Object.assign(stands, { resolve, reject }),
+    );
+    Object.assign(context, { presencePreparing: true, renderCovered: () => true });
+    resident.isStarting = true;
+    const reveal = pets.beginDeferredReveal();
+    const load = pets.prepareDetached({
+      signal: new AbortController().signal,
+      current: () => true,
+      ready,
+    });
+    return { reveal, load, stands };
+  }
+  show(roomWith(...ids));
+  return { pets, context, dataset, scene, resident, show, setVisibility, startCovered };
+}
+
+const modelReads = () => served.read.filter((url) => url.includes(".glb")).length;
+
+test("pets prepare under the cover, and enter only after the room's first draw", async () => {
+  const { pets, context, dataset, scene, resident, startCovered } = openHome(CAT);
+  const { reveal, load, stands } = startCovered();
+  await vi.waitFor(() => expect(dataset.petResourceRead).toContain("ready"), PATIENT);
+  resident.isStarting = false;
+  stands.resolve();
+  await pets.promoteDeferredReveal(reveal, () => true);
+  await pets.sync({ retryFailed: false });
+  await Promise.race([load, new Promise((resolve) => setTimeout(resolve, 1500))]);
+  expect([scene.children.length, pets.revealStatus().loading]).toEqual([0, true]);
+  expect(pets.placementOccupants).toThrow("pet-placement-occupancy-unavailable");
+
+  Object.assign(context, { presencePreparing: false, renderCovered: () => false });
+  await pets.sync({ retryFailed: false });
+  await load;
+  expect(pets.revealStatus()).toMatchObject({ ready: true, selectedIds: [CAT] });
+  expect([pets.active, pets.canRetainReveal(context), pets.placementOccupants().length]).toEqual([
+    true,
+    true,
+    1,
+  ]);
+});
+
+test("a resident that fails takes the prepared pets with it", async () => {
+  const { pets, dataset, scene, startCovered } = openHome(CAT);
+  const { load, stands } = startCovered();
+  await vi.waitFor(() => expect(dataset.petResourceRead).toContain("ready"), PATIENT);
+  stands.reject(new Error("no resident"));
+  await load;
+  expect([
+    scene.children,
+    served.images.size,
+    dataset.petError,
+    pets.revealStatus().loading,
+  ]).toEqual([[], 0, undefined, false]);
+});
+
+test("twenty rooms, left at any moment, leave no pet or image behind, and read a model once", async () => {
+  const { pets, scene, show } = openHome();
+  const loads: Promise<void>[] = [];
+  for (let swipe = 0; swipe < 20; swipe += 1) {
+    show(roomWith(CAT, swipe % 2 ? SHIBA : "cat-black"));
+    loads.push(pets.sync());
+    await (swipe % 10 < 2
+      ? loads[swipe]
+      : new Promise((resolve) => setTimeout(resolve, swipe * 10)));
+  }
+  show(roomWith());
+  await Promise.all([pets.sync(), ...loads]);
+  expect([scene.children, served.images.size, modelReads()]).toEqual([[], 0, 2]);
+  expect(pets.revealStatus()).toMatchObject({ ready: true, loading: false });
+});
+
+test("hiding the page ends a load and keeps pets that stand", async () => {
+  const { pets, scene, setVisibility } = openHome(CAT);
+  const load = pets.sync();
+  setVisibility("hidden");
+  await load;
+  expect([scene.children.length, pets.revealStatus().loading]).toEqual([0, false]);
+  setVisibility("visible");
+  await pets.drainLoading();
+  setVisibility("hidden");
+  expect(scene.children).toHaveLength(1);
+});
+
+test("a room without a floor says so, and keeps nobody waiting for its pets", async () => {
+  const { pets, show } = openHome();
+  show(roomWith(CAT), new Group());
+  await pets.sync();
+  expect(pets.revealStatus()).toMatchObject({
+    ready: false,
+    loading: false,
+    error: "当前空间没有可验证的宠物落脚点",
+  });
+  expect(pets.placementOccupants()).toEqual([]);
+});
+
+test("the next room's first model is read within the budget, and not again", async () => {
+  const { pets, show } = openHome();
+  const [room, owner] = [roomWith(CAT, "cat-white"), {} as NextCompanionHold];
+  const { signal } = new AbortController();
+  const prefetch = (remainingBytes: number) =>
+    pets.prefetchNext(room, {
+      owner,
+      signal,
+      current: () => true,
+      remainingBytes,
+      onProgress() {},
+    });
+  expect([(await prefetch(1000)).status, (await prefetch(5e6)).status]).toEqual([
+    "partial",
+    "complete",
+  ]);
+  served.read.length = 0;
+  pets.promoteNext(room, owner);
+  pets.detach();
+  show(room);
+  await pets.sync();
+  expect([pets.revealStatus().ready, modelReads()]).toEqual([true, 0]);
+});
+
+test("a camera's hold ends with its last holder, unless a command came between", async () => {
+  const { pets, scene } = openHome(CAT);
+  await pets.sync();
+  scene.updateMatrixWorld();
+  const ray = new Raycaster(pets.interaction()!.position()!.setY(2), new Vector3(0, -1, 0));
+  expect(pets.pick(ray, 1)).toBeNull();
+  const cat = pets.pick(ray, 2)!;
+  expect(cat).toMatchObject({ name: "橘子", nameSource: undefined, react: true });
+
+  const holds = [cat.beginFocus()!, cat.beginFocus()!];
+  expect(holds.map(({ stop }) => stop())).toEqual([false, true]);
+  const hold = cat.beginFocus()!;
+  await cat.actions.find(({ id }) => id === "pet-stay")!.run();
+  expect([hold.stop(), cat.beginFocus()]).toEqual([false, null]);
+
+  pets.detach();
+  expect([cat.current(), cat.position()]).toEqual([false, null]);
+  await expect(cat.actions[0].run()).rejects.toThrow("它已经离开当前空间");
+});
