@@ -52,6 +52,7 @@ test("a pet that fails costs only itself, comes on a retry, and obeys", {
     dispatchEvent(new CustomEvent("marquil:interact-companion", { detail }));
   });
   await page.getByText("雪球").first().waitFor();
+  await page.getByRole("button", { name: "动作", exact: true }).click();
   await page.getByRole("button", { name: "坐下", exact: true }).first().click();
   await expect.poll(async () => (await pets()).members[2].clip, PATIENT).toBe("sit");
 });
