@@ -53,7 +53,7 @@ function castOf(sceneId: string, row: number) {
       ...record,
       character_source,
       character,
-      pets: petsOfRow(row),
+      pets: row === EMPTY_ROW ? [] : petsOfRow(row),
     };
   };
   if (row === EMPTY_ROW || row === PETS_ONLY_ROW) return { companions: companions("none") };

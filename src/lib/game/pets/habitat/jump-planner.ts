@@ -1,7 +1,7 @@
 import { clamp } from "../../../numbers.ts";
 import type { PetChoice } from "../catalog/pet-catalog.ts";
 import { copyPoint, groundDistance, type PetPoint, yawToward } from "../ground/ground-step.ts";
-import type { PetJumpPlan } from "../ground/jump-arc.ts";
+import { type PetJumpPlan, samplePetJump, sweepPetJump } from "../ground/jump-arc.ts";
 import { sizeOfHeight } from "../ground/pet-size.ts";
 import { clear, supportedHeight } from "./body-model.ts";
 import { findPlane, type Ground } from "./ground.ts";
@@ -11,6 +11,7 @@ const MIN_GAP = 0.22;
 const MAX_GAP_PER_SIZE = 1.65;
 const MAX_RISE = { cat: 1.15, dog: 0.9 };
 const LANDING_TOLERANCE = 0.055;
+const ARC_TOLERANCE = 0.001;
 const MAX_REMEMBERED = 384;
 
 /** The basic dogs have no clips for it. */
@@ -72,4 +73,24 @@ export function candidateJump(
     supportId,
     canOccupy: createArcTest(ground, size, (heading) => landingHeight(heading) !== null),
   };
+}
+
+/**
+ * The plan if its whole arc is free. The frames of the flight fall between the samples of this proof,
+ * where the body may graze an edge, and a pet that is refused in the air hangs there. So the proof
+ * holds for all of the arc until the room changes.
+ */
+export function provedJump({ geometry }: Ground, plan: PetJumpPlan): PetJumpPlan | null {
+  const { launch, landing } = plan;
+  if (!sweepPetJump(plan, 0, 1, yawToward(launch, landing))) return null;
+  const revision = geometry.getRevision();
+  function isProved(point: PetPoint): boolean {
+    const onArc = samplePetJump(
+      plan,
+      groundDistance(launch, point) / groundDistance(launch, landing),
+    );
+    const offset = Math.hypot(groundDistance(onArc, point), onArc.y - point.y);
+    return offset <= ARC_TOLERANCE && geometry.getRevision() === revision;
+  }
+  return { ...plan, canOccupy: (point, yaw) => isProved(point) || plan.canOccupy(point, yaw) };
 }

@@ -1,7 +1,7 @@
 /** The door of this folder: where in a room a pet can stand, turn, lie and jump. */
 import type { PetChoice } from "../catalog/pet-catalog.ts";
-import { type PetPoint, yawToward } from "../ground/ground-step.ts";
-import { type PetJumpPlan, sweepPetJump } from "../ground/jump-arc.ts";
+import type { PetPoint } from "../ground/ground-step.ts";
+import type { PetJumpPlan } from "../ground/jump-arc.ts";
 import { REFERENCE_HEIGHT, sizeOfHeight } from "../ground/pet-size.ts";
 import type { PetFootprintProfile } from "../model/footprint.ts";
 import { clear, poseFits, supportedHeight } from "./body-model.ts";
@@ -11,7 +11,7 @@ import {
   type PetContactPreparation,
 } from "./contact-preparation.ts";
 import type { Ground } from "./ground.ts";
-import { candidateJump, canJump } from "./jump-planner.ts";
+import { candidateJump, canJump, provedJump } from "./jump-planner.ts";
 import type { PetGeometry, PetGeometryPreparation } from "./pet-geometry.ts";
 import type { PetSurface } from "./plane-discovery.ts";
 import type { SceneActivity } from "./scene-activity-policy.ts";
@@ -110,7 +110,7 @@ function createEnvironment(
       geometry.batch(() => {
         const pet = choiceOf(petId);
         const plan = pet && candidateJump(ground, pet, from, to, supportId);
-        return plan && sweepPetJump(plan, 0, 1, yawToward(from, to)) ? plan : null;
+        return plan ? provedJump(ground, plan) : null;
       }),
     pathPreparation: preparations && (() => preparations.begin(PATH_RADIUS_FACTOR)),
     retireActor,
