@@ -1,5 +1,8 @@
 import { Vector3 } from "three";
 import { describe, expect, test, vi } from "vitest";
+import { motionDocuments } from "../../../sample-world/motions/motion-files.ts";
+import { presenceHumanMotions } from "../../lib/game/human-motions.ts";
+import { motionDefinition } from "../../lib/game/motion/motion-catalog.ts";
 import { openAdaptiveBoxRoom, openAdaptiveRoom } from "../room-model/testing/adaptive-room.ts";
 import { createRoutineDirector } from "./presence-routine.ts";
 import { directResident, FRAME, type Frame, phasesOf } from "./testing/directed-resident.ts";
@@ -94,6 +97,45 @@ describe("on the floor", () => {
     await run(1);
     expect(await kept.ready).toMatchObject({ status: "ready", origin: root.position });
     expect(root.position.distanceTo(target)).toBeGreaterThan(0.3);
+  });
+
+  test("a reservation during a captured gesture first eases back to standing", async () => {
+    const { director, character, run, until, handHeight } = await inEmptyRoom();
+    const [{ id }, resting] = [presenceHumanMotions[0], handHeight()];
+    expect(director.dispatchInPlace(id).reason).toBe("standing-motion-not-loaded");
+    character.installMotion(Object.values(motionDocuments(motionDefinition(id)!))[0]);
+    const { sessionId } = director.dispatchInPlace(id);
+    await run(1.5);
+    const reservation = director.reserveFurniturePreparation({ id: "relax" });
+    const frames = await until(() => reservation.departure, 3);
+    const returning = frames.filter(({ returningSupportedPose }) => returningSupportedPose);
+    expect(returning.length * FRAME).toBeCloseTo(0.4, 1);
+    expect(director.getSessionSnapshot(sessionId!)?.outcome?.kind).toBe("superseded");
+    expect(handHeight()).toBeCloseTo(resting, 1);
+  });
+
+  test("a refused step ends the walk in a supported stop", async () => {
+    const { director, run, until, root, refuseNextFrame } = await inEmptyRoom();
+    const { sessionId } = director.dispatch(walkTo(onFloor(0, 1.5)));
+    const { position } = (await run(0.6)).at(-1)!;
+    refuseNextFrame();
+    const frames = await until(({ phase }) => phase === "free");
+    expect(frames[0]).toMatchObject({ phase: "settle", recovering: true });
+    expect(root.position).toEqual(position);
+    expect(director.getSessionSnapshot(sessionId!)?.outcome?.kind).toBe("rejected");
+  });
+
+  test("a refused footstep is taken back, and the next command gets it going again", async () => {
+    const { director, run, until, root, refuseNextFrame } = await inEmptyRoom();
+    director.dispatch(walkTo(onFloor(0, -1)));
+    await run(0.2);
+    expect(root.quaternion.y).not.toBe(0);
+    refuseNextFrame();
+    const frames = await until(({ blocked }) => blocked);
+    expect(frames[0]).toMatchObject({ phase: "departure-turn", recovering: true });
+    expect(root.quaternion.y).toBe(0);
+    director.dispatch(walkTo(onFloor(0, 0.5)));
+    expect((await until(ended)).at(-1)?.outcome?.kind).toBe("completed");
   });
 
   test.each([
@@ -195,13 +237,11 @@ describe("at the studio's chair", () => {
   });
 
   test("a seat that stops bearing is backed out of, and the routine leaves it alone", async () => {
-    const { director, context, until, sit, room, said } = await besideChair();
+    const { director, refuseNextFrame, until, sit, room, said } = await besideChair();
     Object.defineProperty(room, "relax", { value: sit.anchor });
     director.setMinutes(19 * 60);
     await until(({ phase }) => phase === "contact");
-    vi.spyOn(context, "sampleExecutionPose").mockImplementationOnce((plan, options) =>
-      context.sampleExecutionPose(plan, { ...options, rootPose: { position: onFloor(9, 9) } }),
-    );
+    refuseNextFrame();
     await until(ended);
     expect(said.slice(-2)).toEqual(["起身活动", "这里暂时不适合这个动作"]);
     expect(director.contactRetirement).toMatchObject({ id: "relax", targetKey: "3" });

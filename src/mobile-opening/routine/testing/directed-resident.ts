@@ -101,7 +101,28 @@ export async function directResident(room: AdaptiveRoom, options: RoutineDirecto
     return ticket;
   }
 
-  return { character, root, motion, context, director, said, tick, until, run, sendTo };
+  /** The next pose is sampled far outside the room. */
+  function refuseNextFrame(): void {
+    const sample = context.sampleExecutionPose;
+    context.sampleExecutionPose = (plan, given) => {
+      context.sampleExecutionPose = sample;
+      return sample(plan, { ...given, rootPose: { position: [9, 0, 9] } });
+    };
+  }
+
+  return {
+    refuseNextFrame,
+    character,
+    root,
+    motion,
+    context,
+    director,
+    said,
+    tick,
+    until,
+    run,
+    sendTo,
+  };
 }
 
 /** The phases in their order, each run of frames once. */
