@@ -90,13 +90,24 @@ describe("on the floor", () => {
     const dropped = director.reserveFurniturePreparation({ id: "relax" });
     dropped.release();
     expect(await dropped.ready).toEqual({ status: "blocked", reason: "preparation-released" });
-    expect(phasesOf(await run(0.2))).toEqual(["approach"]);
+    expect(phasesOf(await until(({ step }) => step > 0))).toEqual(["settle", "approach"]);
 
     const kept = director.reserveFurniturePreparation({ id: "relax" });
     await until(() => kept.departure);
     await run(1);
     expect(await kept.ready).toMatchObject({ status: "ready", origin: root.position });
     expect(root.position.distanceTo(target)).toBeGreaterThan(0.3);
+  });
+
+  test("a turn that a released reservation has cut short is taken up again", async () => {
+    const { director, run, until, root } = await inEmptyRoom();
+    director.dispatch(walkTo(onFloor(0, -0.5)));
+    await run(0.2);
+    const reservation = director.reserveFurniturePreparation({ id: "relax" });
+    await until(({ phase }) => phase === "settle");
+    reservation.release();
+    expect((await until(ended)).at(-1)?.outcome?.kind).toBe("completed");
+    expect(root.position).toEqual(onFloor(0, -0.5));
   });
 
   test("a reservation during a captured gesture first eases back to standing", async () => {

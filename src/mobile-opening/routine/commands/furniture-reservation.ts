@@ -29,16 +29,16 @@ import {
 import { beginIdle } from "./action-start.ts";
 
 /** Goes on with the walk that a stop interrupted, unless the world has changed since. */
-function resumeWalk(director: Director, stop: WalkingStop): void {
+function resumeWalk(director: Director, stop: WalkingStop, path = stop.originalPath): void {
   if (retirement(director) || stop.record !== sessionOf(director)) return;
-  if (stop.revision === geometryRevision(director)) setPath(director, stop.originalPath);
+  if (stop.revision === geometryRevision(director)) setPath(director, path);
 }
 
 function release(director: Director, reservation: Reservation): void {
   if (reservation.released) return;
   reservation.released = true;
-  const { manualReturn, walkingStop, execution } = director;
-  const { grounding, headingTurn, walkRecovery } = execution;
+  const { manualReturn, walkingStop } = director;
+  const { grounding, headingTurn, walkRecovery } = director.execution;
   if (manualReturn?.reservation === reservation) manualReturn.reservation = null;
   if (director.manualPreparation === reservation) director.manualPreparation = null;
   if (walkingStop?.lease === reservation) {
@@ -46,8 +46,12 @@ function release(director: Director, reservation: Reservation): void {
     resumeWalk(director, walkingStop);
   }
   if (grounding?.lease === reservation) {
-    execution.grounding = null;
-    resumeWalk(director, grounding);
+    // It is played out: a foot may be in the air, and only its idle frame ends a turn that was cut short.
+    grounding.lease = null;
+    grounding.arrival = true;
+    grounding.onReady = (stop) => {
+      if (stop.status === "ready") resumeWalk(director, grounding, stop.remainingPath);
+    };
   }
   if (headingTurn?.stop?.lease === reservation) {
     headingTurn.stop = null;

@@ -17,7 +17,7 @@ import {
 } from "../sessions/session-records.ts";
 import { nextWaypoint } from "./walk-recovery.ts";
 import { currentRoute, replanWalkingPath, setPath } from "./walking-paths.ts";
-import { startStopOrBlock } from "./walking-stop.ts";
+import { standingStopAt, startStopOrBlock } from "./walking-stop.ts";
 
 /** A walking resident takes bends up to this on the gait; radians. */
 const WIDEST_BEND = Math.PI / 3;
@@ -150,7 +150,11 @@ export function replaceRejectedUnstartedTurn(
   if (!refusedWithoutTrace(execution, record.sessionId)) return null;
 
   const unmoved = root.position.equals(turn.from) && root.quaternion.equals(turn.fromQ);
-  if (!unmoved || !restoreGroundedPose(director)) {
+  // After a walk there is no held pose; a certified stand does as well, or nothing would ever free it.
+  const stands = () =>
+    restoreGroundedPose(director) ||
+    standingStopAt(director, turn.from, turn.fromQ).status === "ready";
+  if (!unmoved || !stands()) {
     return blocked(retirement(director) ?? "grounded-departure-source-unavailable");
   }
   rejectAction(director, sampleFailure, "departure-turn");

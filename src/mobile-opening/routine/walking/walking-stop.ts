@@ -89,6 +89,8 @@ export function planWalkingStop(director: Director): StopChoice | Refusal {
   return blocked(firstReason ?? "no-supported-standing-stop");
 }
 
+const pathAfter = ({ originalPath, index }: Grounding) => originalPath.slice(index + 1);
+
 /** A footstep is finished, and a recovery played out, before the stop is taken up. */
 function defer(director: Director, request: StopRequest): boolean {
   const { walkRecovery, headingTurn: turn } = director.execution;
@@ -127,7 +129,8 @@ export function startWalkingStop(
     ...request,
     ...choice,
     record: sessionOf(director),
-    originalPath: copyPoints(execution.path),
+    // A grounding that this stop replaces has put the rest of the walk aside.
+    originalPath: copyPoints(execution.grounding ? pathAfter(execution.grounding) : execution.path),
     revision: geometryRevision(director),
   };
   if (choice.index < 0) finishWalkingStop(director);
@@ -220,7 +223,7 @@ export function completeGrounding(director: Director, dt: number, time: number):
   execution.grounding = null;
   const answer = grounding.onReady?.({
     ...departureFrom(director, grounding.record, certificate),
-    remainingPath: copyPoints(grounding.originalPath.slice(grounding.index + 1)),
+    remainingPath: copyPoints(pathAfter(grounding)),
     pathRevision: grounding.revision,
   });
   if (answer?.waiting) return answer;
