@@ -114,9 +114,9 @@ export interface SeatedBearing {
 }
 
 /** What may bear lies this far around the hips, and below their joints; shares of the height. */
-const [BEARING_RADIUS, BEARING_DEPTH] = [0.17, 0.025];
+const [BEARING_RADIUS, BEARING_DEPTH] = [0.15, 0.025];
 /** Of each square this wide only the lowest vertex is kept; metres. */
-const BEARING_CELL = 0.02;
+const BEARING_CELL = 0.025;
 
 /** The underside of pelvis and thighs in the present pose. */
 export function measureSeatedBearing(actor: MeasuredActor): SeatedBearing | null {

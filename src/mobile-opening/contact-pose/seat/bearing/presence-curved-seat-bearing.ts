@@ -42,7 +42,7 @@ const NEAR_GAP = 0.02;
 const MIN_PATCH_SHARE = 0.0002;
 
 export const gapsOf = (rows: readonly BearingSampleRow[]) => rows.flatMap(({ gap }) => gap ?? []);
-export const touches = (gap: number) => gap >= SOLE_CONTACT.least && gap <= SOLE_CONTACT.most;
+const touches = (gap: number) => gap >= SOLE_CONTACT.least && gap <= SOLE_CONTACT.most;
 export const isNear = ({ gap }: BearingSampleRow) =>
   gap !== null && gap >= SOLE_CONTACT.least && gap <= NEAR_GAP;
 const positionsOf = (rows: readonly { position: Triple }[]) => rows.map(({ position }) => position);

@@ -27,7 +27,6 @@ import {
   isNear,
   type LoadPoints,
   summarizeSeatBearing,
-  touches,
 } from "./presence-curved-seat-bearing.ts";
 import { MIXED_ROLE } from "./presence-mixed-support-policy.ts";
 
@@ -111,7 +110,9 @@ function loadPointsOf({ root, bones }: MeasuredActor): LoadPoints {
 
 /** Shares of the body's height: how far the hips may lie beside what carries them, and flesh gives. */
 const [LOAD_OFFSET, GIVE] = [0.05, 0.03];
-/** How far around the hips the buttocks lie, likewise. */
+/** Metres that skin may press into a seat's edge. */
+const SINKING = 0.008;
+/** How far around the hips the buttocks lie; a share of the height. */
 const BUTTOCKS = 0.065;
 
 /**
@@ -142,7 +143,10 @@ export function inspectPresenceSurfaceBearing(
     .filter(({ gap }) => gap !== null && gap <= GIVE * height)
     .map(({ position }) => position);
   const load = inspectOriginalSupportProjection(close, hips);
-  return touches(figures.minGap) && load && load.signedEdgeDistance >= -LOAD_OFFSET * height
+  return figures.minGap >= -SINKING &&
+    rows.some(isNear) &&
+    load &&
+    load.signedEdgeDistance >= -LOAD_OFFSET * height
     ? { status: "contact" as const, reason: null, ...figures }
     : { ...unsupported("surface-bearing-pelvis-support-missing"), ...figures };
 }

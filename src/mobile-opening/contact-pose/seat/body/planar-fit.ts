@@ -124,11 +124,10 @@ function poseFault(rig: SeatedRig, anchor: Placed, mode: SeatLoadMode): string |
   }
   const { seatSurface, surface } = anchor;
   const bearing = inspectPresenceSurfaceBearing(character, seatSurface, surface);
-  const unborne =
-    bearing.reason ??
-    (mode === MIXED_SEAT ? inspectPresenceSeatBearing(character, anchor).reason : null);
-  if (unborne) return unborne;
+  if (bearing.reason) return bearing.reason;
   if (bearing.restingSides.length < SIDES.length) return "seat-bears-only-thighs";
+  const unborne = mode === MIXED_SEAT && inspectPresenceSeatBearing(character, anchor).reason;
+  if (unborne) return unborne;
   if (!isClearOfRoom(rig, anchor)) return "seated-body-meets-room";
   const bounds = seatSurface?.bounds();
   const skin = snapshotSkin(character, ["seat", "lower-leg", "footwear", "trunk"], (point) =>

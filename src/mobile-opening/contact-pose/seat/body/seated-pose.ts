@@ -108,11 +108,16 @@ function restOnSeat(
   const skin = bodyRegions(character).seat;
   const highest = MAX_LIFT * smooth((seatedness - 0.4) / 0.3);
   const lowest = -MAX_SETTLING * smooth((seatedness - 0.85) / 0.15);
-  let lift = 0;
+  let [lift, lastGap, lastStep] = [0, 0, 0];
   for (let pass = 0; pass < REST_PASSES && highest > 0; pass += 1) {
     const gap = gapAbove(relief, locateSkin(skin), MAX_SETTLING + REST_GAP);
-    const step = clamp(lift + REST_GAP - gap, lowest, highest) - lift;
-    if (Math.abs(step) < 0.0004) break;
+    // A thigh on the seat's edge follows only part of the pelvis's move.
+    const follows =
+      lastStep && Number.isFinite(gap + lastGap) ? clamp((gap - lastGap) / lastStep, 0.3, 1) : 1;
+    const step = clamp(lift + (REST_GAP - gap) / follows, lowest, highest) - lift;
+    [lastGap, lastStep] = [gap, step];
+    // Vertices come and go at a sharp edge; the last tries only lift, so that none ends inside.
+    if (Math.abs(step) < 0.0004 || (step < 0 && pass >= REST_PASSES - 2)) break;
     lift += step;
     moveBone(hips, UP, step);
     bendLegs();
