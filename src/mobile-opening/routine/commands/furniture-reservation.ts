@@ -2,7 +2,7 @@
 import { blocked, type Refusal } from "../../body/pose/verdict.ts";
 import { type Director, geometryRevision, sessionOf } from "../director-state.ts";
 import type { Departure, FurnitureReservation, RoutineRequest } from "../director-types.ts";
-import { restoreGroundedPose } from "../frame/grounded-pose.ts";
+
 import { startManualReturn } from "../frame/manual-return.ts";
 import { cancelPreparations, ownerRefusal, retirement } from "../retirement.ts";
 import {
@@ -23,6 +23,7 @@ import { setPath } from "../walking/walking-paths.ts";
 import {
   departureFrom,
   navigationOrigin,
+  regainStand,
   standingStopAt,
   startWalkingStop,
 } from "../walking/walking-stop.ts";
@@ -97,7 +98,7 @@ function stopFor(director: Director, reservation: Reservation): Refusal | null {
   const turn = replaceRejectedUnstartedTurn(director);
   if (turn?.status === "blocked") return turn;
   if (sessionOf(director)?.terminal) {
-    if (!restoreGroundedPose(director)) return blocked("grounded-departure-source-unavailable");
+    if (!regainStand(director)) return blocked("grounded-departure-source-unavailable");
     beginIdle(director, { groundedContinuation: true });
   }
   const retired = retirement(director);

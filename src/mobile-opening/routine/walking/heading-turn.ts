@@ -3,7 +3,7 @@ import { Quaternion, type Vector3 } from "three";
 import { blocked, type Refusal } from "../../body/pose/verdict.ts";
 import { beginIdle } from "../commands/action-start.ts";
 import { type Director, floorAnchor, geometryRevision, openSessionOf } from "../director-state.ts";
-import { restoreGroundedPose } from "../frame/grounded-pose.ts";
+
 import { block, ownerFailure, retirement } from "../retirement.ts";
 import { facing, rootPoseOf } from "../root-pose.ts";
 import { rejectAction } from "../sessions/refusals.ts";
@@ -17,7 +17,7 @@ import {
 } from "../sessions/session-records.ts";
 import { nextWaypoint } from "./walk-recovery.ts";
 import { currentRoute, replanWalkingPath, setPath } from "./walking-paths.ts";
-import { standingStopAt, startStopOrBlock } from "./walking-stop.ts";
+import { regainStand, startStopOrBlock } from "./walking-stop.ts";
 
 /** A walking resident takes bends up to this on the gait; radians. */
 const WIDEST_BEND = Math.PI / 3;
@@ -150,11 +150,7 @@ export function replaceRejectedUnstartedTurn(
   if (!refusedWithoutTrace(execution, record.sessionId)) return null;
 
   const unmoved = root.position.equals(turn.from) && root.quaternion.equals(turn.fromQ);
-  // After a walk there is no held pose; a certified stand does as well, or nothing would ever free it.
-  const stands = () =>
-    restoreGroundedPose(director) ||
-    standingStopAt(director, turn.from, turn.fromQ).status === "ready";
-  if (!unmoved || !stands()) {
+  if (!unmoved || !regainStand(director)) {
     return blocked(retirement(director) ?? "grounded-departure-source-unavailable");
   }
   rejectAction(director, sampleFailure, "departure-turn");

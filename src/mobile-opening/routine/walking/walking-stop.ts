@@ -14,6 +14,7 @@ import {
 } from "../director-state.ts";
 import type { Departure, FrameState } from "../director-types.ts";
 import { animateFrame, sampleWaiting } from "../frame/execution-frame.ts";
+import { restoreGroundedPose } from "../frame/grounded-pose.ts";
 import { block, retirement } from "../retirement.ts";
 import { copyPoints, facing } from "../root-pose.ts";
 import { dropRequest, setDesired } from "../sessions/requests.ts";
@@ -51,6 +52,13 @@ export function standingStopAt(
 ): StandingStopCertificate {
   const certificate = director.motion.planStandingStop?.(floorAnchor(director), point, q);
   return certificate ?? { status: "ready", point: point.clone() };
+}
+
+/** Returns to the held pose. Where none is held, as after a walk, a certified stand does as well. */
+export function regainStand(director: Director): boolean {
+  const { position, quaternion } = director.root;
+  if (restoreGroundedPose(director)) return true;
+  return !retirement(director) && standingStopAt(director, position, quaternion).status === "ready";
 }
 
 export function departureFrom(
