@@ -102,12 +102,12 @@ export function createSpaceInteractions(world: WorldIndex, readObjects: ReadObje
   const spaces = new Map<string, Promise<Space>>();
 
   function spaceOf(id: string) {
-    const owner = world.rows.find(({ publication_id }) => publication_id === id)?.author.user_id;
-    if (typeof owner === "string" && !spaces.has(id)) {
+    const author = world.rows.find(({ publication_id }) => publication_id === id)?.author;
+    if (author && !spaces.has(id)) {
       const objects = readObjects(world.results[id].model_url);
       spaces.set(
         id,
-        objects.then((document) => createSpace(owner, document)),
+        objects.then((document) => createSpace(author.user_id, document)),
       );
     }
     return spaces.get(id);

@@ -31,7 +31,8 @@ export interface Message {
 
 /** All that visitors did with the furniture of one publication. */
 export interface Space {
-  owner: string;
+  /** The id of an account; an official room has none. */
+  owner: unknown;
   surfaces: Map<string, Surface>;
   messages: Message[];
   /** What anybody may hear of, in order: the first has the sequence 1. */
@@ -49,7 +50,7 @@ export const GENERATION = 1;
 export const ownKey = (...parts: unknown[]) => JSON.stringify(parts);
 
 /** Every plant of the room can be watered from the start. */
-export function createSpace(owner: string, document: ObjectsDocument | undefined): Space {
+export function createSpace(owner: unknown, document: ObjectsDocument | undefined): Space {
   const plants = document?.objects.filter(({ category }) => category === CATEGORY.plant) ?? [];
   const surfaces = plants.map(
     ({ instanceId, parts }): Surface => ({

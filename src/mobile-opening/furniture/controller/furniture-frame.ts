@@ -1,4 +1,5 @@
 import { MAX_STEP } from "../camera/camera-travel.ts";
+import type { FurnitureContext } from "../furniture-context.ts";
 import { panelState } from "./action-opening.ts";
 import { publishIfStale, syncHotspots } from "./action-registry.ts";
 import { allowed, type Controller } from "./controller-state.ts";
@@ -10,6 +11,8 @@ const GATE_WATCH_MS = 300;
 /** The controller's part in a drawn frame. Frames come only on request, so it asks while anything moves. */
 export function createFurnitureFrame(controller: Controller) {
   const { hooks, state, view, dots, panel } = controller;
+  /** Of the frame that is being drawn. */
+  let context: FurnitureContext | undefined;
   let previous = 0;
   let wasOpen = true;
   let gateWatch: ReturnType<typeof setTimeout> | undefined;
@@ -43,7 +46,7 @@ export function createFurnitureFrame(controller: Controller) {
   }
 
   /** Lets all of the step share one reading of the home's context. */
-  function within(context: typeof state.frameContext, step: () => void) {
+  function within(step: () => void) {
     state.frameContext = context;
     try {
       step();
@@ -52,17 +55,16 @@ export function createFurnitureFrame(controller: Controller) {
     }
   }
 
-  let context: typeof state.frameContext;
   return {
     beforeDraw() {
       context = state.room && hooks.getContext();
-      if (context) within(context, advance);
+      if (context) within(advance);
       if (context && state.reloadWanted && !view.active && !view.moving) load(controller, context);
     },
     /** Only now is it known which walls are cut away, and only now does the canvas hold the frame. */
     afterDraw() {
       hooks.transitionCovers.afterDraw();
-      if (context) within(context, dots.update);
+      if (context) within(dots.update);
       context = undefined;
     },
     dispose: () => clearTimeout(gateWatch),

@@ -1,0 +1,105 @@
+import { afterEach, expect, onTestFinished, test, vi } from "vitest";
+import type { Triple } from "../../../lib/numbers.ts";
+import { boxRoom, cameraAt } from "../testing/box-room.ts";
+import type { FurnitureAction } from "../world/furniture-action.ts";
+import { createHomeAffordances } from "./home-affordances.ts";
+import { createHotspotDisplay, HOTSPOT_MODE_KEY, writeHotspotMode } from "./hotspot-mode.ts";
+
+afterEach(() => document.body.replaceChildren());
+
+/** A layer of 300 px square, in which a metre at z = 0 is 100 px. */
+function setUp() {
+  const container = document.body.appendChild(document.createElement("div"));
+  container.style.cssText = "position: fixed; top: 0; left: 0; width: 300px; height: 300px";
+  const room = { ...boxRoom(), time: 0, isOpen: true };
+  const camera = cameraAt([0, 0, 1.5 / Math.tan(Math.PI / 8)], [0, 0, 0]);
+  const onAction = vi.fn();
+  const dots = createHomeAffordances({
+    ...{ container, camera, onAction, getWorld: () => room.world },
+    ...{ now: () => room.time, canInteract: () => room.isOpen },
+  });
+  onTestFinished(dots.dispose);
+  const buttons = () => [...container.querySelectorAll<HTMLElement>("button:not([hidden])")];
+  const shown = () =>
+    (dots.update() ?? buttons())
+      .map(({ dataset }) => dataset.bindingId)
+      .sort()
+      .join(" ");
+  function offer(places: Record<string, Triple>, own: Partial<FurnitureAction> = {}) {
+    const sofa = { kind: "sofa", label: "", sourceInstance: 1, ...own };
+    dots.setTargets(
+      Object.entries(places).map(([id, worldPosition]) => ({ ...sofa, id, worldPosition })),
+    );
+    dots.setAvailable({ sofa: true });
+    return shown();
+  }
+  return { container, room, dots, onAction, buttons, shown, offer };
+}
+
+test("a dot stands on its point, or is hidden: at the edge, behind the eye, in a crowd, without its mesh", () => {
+  const { room, dots, offer, shown, container } = setUp();
+  expect(offer({ a: [1.23, 0.5, 0], edge: [-1.25, 0, 0], behind: [0, 0, 9] })).toBe("a");
+  expect(dots.anchor("sofa", "a")).toMatchObject({ x: 273, y: 100, width: 44 });
+  expect(offer({ a: [0, 0, 0], b: [0.139, 0, 0], c: [-0.141, 0, 0] })).toBe("a c");
+  expect(offer({ a: [0, 0, 0] }, { evidence: { node: "piece" } })).toBe("a");
+  expect(container.children).toHaveLength(25);
+  room.piece.visible = false;
+  expect([shown(), container.hidden]).toEqual(["", true]);
+  room.piece.visible = true;
+  expect(shown()).toBe("a");
+  room.world = boxRoom().world;
+  expect(shown()).toBe("");
+});
+
+test("a pointer opens the nearest dot, a key the focused one, and nothing opens behind a cover", () => {
+  const { room, offer, buttons, onAction } = setUp();
+  offer({ a: [0, 0, 0], b: [0.2, 0, 0] });
+  const [first] = buttons();
+  for (const detail of [1, 0])
+    first.dispatchEvent(new MouseEvent("click", { detail, clientX: 165, clientY: 150 }));
+  room.isOpen = false;
+  first.click();
+  expect(onAction.mock.calls.map(([, { id }]) => id)).toEqual(["b", "a"]);
+  expect(first.ariaLabel).toBeTruthy();
+});
+
+test("a frame in which nothing moved writes nothing", () => {
+  const { container, dots, offer } = setUp();
+  offer({ a: [0, 0, 0], b: [1, 0, 0] });
+  const writes = new MutationObserver(() => {});
+  writes.observe(container, { attributes: true, subtree: true, childList: true });
+  dots.update();
+  expect(writes.takeRecords()).toEqual([]);
+});
+
+test("the entrance counts only the time in which dots are seen", () => {
+  const { container, room, dots, offer } = setUp();
+  offer({ a: [0, 0, 0] });
+  expect([dots.beginEntrance("visit"), dots.beginEntrance("visit")]).toEqual([true, false]);
+  const after = (ms: number, isOpen = true) => {
+    Object.assign(room, { time: room.time + ms, isOpen });
+    dots.update();
+    return container.dataset.entrance;
+  };
+  expect([after(9000, false), after(5000), after(1000), after(750)]).toEqual([
+    "active",
+    "active",
+    "settling",
+    "idle",
+  ]);
+});
+
+test("the dots follow the mode of this tab and of the others", () => {
+  const { container, dots, offer, shown } = setUp();
+  const display = createHotspotDisplay({ container, affordances: dots });
+  offer({ a: [0, 0, 0] });
+  expect([writeHotspotMode(window, "big"), writeHotspotMode(window, "hidden"), shown()]).toEqual([
+    false,
+    true,
+    "",
+  ]);
+  localStorage.removeItem(HOTSPOT_MODE_KEY);
+  dispatchEvent(new StorageEvent("storage"));
+  expect([display.mode, shown()]).toEqual(["dots", "a"]);
+  display.dispose();
+});

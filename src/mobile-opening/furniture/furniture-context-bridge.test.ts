@@ -1,0 +1,84 @@
+import { expect, test, vi } from "vitest";
+import {
+  bindLoadedRoomIdentity,
+  captureLoadedRoomIdentity,
+} from "../room-files/loaded-room-identity.ts";
+import type { FurnitureContext } from "./furniture-context.ts";
+import { createFurnitureContextBridge } from "./furniture-context-bridge.ts";
+import { captureFurniturePublicOwner } from "./furniture-public-owner.ts";
+
+const account = (digit: string) => `account:${digit.repeat(64)}`;
+
+async function setUp() {
+  const result = {
+    model_url: "https://r.example/scene.glb",
+    manifest_url: "https://r.example/manifest.json",
+  };
+  const [root, load] = [{}, { generation: 1, roomId: "room", result }];
+  bindLoadedRoomIdentity(root, await captureLoadedRoomIdentity(new ArrayBuffer(1), load), load);
+  const share = { id: "room", state: "ready", user_id: "owner", result };
+  const room = { id: "room", furnitureOwner: captureFurniturePublicOwner(share, load) };
+  const context = {
+    ...load,
+    root,
+    room,
+    loadGeneration: 1,
+    environment: "prod",
+  } as unknown as FurnitureContext;
+  const options = {
+    getContext: () => context,
+    events: new EventTarget(),
+    onInvalidate: vi.fn(),
+    onReady: vi.fn(),
+  };
+  const announce = (scope: string) =>
+    options.events.dispatchEvent(
+      new CustomEvent("marquil:recommendation-scope", { detail: { scope } }),
+    );
+  return {
+    ...options,
+    bridge: createFurnitureContextBridge(options),
+    announce,
+    context,
+    room,
+    share,
+    load,
+  };
+}
+
+test("each change of the viewer drops what was bound to the last one", async () => {
+  const { bridge, announce, onInvalidate, onReady } = await setUp();
+  for (const scope of [account("a"), account("a")]) announce(scope);
+  const first = bridge.localAlbumIdentity();
+  announce(account("A"));
+  expect([bridge.snapshot().ready, bridge.localAlbumScope()]).toEqual([false, undefined]);
+  announce(account("a"));
+  expect(bridge.localAlbumIdentity()?.storageScope).toBe(first?.storageScope);
+  expect(bridge.localAlbumScope()).not.toBe(first?.sessionScope);
+  bridge.dispose();
+  announce("guest");
+  expect([
+    bridge.snapshot().epoch,
+    onInvalidate.mock.calls.length,
+    onReady.mock.calls.length,
+  ]).toEqual([4, 4, 2]);
+});
+
+test("only the receipt that was issued for these files names an owner", async () => {
+  const { bridge, announce, context, room, share, load } = await setUp();
+  announce(account("a"));
+  expect(bridge.boardScope({ id: "board" })).toMatchObject({
+    ownerId: "owner",
+    accountId: account("a"),
+  });
+  expect(
+    captureFurniturePublicOwner({ ...share, result: { ...load.result, manifest_url: "x" } }, load),
+  ).toBeUndefined();
+  room.furnitureOwner = { ...room.furnitureOwner! };
+  expect([bridge.boardScope({ id: "board" }), bridge.contextFields(context).ownerId]).toEqual([
+    undefined,
+    undefined,
+  ]);
+  room.id = "next";
+  expect(bridge.publicAlbumScope()).toBeUndefined();
+});
