@@ -6,6 +6,7 @@ import {
   Mesh,
   MeshBasicMaterial,
   type Object3D,
+  PlaneGeometry,
   Raycaster,
   Vector3,
 } from "three";
@@ -86,6 +87,30 @@ export function shadedMesh(
   const mesh = new Mesh(geometry, new MeshBasicMaterial({ color, vertexColors: true }));
   mesh.position.set(...at);
   return mesh;
+}
+
+/** Metres over which a shadow fades. */
+const SHADOW_BLUR = 0.014;
+
+/** The soft dark edge around a footprint, without which a prop floats above baked wood. */
+export function contactShadow(width: number, depth: number, y = 0): Mesh {
+  const geometry = new PlaneGeometry(3, 3, 3, 3).rotateX(-Math.PI / 2);
+  const { position } = geometry.attributes;
+  const colors = new BufferAttribute(new Float32Array(position.count * 4), 4);
+  const isRim = (at: number) => Math.abs(at) > 1;
+  const place = (at: number, side: number) =>
+    Math.sign(at) * (side / 2 + (isRim(at) ? SHADOW_BLUR : -0.002));
+  for (let vertex = 0; vertex < position.count; vertex++) {
+    const [x, z] = [position.getX(vertex), position.getZ(vertex)];
+    position.setXYZ(vertex, place(x, width), y + 0.001, place(z, depth));
+    colors.setW(vertex, isRim(x) || isRim(z) ? 0 : 0.35);
+  }
+  const material = new MeshBasicMaterial({
+    vertexColors: true,
+    transparent: true,
+    depthWrite: false,
+  });
+  return new Mesh(geometry.setAttribute("color", colors), material);
 }
 
 /** Takes a prop out of the room, and releases each of its geometries and materials once. Maps stay. */

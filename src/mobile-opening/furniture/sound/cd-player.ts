@@ -9,7 +9,7 @@ import {
   RingGeometry,
 } from "three";
 import { markRoomProp } from "../../geometry/room-meshes.ts";
-import { disposeProp, shadedMesh, unlit } from "../props/prop-scene.ts";
+import { contactShadow, disposeProp, shadedMesh, unlit } from "../props/prop-scene.ts";
 import type { FurnitureAction } from "../world/furniture-action.ts";
 
 /** Radians a second. */
@@ -49,6 +49,7 @@ export function createCdPlayer({ id, bounds, worldPosition: [x, , z] }: Furnitur
     shadedMesh(new BoxGeometry(0.2, TOP - 0.01, 0.22), "#efe4cd", [0, (TOP + 0.01) / 2, 0]),
     shadedMesh(round(0.074, 0.003), "#38332f", [-0.016, TOP, 0]),
     shadedMesh(round(0.009, 0.008), "#c9a05a", [-0.016, TOP + 0.003, 0]),
+    contactShadow(0.2, 0.21),
     ...keys,
     spinning,
     light,

@@ -11,7 +11,7 @@ import {
   type Texture,
 } from "three";
 import { ui } from "../../../../localization/ui-text.ts";
-import { unlit } from "../../props/prop-scene.ts";
+import { contactShadow, unlit } from "../../props/prop-scene.ts";
 import { showPicture } from "./page-images.ts";
 
 export const PAGE_COLOR = "#f2eadb";
@@ -77,7 +77,10 @@ export function buildBook(kind: string, width: number, depth: number, print: Tex
   const hinge = new Group().add(cover.add(endpaper));
   hinge.position.set(x, 0.0105, z);
   const paper = new Mesh(new BoxGeometry(width, 0.017, depth), unlit("#ede5d4"));
-  return { group: new Group().add(paper, spine, hinge), hinge };
+  return {
+    group: new Group().add(contactShadow(width, depth, -0.0085), paper, spine, hinge),
+    hinge,
+  };
 }
 
 /** The album's page, and the leaf that rises from it during a turn. */
