@@ -12,7 +12,7 @@ import { SWITCHED_LAMP } from "./rooms/study.ts";
 import { meshOf } from "./testing/sample-room.ts";
 import type { WorldIndex } from "./world-format.ts";
 
-export function reviewedBakes({ rows, results, seed }: WorldIndex): ReviewedBakes {
+function reviewedBakes({ rows, results, seed }: WorldIndex): ReviewedBakes {
   const models = Object.values(REVIEWED_ENTRIES).flatMap(({ name, share }) => {
     const row = rows.find(({ public_share_id }) => public_share_id === share);
     if (!row) return [];

@@ -25,7 +25,7 @@ export interface CatalogueRow {
 }
 
 /** The rooms that are published once follow the official ones at once. */
-export const FIRST_REVIEWED_ROW = officialRooms.length;
+const FIRST_REVIEWED_ROW = officialRooms.length;
 
 /**
  * The official rooms first, then rooms of made-up owners, each title once. `varieties` and `sidecars`

@@ -6,7 +6,7 @@ export function outlineInk(sheet: Object3D, { width, height }: ActionFrame): () 
   const corners = [0, 1, 2, 3, 0].map(
     (at) => new Vector3((at % 3 ? 0.5 : -0.5) * width, (at > 1 ? 0.5 : -0.5) * height, 0),
   );
-  const material = new LineDashedMaterial({ color: "#b65c43", dashSize: 0.012, gapSize: 0.009 });
+  const material = new LineDashedMaterial({ color: "#4a3a30", dashSize: 0.012, gapSize: 0.009 });
   const line = new Line(
     new BufferGeometry().setFromPoints(corners),
     material,

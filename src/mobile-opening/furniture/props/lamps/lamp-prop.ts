@@ -11,7 +11,7 @@ import { createPilotLamp } from "./pilot-lamp.ts";
 const FIRST_LEVEL = 0.65;
 
 /** A lamp of the room with its switch and slider, and the resident's walk over to it. */
-export class ControlledLamp implements RoomProp {
+class ControlledLamp implements RoomProp {
   readonly #host: PropHost;
   readonly #lamp: LampController;
   readonly #controls = createPropControls();

@@ -111,7 +111,7 @@ function splitLamp(
     shots(aspect) {
       const [x, y, z] = frame.center;
       return closeUpShots(
-        { center: [x, y - 0.3, z], radius: 0.55, side: frame.normal, elevation: 12 },
+        { center: [x, y - 0.16, z], radius: 0.55, side: frame.normal, elevation: 12 },
         aspect,
       );
     },

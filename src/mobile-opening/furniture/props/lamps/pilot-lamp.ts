@@ -1,5 +1,5 @@
 import { type Object3D, Vector3 } from "three";
-import { clamp, type Triple } from "../../../../lib/numbers.ts";
+import type { Triple } from "../../../../lib/numbers.ts";
 import { isShownUnder, markRoomProp } from "../../../geometry/room-meshes.ts";
 import type { FurnitureAction } from "../../world/furniture-action.ts";
 import type { FurnitureWorld } from "../../world/furniture-world.ts";
@@ -41,11 +41,8 @@ class PilotLamp extends SwitchedLamp {
   }
 
   createTouchAction(value: number): LampTouchAction | undefined {
-    const [node, { revision }, { roomRoot, modelSha256 }] = [
-      this.#base,
-      this as PilotLamp,
-      this.#room,
-    ];
+    const [node, revision] = [this.#base, this.revision];
+    const { roomRoot, modelSha256 } = this.#room;
     let attempted = false;
     const current = () => !attempted && !this.paused && this.revision === revision && this.sync();
     if (!Number.isFinite(value) || !current()) return undefined;
@@ -68,7 +65,7 @@ class PilotLamp extends SwitchedLamp {
       commit: () => {
         if (!current()) return false;
         attempted = true;
-        return this.setLevel(clamp(value, 0, 1));
+        return this.setLevel(value);
       },
     };
   }

@@ -1,0 +1,139 @@
+import type { Page } from "playwright";
+import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { REVIEWED_ROOMS } from "../src/mobile-opening/furniture/props/reviewed-rooms.ts";
+import { data } from "./harness/room-page.ts";
+import { keepScreenshot, openSite, type TestSite } from "./harness/site.ts";
+
+let site: TestSite;
+beforeAll(async () => {
+  site = await openSite();
+});
+afterEach(async () => {
+  await site.endVisits();
+  expect(site.errors.splice(0)).toEqual([]);
+});
+afterAll(() => site.close());
+
+const STUDIO = "b5419c1ab1e941c39ef1209d911505d6";
+const LONG = { timeout: 240_000 };
+
+/** A small screen, since every frame of a flight is drawn in software. */
+async function visit(room: string): Promise<Page> {
+  const page = await site.visit(`/app/?room=${room}`, { savesData: true });
+  await page.setViewportSize({ width: 320, height: 560 });
+  page.setDefaultTimeout(60_000);
+  return page;
+}
+
+const press = (page: Page, name: string) =>
+  page.locator(".furniture-panel").getByRole("button", { name, exact: true }).last().press("Enter");
+const says = (page: Page, text: string) =>
+  page.locator(".furniture-panel").getByText(text).first().waitFor();
+const closed = (page: Page) => page.locator('.phone[data-furniture-active="false"]').waitFor();
+
+async function open(page: Page, kind: string) {
+  // A key that comes while the last view's cover still fades is refused.
+  await expect
+    .poll(async () => {
+      if (await page.locator(`.furniture-panel[data-kind="${kind}"]`).isVisible()) return true;
+      await page.locator(`.home-affordance--${kind}:not([hidden])`).press("Enter");
+    }, LONG)
+    .toBe(true);
+  await page.locator(".furniture-panel-controls > *").waitFor();
+}
+
+async function leave(page: Page, choice?: string) {
+  await page.locator(".furniture-panel-back").press("Enter");
+  if (choice) await press(page, choice);
+  await closed(page);
+}
+
+/** Until the studio's window and its clear wall are in view. */
+async function turnAround(page: Page) {
+  await page.locator("#viewport[data-furniture-kinds]").waitFor();
+  const dots = page.locator(
+    ":is(.home-affordance--curtain, .home-affordance--graffiti):not([hidden])",
+  );
+  while ((await dots.count()) < 2)
+    await page.locator("#viewport").press("ArrowLeft", { delay: 50 });
+}
+
+async function drawLine(page: Page) {
+  await page.mouse.move(130, 270);
+  await page.mouse.down();
+  await page.mouse.move(190, 290, { steps: 3 });
+  await page.mouse.up();
+}
+
+test(
+  "a note, a drawing and the curtain outlast a reload, and another tab's drawing is kept",
+  LONG,
+  async () => {
+    const page = await visit(STUDIO);
+    const [note, slider] = [
+      page.locator(".memory-panel__input"),
+      page.locator(".prop-range__slider"),
+    ];
+    await open(page, "guestbook");
+    await note.fill("今天的光真好");
+    await leave(page, "保存");
+    await turnAround(page);
+    await open(page, "curtain");
+    await slider.fill("60");
+    await leave(page);
+    await open(page, "graffiti");
+    await drawLine(page);
+    await leave(page, "保存");
+    expect(await page.locator("#viewport > canvas").evaluate(({ style }) => style.cursor)).not.toBe(
+      "crosshair",
+    );
+
+    await page.reload();
+    await open(page, "guestbook");
+    expect(await note.inputValue()).toBe("今天的光真好");
+    await note.fill("不要了");
+    await leave(page, "放弃本次修改");
+    await turnAround(page);
+    await open(page, "curtain");
+    expect(await slider.inputValue()).toBe("60");
+    await leave(page);
+    await open(page, "graffiti");
+    const key = await page.evaluate(
+      () => Object.keys(localStorage).find((one) => one.includes(":wall:"))!,
+    );
+    await page.evaluate((wall) => localStorage.setItem(wall, "another tab's"), key);
+    await page.evaluate(() => ["blur", "focus"].map((name) => dispatchEvent(new Event(name))));
+    // The stroke of the first visit.
+    await press(page, "撤销");
+    await press(page, "保存");
+    await says(page, "另一页更新了笔迹，请重开");
+    expect(await page.evaluate((wall) => localStorage.getItem(wall), key)).toBe("another tab's");
+  },
+);
+
+test("the café's CD player sounds, and its lamp is switched and taken away", LONG, async () => {
+  const page = await visit(REVIEWED_ROOMS.cafe.roomId);
+  await open(page, "cd-player");
+  await page.route("**/*.mp3", (route) => route.abort());
+  await press(page, "下一首");
+  await says(page, "这首曲子暂时无法播放");
+  await page.unrouteAll();
+  await press(page, "播放");
+  await page.locator('.sound-panel[data-playing="true"]').waitFor();
+  await keepScreenshot(page, "props-cd-player");
+  await leave(page);
+
+  await open(page, "lamp");
+  const slider = page.locator(".prop-range__slider");
+  const switched = async () => {
+    await press(page, "台灯开关");
+    return slider.inputValue();
+  };
+  expect(await switched()).toBe("65");
+  await slider.fill("30");
+  expect([await switched(), await switched()]).toEqual(["0", "30"]);
+  await press(page, "移除台灯");
+  await closed(page);
+  expect(await data(page, "furnitureControlledLamp")).toBe("removed");
+  expect(await data(page, "furnitureKinds")).toBe("album,cd-player,guestbook");
+});
