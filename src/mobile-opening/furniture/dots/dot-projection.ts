@@ -32,7 +32,7 @@ const LEGACY_LIFT = 0.06;
 const point = new Vector3();
 const instanceFrame = new Matrix4();
 
-export function measureArea(layer: HTMLElement, surface?: HTMLElement): DotArea | undefined {
+function measureArea(layer: HTMLElement, surface?: HTMLElement): DotArea | undefined {
   const { clientWidth: width, clientHeight: height } = layer;
   if (!width || !height) return undefined;
   if (!surface) return { width, height, canvas: { x: 0, y: 0, width, height } };
@@ -44,6 +44,30 @@ export function measureArea(layer: HTMLElement, surface?: HTMLElement): DotArea 
     width,
     height,
     canvas: { x, y, width: drawn.width * scaleX, height: drawn.height * scaleY },
+  };
+}
+
+/**
+ * What answers the layer's area. Measuring makes the browser restyle the page in mid-frame, so it is done
+ * only after a resize; a canvas that moves within the layer is measured every time.
+ */
+export function watchArea(
+  layer: HTMLElement,
+  surface: HTMLElement | undefined,
+  { signal, onResize }: { signal: AbortSignal; onResize(): void },
+) {
+  let area: DotArea | undefined;
+  function forget() {
+    area = undefined;
+    onResize();
+  }
+  const sizes = new ResizeObserver(forget);
+  sizes.observe(layer);
+  signal.addEventListener("abort", () => sizes.disconnect());
+  layer.ownerDocument.defaultView?.addEventListener("resize", forget, { signal });
+  return () => {
+    if (!area || surface) area = measureArea(layer, surface);
+    return area;
   };
 }
 

@@ -3,7 +3,7 @@ import type { FurnitureAction } from "../world/furniture-action.ts";
 import { createDotButtons } from "./dot-buttons.ts";
 import { createDotEntrance, createDotIntros } from "./dot-entrance.ts";
 import { type DotEntry, type DotPlacement, hideDot, keepOwnInput, placeDot } from "./dot-entry.ts";
-import { type DotWorld, type MarkerCandidate, measureArea, projectDot } from "./dot-projection.ts";
+import { type DotWorld, type MarkerCandidate, projectDot, watchArea } from "./dot-projection.ts";
 import { type HotspotMode, isHotspotMode } from "./hotspot-mode.ts";
 import { selectHomeMarkerCandidates } from "./marker-density.ts";
 
@@ -72,17 +72,15 @@ export function createHomeAffordances(options: HomeAffordancesOptions) {
   let mode: HotspotMode = "dots";
   let offer: Offer = { world: undefined, kinds: new Set() };
   let targetsWorld: DotWorld | undefined;
-  let measured = { width: -1, height: -1 };
+  const currentArea = watchArea(layer, options.surface, { signal, onResize: buttons.forgetSizes });
 
   const isOpen = () => getWorld() === offer.world && !page.hidden && canInteract();
 
   function candidatesIn(world: DotWorld): MarkerCandidate[] {
     setLayerShown(true);
-    const area = measureArea(layer, options.surface);
+    const area = currentArea();
     if (!area) return [];
     camera.updateMatrixWorld();
-    if (area.width !== measured.width || area.height !== measured.height) buttons.forgetSizes();
-    measured = area;
     buttons.measure();
     const view = { world, camera, area };
     return buttons.entries.flatMap((entry) => {
@@ -132,7 +130,6 @@ export function createHomeAffordances(options: HomeAffordancesOptions) {
   layer.dataset.displayMode = mode;
   keepOwnInput(layer);
   page.addEventListener("visibilitychange", update, { signal });
-  page.defaultView?.addEventListener("resize", buttons.forgetSizes, { signal });
   show([], undefined);
 
   return {
