@@ -8,7 +8,12 @@ import type { FloorGraph } from "../room-model/floor-graph-port.ts";
 import type { SeatWalkingTailDescriptor } from "../room-model/presence-seat-walking-tail.ts";
 import type { FurnitureAnchor, FurnitureItem } from "../room-model/resident-room.ts";
 import type { SeatFrame } from "../room-model/seat-frame.ts";
-import type { BedEdgeSupport, BedEntryPose, BedStandingProof } from "./bed/bed-entry-records.ts";
+import type {
+  BedEdgeSupport,
+  BedEntryPose,
+  BedLyingPose,
+  BedStandingProof,
+} from "./bed/bed-entry-records.ts";
 
 export type Rotation = [x: number, y: number, z: number, w: number];
 
@@ -114,6 +119,7 @@ export interface ContactAnchor
   bedCalibration?: string;
   measuredBedCandidateSource?: string;
   legacyBedContactFit?: object;
+  bedLyingUpperPose?: BedLyingPose;
   bedEdgeSupport?: BedEdgeSupport;
   bedEntryPose?: BedEntryPose;
   bedEntryStanding?: BedStandingProof;

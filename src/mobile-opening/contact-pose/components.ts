@@ -8,6 +8,7 @@ import type { SoleFloorReport, SoleGaps } from "../body/pose/sole-floor-report.t
 import type { Diagnostic, Token } from "../body/pose/verdict.ts";
 import type { FurnitureContactSurface } from "../body/surfaces/furniture-contact-surface.ts";
 import type { ContactAnchor, FloorAnchor } from "./anchors.ts";
+import type { BedLyingPose } from "./bed/bed-entry-records.ts";
 import type { ContactFrame, ContactTransition, SupportFrame } from "./motion-frame.ts";
 import type { StandingTurnRecipe } from "./standing/turn-recipe.ts";
 import type { WalkTerrainDiagnostic } from "./walking/walk-state.ts";
@@ -249,13 +250,32 @@ export interface BedLower extends Overlay, OwnsBones {
 
 export interface BedUpper extends Solver, OwnsBones {
   apply(anchor: ContactAnchor, transition: ContactTransition | null): void;
+  /** Fits the upper body to the pillows, with root and legs as they lie. It leaves the pose as it was. */
+  capture(anchor: ContactAnchor): BedLyingPose | undefined;
+  terminalFeet(anchor: ContactAnchor): Record<Side, FootGoal> | null;
   isCurrent(anchor: ContactAnchor): boolean;
 }
 
 export interface SurfaceHead extends Solver, OwnsBones {
-  apply(anchor: ContactAnchor, options: { support?: object | null }): void;
+  apply(anchor: ContactAnchor): void;
   inspectSupportDistances(anchor: ContactAnchor): Diagnostic;
 }
+
+/** How the pelvis lies to the bedding, and how it ought to; metres. */
+export interface BodySupport {
+  hits: number;
+  minGap: number;
+  targetGap?: number;
+  minAllowed?: number;
+  maxAllowed?: number;
+  loadSupported?: boolean;
+}
+
+/** Finds the body's height on the bed together with its feet. */
+export type SettleBody = (
+  fitFeet: () => Diagnostic,
+  load?: { sampleLoad?(): BodySupport },
+) => Diagnostic;
 
 /** Keeps a lying body's skin on the mattress. `refresh` lays head and legs anew after a move. */
 export interface MeasuredBed extends Overlay, OwnsBones {
@@ -264,20 +284,28 @@ export interface MeasuredBed extends Overlay, OwnsBones {
     transition: ContactTransition | null,
     dt: number,
     refresh: () => void,
-  ): Diagnostic | null;
+  ): (Diagnostic & { support?: BodySupport }) | null;
   applyTransfer(
     anchor: ContactAnchor,
     transition: ContactTransition,
     dt: number,
     refresh: () => void,
-    fitFeet: () => Diagnostic,
+    ...feet: Parameters<SettleBody>
   ): Diagnostic;
   clear(): void;
+  isCurrent(): boolean;
   acceptPending(): boolean;
   readonly diagnostic: Diagnostic | null;
 }
 
-export interface BedEntry extends Solver<Diagnostic & { transfer?: object | null }> {
+export interface BedSupportProposal extends Diagnostic {
+  /** When the status is "ready": to be committed or rejected. */
+  support?: Token;
+  turn?: Diagnostic;
+  transfer?: Diagnostic;
+}
+
+export interface BedEntry extends Solver<BedSupportProposal> {
   begin(
     anchor: ContactAnchor,
     options: { entering: boolean; targetQuaternion: Quaternion },
@@ -285,8 +313,11 @@ export interface BedEntry extends Solver<Diagnostic & { transfer?: object | null
   proposeSupport(
     requestedPhase: string,
     support: SupportFrame,
-    options: { settleBody?: (fitFeet: () => Diagnostic) => Diagnostic },
-  ): Diagnostic;
+    options?: { settleBody?: SettleBody },
+  ): BedSupportProposal;
+  commitSupport(token?: Token): boolean;
+  /** Puts pose and state back to before the proposal. */
+  rejectSupport(token?: Token): boolean;
   owns(anchor: ContactAnchor): boolean;
   acceptPending(): boolean;
 }

@@ -1,8 +1,24 @@
 /** What the pose composer is told of one frame. Seconds and world metres. */
 import type { Quaternion, Vector3 } from "three";
+import type { Triple } from "../../lib/numbers.ts";
 import type { Refusal } from "../body/pose/verdict.ts";
 import type { GeometryQueries } from "../geometry/presence-geometry-runtime.ts";
 import type { ContactAnchor, FloorAnchor } from "./anchors.ts";
+
+/** How far each movement of the way into bed has got, from 0 to 1. */
+export interface BedPosture {
+  /** The hips to the edge, and the hands to the bedding. */
+  lowered: number;
+  propped: number;
+  /** The legs off the floor, round onto the bed, and down on it. */
+  raised: number;
+  swung: number;
+  landed: number;
+  /** In a shuffle: how far the feet have gone before the hips, and how high they are in their step. */
+  feetAhead: Triple;
+  footLift: number;
+  reclined: number;
+}
 
 /** What carries the body at one moment of the way onto a seat or into a bed. */
 export interface SupportFrame {
@@ -22,6 +38,7 @@ export interface SupportFrame {
   trajectoryVersion?: number;
   footOwner?: string;
   finalLying?: boolean;
+  posture?: BedPosture;
 }
 
 export interface SourceTime {

@@ -12,8 +12,8 @@ import { pinAuthoredScales } from "../body/scale-pins.ts";
 import { finish } from "../geometry/presence-geometry-runtime.ts";
 import type { FloorAnchor } from "./anchors.ts";
 import { animate } from "./composer/animate.ts";
-import { installBedPlanners } from "./composer/bed-layer.ts";
 import { installSeatBody } from "./composer/contact-producer.ts";
+import { createLegacyBedPlanner } from "./composer/legacy-bed-plan.ts";
 import { bodyDiagnostics, motionDiagnostics } from "./composer/motion-diagnostics.ts";
 import {
   beginLanding,
@@ -149,7 +149,7 @@ export function createPresenceMotion(
     ? redeem(receipt, character, flags)
     : finish(measureParts(character, flags));
   const state = createState(character, flags, measured, planningOnly);
-  installBedPlanners(state);
+  character.planLegacyBed = createLegacyBedPlanner(state);
   if (flags.seatBodyContact) installSeatBody(state);
   installPlantPlanners(state);
   return Object.assign(motionDiagnostics(state), operationsOf(state));

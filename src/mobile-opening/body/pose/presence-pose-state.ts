@@ -28,3 +28,14 @@ export function createPresenceStateChannel<Snapshot>(
     releaseState: (token) => snapshots.delete(token),
   };
 }
+
+/** Puts the solver's state back afterwards, also when `run` throws. */
+export function withPreservedState<Result>(channel: StateChannel, run: () => Result): Result {
+  const token = channel.captureState();
+  try {
+    return run();
+  } finally {
+    channel.restoreState(token);
+    channel.releaseState(token);
+  }
+}

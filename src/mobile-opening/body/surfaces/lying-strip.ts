@@ -1,5 +1,6 @@
 /** The strip of a bed on which a body lies. Metres; `along` runs to the head end. */
 import { type Box3, Vector3 } from "three";
+import { finish } from "../../geometry/presence-geometry-runtime.ts";
 import { isFinitePoint } from "../standing.ts";
 import { type Piece, pieceGeometry } from "./piece-geometry.ts";
 
@@ -52,17 +53,26 @@ export function levelHeights({ nodes, bounds }: Piece, x: number, z: number): nu
 }
 
 /** The top of the highest layer that runs flat under the whole strip through the piece's middle. */
-export function flatStripHeight(piece: Piece, head: Vector3): number | null {
+export function* flatStripSteps(
+  piece: Piece,
+  head: Vector3,
+): Generator<{ stage: string }, number | null> {
   const centre = piece.bounds.getCenter(new Vector3());
-  const columns = STRIP_STATIONS.flatMap((along) =>
-    STATION_COLUMNS.map((across) => {
+  const columns: number[][] = [];
+  for (const along of STRIP_STATIONS) {
+    for (const across of STATION_COLUMNS) {
+      if (columns.length) yield { stage: "bed-support-column" };
       const { x, z } = stripPoint(centre, head, along, across);
-      return levelHeights(piece, x, z);
-    }),
-  );
+      const heights = levelHeights(piece, x, z);
+      if (!heights.length) return null;
+      columns.push(heights);
+    }
+  }
   for (const base of columns.flat().sort((a, b) => b - a)) {
     const top = Math.max(...columns.map((ys) => Math.min(...ys.filter((y) => y >= base))));
     if (top <= base + BODY_SPREAD) return top;
   }
   return null;
 }
+
+export const flatStripHeight = (piece: Piece, head: Vector3) => finish(flatStripSteps(piece, head));

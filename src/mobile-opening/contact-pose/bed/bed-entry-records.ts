@@ -1,9 +1,11 @@
 /** What the bed's solvers and the search for a way into bed tell each other. */
-import type { Object3D, Quaternion, Vector3 } from "three";
-import { abortError } from "../../../lib/abort.ts";
+import type { Quaternion, Vector3 } from "three";
+import type { Side } from "../../../lib/game/character/character-rig.ts";
 import type { Triple } from "../../../lib/numbers.ts";
-import type { ContactAnchor, Rotation } from "../anchors.ts";
+import type { ContactAnchor, FloorAnchor, Rotation } from "../anchors.ts";
 import type { PlanningSteps } from "../components.ts";
+import type { PoseContext } from "../proof/pose-proof.ts";
+import type { BedSourceWork } from "./presence-bed-source-work.ts";
 
 /** A place near the edge at which the mattress is level under a whole pelvis. */
 export interface BedEdgeSupport {
@@ -41,7 +43,28 @@ export interface BedStandingProof extends BedStamp {
   kind: "original-bed-entry-standing-v1";
   standingPoint: Triple;
   entryPose: BedEntryPose;
-  coverage?: string;
+  arrivalQuaternion: Rotation;
+  sampledProgress: number[];
+  coverage: string;
+  skinVertices: number;
+  maxBoneLengthError: number;
+  continuousTrajectory: false;
+  runtimeFeet: string;
+}
+
+/** How a body of this height lies on one bed: its bones' local rotations, and its feet in the world. */
+export interface BedLyingPose {
+  height: number;
+  geometryRevision: number | undefined;
+  rotations: Record<string, Rotation>;
+  feet: Record<Side, { position: Triple; orientation: Rotation }>;
+}
+
+/** The room in which a way into bed is proved. */
+export interface BedEntryWorld
+  extends Pick<PoseContext, "root" | "current">,
+    Pick<FloorAnchor, "furniture"> {
+  room?: PoseContext["room"] & Pick<FloorAnchor, "furniture">;
 }
 
 export interface BedEntryRefusal {
@@ -52,62 +75,23 @@ export interface BedEntryRefusal {
   firstCollision?: unknown;
 }
 
-type Proposals = { status: "proposal"; proposals: BedEntryProposal[] } | BedEntryRefusal;
+export type BedEntryProposals =
+  { status: "proposal"; proposals: BedEntryProposal[] } | BedEntryRefusal;
 type Standing = BedStandingProof | BedEntryRefusal;
 type StandingQuestion = [
   bed: ContactAnchor,
   point: Vector3,
   arrival: Quaternion,
-  world: { room: object; root: Object3D | undefined; current(): boolean },
+  world: BedEntryWorld,
 ];
 
 /** Installed on a planning actor. */
 export interface BedEntryPlanners {
-  proposeBedEntryStanding?(bed: ContactAnchor): Proposals;
+  proposeBedEntryStanding?(bed: ContactAnchor): BedEntryProposals;
   proposeBedEntryStandingSteps?(
     bed: ContactAnchor,
     shared: { work: BedSourceWork },
-  ): PlanningSteps<Proposals>;
+  ): PlanningSteps<BedEntryProposals>;
   planBedEntryStanding?(...question: StandingQuestion): Standing;
   planBedEntryStandingSteps?(...question: StandingQuestion): PlanningSteps<Standing>;
-}
-
-export interface BedSourceWorkOptions {
-  samples: number;
-  /** On the clock `now`; milliseconds. */
-  deadline?: number;
-  now?(): number;
-  current?(): boolean;
-}
-
-export type BedSourceWork = ReturnType<typeof createBedSourceWork>;
-
-/** The samples and the time that all proposals for one bed share. */
-export function createBedSourceWork({
-  samples,
-  deadline = Infinity,
-  now = () => performance.now(),
-  current = () => true,
-}: BedSourceWorkOptions) {
-  const allowed = Math.max(0, Math.floor(samples) || 0);
-  let used = 0;
-  /** Whether there is time left. */
-  function check(): boolean {
-    if (!current()) throw abortError("Bed source preparation owner changed");
-    return now() < deadline;
-  }
-  return Object.freeze({
-    check,
-    take(): boolean {
-      if (!check() || used >= allowed) return false;
-      used++;
-      return true;
-    },
-    get remaining() {
-      return allowed - used;
-    },
-    get used() {
-      return used;
-    },
-  });
 }

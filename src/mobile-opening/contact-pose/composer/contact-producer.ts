@@ -2,6 +2,7 @@
 import { SIDES } from "../../../lib/game/character/character-rig.ts";
 import { blocked } from "../../body/pose/verdict.ts";
 import type { ContactProducerCoverage, PresenceMotion } from "../motion-types.ts";
+import { installBedEntryPlanners } from "./bed-layer.ts";
 import { createSeatBody } from "./motion-parts.ts";
 import type { MotionState } from "./motion-state.ts";
 
@@ -83,5 +84,6 @@ export function ensureContactProducer(state: MotionState, id = ""): Answer {
   if (id === "sleep" && !(bedLower && measuredBed)) {
     return blocked("contact-producer-bed-measurements-unavailable");
   }
+  if (id === "sleep") installBedEntryPlanners(state);
   return id === "sleep" || id === "plant" || seatBody ? ready(state) : addSeatBody(state);
 }

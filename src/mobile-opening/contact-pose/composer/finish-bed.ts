@@ -3,7 +3,7 @@ import { MathUtils, Vector3 } from "three";
 import { SIDES } from "../../../lib/game/character/character-rig.ts";
 import { blocked, type Diagnostic, hasFailed } from "../../body/pose/verdict.ts";
 import type { ContactAnchor } from "../anchors.ts";
-import type { AdaptiveContact, BedLowerInspection } from "../components.ts";
+import type { AdaptiveContact, BedLowerInspection, SettleBody } from "../components.ts";
 import { activeAnchor, type ContactFrame, contactPhase } from "../motion-frame.ts";
 import type { MotionState } from "./motion-state.ts";
 import { recordOwned, recordPose } from "./visible-pose.ts";
@@ -170,8 +170,8 @@ function proposeSupport(state: MotionState, frame: ContactFrame, phase: string):
     return refusal;
   }
   const settles = measuredBed && swingsIn(frame) && isCalibrated(state, bed);
-  const settleBody = (fitFeet: () => Diagnostic) =>
-    measuredBed!.applyTransfer(bed, transition, frame.dt, refreshing(state, frame), fitFeet);
+  const settleBody: SettleBody = (...feet) =>
+    measuredBed!.applyTransfer(bed, transition, frame.dt, refreshing(state, frame), ...feet);
   return bedEntry.proposeSupport(phase, transition.support!, settles ? { settleBody } : {});
 }
 
@@ -192,11 +192,11 @@ export function supportBedEntry(state: MotionState, frame: ContactFrame): void {
 
 /** Keeps head and hands out of the bed on the way in and out. */
 export function clearBedTransfer(state: MotionState, frame: ContactFrame): void {
-  const { surfaceHead, surfaceHands, bedEntry } = state.parts;
+  const { surfaceHead, surfaceHands } = state.parts;
   const [bed, support] = [activeAnchor(frame), frame.transition?.support];
   if (frame.id !== "sleep" || !bed || support?.kind !== "bed-transfer") return;
   if (swingsIn(frame)) {
-    surfaceHead?.apply(bed, { support: bedEntry?.diagnostic?.transfer });
+    surfaceHead?.apply(bed);
     recordOwned(state, surfaceHead);
   }
   if (support.requestedPhase === "turn") return;

@@ -5,6 +5,10 @@ import { positionIn } from "../../../lib/game/character/rig-space.ts";
 import { createPresenceFootPlant, measureLegs } from "../../body/pose/presence-contact.ts";
 import { createPresenceReach } from "../../body/pose/presence-reach.ts";
 import { calibrateWalkSpeed, leftStrikePhase } from "../../body/walk-calibration.ts";
+import { createBedLowerBodyContact } from "../bed/bed-lower-body.ts";
+import { createMeasuredBedCalibration } from "../bed/presence-bed-calibration.ts";
+import { createPresenceBedEntry } from "../bed/presence-bed-entry.ts";
+import { createPresenceBedUpperPose } from "../bed/presence-bed-upper-pose.ts";
 import type { SeatBody } from "../components.ts";
 import type { MotionFlags, PosedCharacter } from "../motion-types.ts";
 import { registerPresenceSeatFloorInspector } from "../seat/bearing/presence-seat-bearing.ts";
@@ -18,6 +22,7 @@ import { createStandingStopPlanner } from "../standing/presence-standing-stop.ts
 import { createPresenceStandingTurn } from "../standing/presence-standing-turn.ts";
 import { createAdaptiveFurnitureContact } from "../surfaces/presence-adaptive-contact.ts";
 import { createPresenceSurfaceHandContact } from "../surfaces/presence-surface-hand-contact.ts";
+import { createPresenceSurfaceHeadClearance } from "../surfaces/presence-surface-head-clearance.ts";
 import { createPresenceWalkArmClearance } from "../walking/presence-walk-arm-clearance.ts";
 import { createWalkTerrain } from "../walking/presence-walk-terrain.ts";
 import type { MotionParts, MotionState, NeutralBody } from "./motion-state.ts";
@@ -40,19 +45,23 @@ export function* measureParts(
   yield "seatFeet";
   const adaptive = createAdaptiveFurnitureContact(character, reach);
   yield "adaptive";
-  return { contact, reach, seatFeet, adaptive, bedLower: null };
+  const laysLegs = flags.bedLowerContact || flags.measuredBedContact;
+  const bedLower = laysLegs ? createBedLowerBodyContact(character) : null;
+  yield "bedLower";
+  return { contact, reach, seatFeet, adaptive, bedLower };
 }
 
 export function createMotionParts(character: PosedCharacter, measured: MeasuredParts): MotionParts {
-  const { contact, reach, seatFeet } = measured;
+  const { contact, reach, seatFeet, bedLower } = measured;
+  const bedUpper = createPresenceBedUpperPose(character, reach);
   registerPresenceSeatFloorInspector(character, seatFeet);
   const walkTerrain = createWalkTerrain(character, seatFeet);
   return {
     ...measured,
     plantFeet: createPresenceFootPlant(character, contact),
     surfaceHands: createPresenceSurfaceHandContact(character, reach),
-    surfaceHead: null,
-    bedUpper: null,
+    surfaceHead: createPresenceSurfaceHeadClearance(character),
+    bedUpper,
     arrivalFeetSource: createPresenceSeatArrivalSource(character, seatFeet),
     walkArms: createPresenceWalkArmClearance(character),
     walkTerrain,
@@ -63,8 +72,12 @@ export function createMotionParts(character: PosedCharacter, measured: MeasuredP
     }),
     standingFloor: createPresenceStandingFloor(character, seatFeet),
     standingStop: createStandingStopPlanner(character, seatFeet),
-    measuredBed: null,
-    bedEntry: null,
+    measuredBed:
+      bedLower && seatFeet && createMeasuredBedCalibration(character, bedLower, seatFeet),
+    bedEntry: createPresenceBedEntry(character, seatFeet, {
+      terminalFeet: bedUpper.terminalFeet,
+      bodyRefs: bedLower?.bodyRefs ?? [],
+    }),
     plantSkinSafety: null,
     seatBody: null,
   };

@@ -3,7 +3,10 @@ import { Vector3 } from "three";
 import { SIDES } from "../../../lib/game/character/character-rig.ts";
 import { updateWorld } from "../../../lib/game/character/rig-space.ts";
 import { bonesNamed } from "../../../lib/game/character/skin-samples.ts";
-import { createPresenceStateChannel } from "../../body/pose/presence-pose-state.ts";
+import {
+  createPresenceStateChannel,
+  withPreservedState,
+} from "../../body/pose/presence-pose-state.ts";
 import type { Reach } from "../../body/pose/presence-reach.ts";
 import { type PinnedActor, pinRig } from "../../body/pose/rig-pins.ts";
 import { NO_BONES, restoreBones, type SavedBones, saveBones } from "../../body/pose/saved-bones.ts";
@@ -22,6 +25,7 @@ import { bySide } from "../seat/legs.ts";
 import { type BedHeadState, createBedHeadSupport } from "./bed-head-support.ts";
 import { type DeskRig, type DeskState, solveDeskHands } from "./desk-hands.ts";
 import { type MeasuredHand, measureHand } from "./hand-measure.ts";
+import { NO_BED_WORK } from "./head-angle.ts";
 
 /** Its values are replaced, never changed, so that a shallow copy is a snapshot. */
 interface ContactState extends DeskState, BedHeadState {
@@ -80,6 +84,7 @@ export function createAdaptiveFurnitureContact(
   const [hasRig, scale] = [pinRig(character), root.getWorldScale(new Vector3())];
   let state: ContactState = {
     ...AFRESH,
+    bedWork: NO_BED_WORK,
     saved: NO_BONES,
     stateKey: null,
     stamp: null,
@@ -110,7 +115,7 @@ export function createAdaptiveFurnitureContact(
     if (transition) state.handPlans = {};
     return surface.batch(() =>
       id === "sleep"
-        ? head.solve(state, { surface, anchor, dt })
+        ? head.solve(state, { surface, anchor, dt, transition })
         : solveDeskHands(desk, state, { surface, id, dt, weight: deskWeight(transition) }),
     );
   }
@@ -151,15 +156,7 @@ export function createAdaptiveFurnitureContact(
 
   return {
     ...channel,
-    withPreservedState(run) {
-      const token = channel.captureState();
-      try {
-        return run();
-      } finally {
-        channel.restoreState(token);
-        channel.releaseState(token);
-      }
-    },
+    withPreservedState: (run) => withPreservedState(channel, run),
     restore,
     apply,
     get diagnostic() {

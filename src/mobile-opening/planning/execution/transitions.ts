@@ -1,7 +1,7 @@
 /** The timed pieces of an execution: the ways into and out of a contact, and the landing. */
 
 import { blocked } from "../../body/pose/verdict.ts";
-import { createBedTransition } from "../../contact-pose/bed/bed-entry-pose.ts";
+import { createBedTransition } from "../../contact-pose/bed/bed-transition.ts";
 import type { TransitionPlan } from "../../contact-pose/motion-frame.ts";
 import { measureSeatTransitionTiming } from "../../contact-pose/seat-transition.ts";
 import type { Admitted, ExecutionSampling } from "../action-context-port.ts";

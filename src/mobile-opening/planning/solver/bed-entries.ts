@@ -4,13 +4,13 @@ import { isTriple } from "../../../lib/numbers.ts";
 import { UP } from "../../body/standing.ts";
 import type { ContactAnchor } from "../../contact-pose/anchors.ts";
 import { measureBedEntryPose } from "../../contact-pose/bed/bed-entry-pose.ts";
-import {
-  type BedEdgeSupport,
-  type BedEntryPlanners,
-  type BedEntryProposal,
-  type BedStandingProof,
-  createBedSourceWork,
+import type {
+  BedEdgeSupport,
+  BedEntryPlanners,
+  BedEntryProposal,
+  BedStandingProof,
 } from "../../contact-pose/bed/bed-entry-records.ts";
+import { createBedSourceWork } from "../../contact-pose/bed/presence-bed-source-work.ts";
 import { clonePlanningFacts } from "../../planning-copy/presence-planning-plan.ts";
 import {
   bodyMeasures,

@@ -7,8 +7,8 @@ import type {
   BedEdgeSupport,
   BedEntryPlanners,
   BedEntryPose,
-  BedSourceWorkOptions,
 } from "../../contact-pose/bed/bed-entry-records.ts";
+import type { BedSourceWorkOptions } from "../../contact-pose/bed/presence-bed-source-work.ts";
 import type { PlanningSteps, SeatBodyFit } from "../../contact-pose/components.ts";
 import type { ContactProducerCoverage, PosedCharacter } from "../../contact-pose/motion-types.ts";
 import type { BodyFitFailure } from "../../contact-pose/seat-trajectory.ts";

@@ -1,13 +1,10 @@
 /** Heights at which furniture carries a body, measured on the piece's own triangles. */
 import { Vector3 } from "three";
-import { CATEGORY } from "../../body/furniture-categories.ts";
 import { UP } from "../../body/standing.ts";
-import {
-  flatStripHeight,
-  isHorizontalUnit,
-  levelHeights,
-} from "../../body/surfaces/lying-strip.ts";
+import { levelHeights } from "../../body/surfaces/lying-strip.ts";
 import { type Piece, pieceGeometry } from "../../body/surfaces/piece-geometry.ts";
+import { nominateSupportedBedSteps } from "../../body/surfaces/presence-bed-layer-nomination.ts";
+import { finish } from "../../geometry/presence-geometry-runtime.ts";
 import type { FurnitureItem } from "../resident-room.ts";
 
 const SEAT_PROBES = [-0.16, -0.08, 0, 0.08, 0.16];
@@ -20,7 +17,7 @@ export const surfaceAt = (item: Piece, x: number, z: number): number | null =>
 
 /** The height of a mattress that carries a whole body with its head that way. */
 export const supportedBed = (item: Piece & Pick<FurnitureItem, "category">, head: Vector3) =>
-  item.category === CATEGORY.bed && isHorizontalUnit(head) ? flatStripHeight(item, head) : null;
+  finish(nominateSupportedBedSteps(item, head));
 
 /** Heights of the faces to sit on under a place that is given in a turned frame. */
 export function seatHeights(
