@@ -15,8 +15,10 @@ async function sendToBed(key: Parameters<typeof openAdaptiveRoom>[0]) {
   await resident.sendTo({ id: "sleep", label: "sleep", anchor: bed });
   await resident.until(({ phase }) => phase === "enter", 60);
   async function getUp(): Promise<Frame[]> {
-    resident.director.command({ id: "idle", label: "idle" });
-    await resident.until(({ phase }) => phase === "exit");
+    expect(resident.director.command({ id: "idle", label: "idle", destination: room.home })).toBe(
+      true,
+    );
+    await resident.until(({ phase }) => phase === "exit", 1);
     return resident.until(({ phase }) => phase !== "exit");
   }
   return { ...resident, room, bed, getUp, beside: resident.root.position.clone() };
@@ -60,7 +62,7 @@ describe("a resident sent to bed", { timeout: 180_000 }, () => {
       const wayOut = await getUp();
       expect(Math.max(...wayOut.map(({ step }) => step))).toBeLessThan(0.08);
       expect(root.position.distanceTo(beside)).toBeLessThan(0.003);
-      expect(phasesOf(await run(1))).not.toContain("blocked");
+      await until(({ position }) => position.distanceTo(room.home) < 0.1, 60);
       expect(director.contactRetirement).toBeNull();
     },
   );

@@ -5,6 +5,7 @@ import { resolveEnvironmentAction } from "../../planning/presence-action-plan.ts
 import { openAdaptiveBoxRoom } from "../../room-model/testing/adaptive-room.ts";
 import { block } from "../../room-model/testing/box-room.ts";
 import type { ContactAnchor } from "../anchors.ts";
+import type { TransitionPlan } from "../motion-frame.ts";
 import { type BedHeadState, createBedHeadSupport } from "../surfaces/bed-head-support.ts";
 import { NO_BED_WORK } from "../surfaces/head-angle.ts";
 import { facing, openResident, poseOf } from "../testing/sample-resident.ts";
@@ -48,6 +49,43 @@ describe("the way into bed", { timeout: 60_000 }, () => {
     expect(approach.x).toBeGreaterThan(0.65);
     expect(proof?.entryPose.hip[0]).toBeCloseTo(0.35, 1);
     expect(proof?.sampledProgress.at(-1)).toBe(1);
+  });
+
+  it("is posed in and out again without a planner's history, with every frame proved", async () => {
+    const { character, motion, solve, play, context } = await openBed();
+    const { anchor } = solve() as { anchor: ContactAnchor };
+    const { root } = character;
+    motion.resetPlanningState();
+    const beside = { at: anchor.approach, facing: facing(0) };
+    const inBed = { at: motion.targetPosition(anchor, "sleep"), facing: anchor.quaternion! };
+    root.position.copy(beside.at);
+    root.quaternion.copy(beside.facing);
+    play({}, 15);
+    for (const [entering, end] of [
+      [true, inBed],
+      [false, beside],
+    ] as const) {
+      const path = {
+        from: root.position.clone(),
+        fromQ: root.quaternion.clone(),
+        to: end.at,
+        q: end.facing,
+      };
+      const plan = motion.transitionPlan(anchor, "sleep", entering) as TransitionPlan;
+      const frames = Math.ceil(plan.duration / 0.1);
+      for (let frame = 1; frame <= frames; frame += 1) {
+        const progress = frame / frames;
+        const seatWeight = plan.sample(path, progress);
+        const support = plan.supportAt!(progress);
+        const transition = { progress, entering, seatWeight, support, contactAnchor: anchor };
+        play({ id: "sleep", dt: 0.1, anchor: entering ? anchor : null, transition });
+        const { reason } = motion.capturePoseCandidate(
+          context({ id: "sleep", anchor, transition }),
+        );
+        expect(reason, `${entering} at ${progress}`).toBeUndefined();
+      }
+    }
+    expect(root.position.distanceTo(anchor.approach)).toBeLessThan(0.003);
   });
 
   it.each([
