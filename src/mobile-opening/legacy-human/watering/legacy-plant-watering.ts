@@ -7,14 +7,12 @@ import type {
   WateringToolTarget,
 } from "../../body/plant-care/legacy-plant-care-pose.ts";
 import {
-  flowOf,
   type GripFrame,
   gripFrame,
-  jetOf,
 } from "../../body/plant-care/watering/grip-frame.ts";
 import { measurePalm, type Palm, palmPoint } from "../../body/plant-care/watering/palm.ts";
-import { impactOf, type Jet } from "../../body/plant-care/watering/stream-trace.ts";
-import { LEAST_FLOW } from "../../body/plant-care/watering/water-stream.ts";
+import { advanceStage, beginPour, CAN_APPEARS, DRY, followClock, giveUp, hasRetracted, type PouringFrame, type PourProgress, pourAmount, pourWater, type WateringStage } from "../../body/plant-care/watering/pour-progress.ts";
+import { createWateringCan, type WateringCan, type WateringCanOptions } from "../../body/plant-care/watering/watering-can.ts";
 import { smooth } from "../../body/pose-curves.ts";
 import {
   type ActionAnchor,
@@ -22,17 +20,6 @@ import {
   keyOf,
   type RequestToken,
 } from "../action-request.ts";
-import { createWateringCan, type WateringCan, type WateringCanOptions } from "./watering-can.ts";
-import {
-  advanceStage,
-  beginWatering,
-  followClock,
-  giveUp,
-  hasRetracted,
-  pourAmount,
-  type WateringOwner,
-  type WateringStage,
-} from "./watering-owner.ts";
 import { createWateringPlanner, type WateringPlan } from "./watering-plan.ts";
 
 export interface PlantWateringOptions extends WateringCanOptions {
@@ -92,13 +79,14 @@ export interface LegacyPlantWatering {
 }
 
 /** What `before` leaves for `after`. */
-interface HeldFrame extends GripFrame {
-  plan: WateringPlan;
-  pour: number;
+interface HeldFrame extends PouringFrame {
   weight: number;
-  isContact: boolean;
-  dt: number;
-  time: number;
+}
+
+interface WateringOwner extends PourProgress {
+  readonly request: ActionRequest;
+  readonly anchor: ActionAnchor;
+  token: RequestToken | null;
 }
 
 interface Watering {
@@ -121,9 +109,6 @@ interface Watering {
 const RETIRED = "watering-owner-retired";
 /** The share of the bow that is kept while the can is level. */
 const LEVEL_STOOP = 0.08;
-/** The can has its full size after these seconds, and from this weight of the pose. */
-const CAN_APPEARS = 0.3;
-const DRY = { qualified: false, streamVisible: false, impact: null };
 
 const baseFact = (reason: string | null): PlantWateringFact => ({
   phase: "unavailable",
@@ -201,7 +186,7 @@ function ownerFor(
   const { owner: last, hasEnded } = watering;
   const goesOn =
     last?.request === request && last.anchor === anchor && (!hasEnded || isExit || last.completed);
-  const owner = goesOn ? last : beginWatering(request, anchor);
+  const owner = goesOn ? last : { ...beginPour(anchor.nodes), request, anchor, token: null };
   if (hasEnded) owner.lastTime = null;
   owner.token = watering.tokens.get(request) ?? owner.token;
   watering.hasEnded = false;
@@ -265,37 +250,6 @@ function before(watering: Watering, frame: WateringFrame): WateringToolTarget | 
   return toolTarget(held, kit.palm, held.pour, held.weight);
 }
 
-/** A still can is traced once. */
-function traceFor(owner: WateringOwner, { scope, revision }: WateringPlan, jet: Jet) {
-  const last = owner.lastTrace;
-  const isSame =
-    last?.revision === revision &&
-    last.jet.origin.distanceTo(jet.origin) < 1e-4 &&
-    last.jet.velocity.distanceTo(jet.velocity) < 1e-4;
-  if (isSame) {
-    owner.cachedFrames += 1;
-    return last.trace;
-  }
-  owner.traceQueries += 1;
-  owner.lastTrace = { jet, revision, trace: scope.trace(jet) };
-  return owner.lastTrace.trace;
-}
-
-/** Draws the water, and counts the time for which it reaches the plant. */
-function pourWater({ can }: Watering, owner: WateringOwner, held: HeldFrame, isPosed: boolean) {
-  const flow = flowOf(held.pour);
-  const isFlowing = held.isContact && flow > LEAST_FLOW;
-  owner.streamAge = isFlowing ? owner.streamAge + held.dt : 0;
-  if (!isFlowing) return DRY;
-  const trace = traceFor(owner, held.plan, jetOf(held));
-  const length = owner.streamAge >= trace.time ? 1 : owner.streamAge / trace.time;
-  can.stream?.update(trace.points, flow, held.time, length);
-  const impact = impactOf(trace, held.plan.surface);
-  const qualified = isPosed && length === 1 && impact !== null;
-  if (qualified && owner.stage === "pour") owner.poured += held.dt;
-  return { qualified, streamVisible: true, impact };
-}
-
 function after(watering: Watering, diagnostic: PlantCareDiagnostic | null): void {
   const { held, owner, fact, palm, can } = watering;
   const hand = watering.character.bones.RightHand;
@@ -306,7 +260,7 @@ function after(watering: Watering, diagnostic: PlantCareDiagnostic | null): void
   const size = smooth(Math.min(held.weight, owner.inHand) / CAN_APPEARS);
   can.show(inHand, size);
   watering.lastInHand = size === 1 ? inHand : null;
-  const water = pourWater(watering, owner, inHand, diagnostic?.status === "posed");
+  const water = pourWater(can.stream, owner, inHand, diagnostic?.status === "posed");
   const isOver = held.isContact && hasRetracted(owner);
   if (isOver) owner.completed = owner.reason === null;
   const ending = owner.completed ? "completed" : "failed";
@@ -341,7 +295,7 @@ export function createLegacyPlantWatering(
   character: Character,
   options: PlantWateringOptions,
 ): LegacyPlantWatering {
-  const can = createWateringCan(options);
+  const can = createWateringCan("legacy-watering-can", options);
   const watering: Watering = {
     character,
     options,

@@ -1,11 +1,11 @@
 import { Group, type Object3D } from "three";
-import { loadCanModel } from "../../body/plant-care/watering/can-model.ts";
-import { canOrigin, type GripFrame } from "../../body/plant-care/watering/grip-frame.ts";
+import { loadCanModel } from "./can-model.ts";
+import { canOrigin, type GripFrame } from "./grip-frame.ts";
 import {
   disposeWateringProp,
   normalizeWateringProp,
-} from "../../body/plant-care/watering/presence-watering-prop.ts";
-import { createStream, type WaterStream } from "../../body/plant-care/watering/water-stream.ts";
+} from "./presence-watering-prop.ts";
+import { createStream, type WaterStream } from "./water-stream.ts";
 
 export interface WateringCanOptions {
   isCurrent?(): boolean;
@@ -13,16 +13,19 @@ export interface WateringCanOptions {
   onChange?(): void;
   /** Gives the can the resident's light, before it is first drawn. */
   dressProp?(prop: Object3D): void;
+  propUrl?: string;
   fetchResource?: typeof fetch;
+  /** In place of the request. Whoever asks owns the model. */
+  loadProp?(signal: AbortSignal): Promise<Object3D>;
 }
 
 export type WateringCan = ReturnType<typeof createWateringCan>;
 
 /** The can and its water in the scene. It is loaded once; a failure is final. */
-export function createWateringCan(options: WateringCanOptions) {
+export function createWateringCan(name: string, options: WateringCanOptions) {
   const life = new AbortController();
   const mount = new Group();
-  mount.name = "legacy-watering-can";
+  mount.name = name;
   mount.visible = mount.matrixAutoUpdate = false;
   let stream: WaterStream | null = null;
   let pending: Promise<void> | null = null;
@@ -33,7 +36,7 @@ export function createWateringCan(options: WateringCanOptions) {
   async function load(host: Object3D): Promise<void> {
     let model: Object3D | undefined;
     try {
-      model = await loadCanModel(life.signal, options.fetchResource);
+      model = await (options.loadProp?.(life.signal) ?? loadCanModel(life.signal, options.fetchResource, options.propUrl));
       if (isCurrent()) {
         const { root } = normalizeWateringProp(model);
         options.dressProp?.(root);
