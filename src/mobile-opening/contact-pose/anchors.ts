@@ -92,6 +92,7 @@ export interface PlantContact {
   target: Vector3;
   normal: Vector3;
   node: Mesh;
+  faceIndex: number;
   geometry: BufferGeometry;
   matrix: Matrix4;
 }
@@ -125,6 +126,8 @@ export interface ContactAnchor
   bedEntryStanding?: BedStandingProof;
 
   plantContact?: PlantContact | null;
+  /** The furniture that the reaching arm might be inside of. */
+  plantObstacles?: readonly FurnitureItem[];
 }
 
 /** Runs queries on one state of the anchor's room. */

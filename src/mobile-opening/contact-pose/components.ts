@@ -322,9 +322,18 @@ export interface BedEntry extends Solver<BedSupportProposal> {
   acceptPending(): boolean;
 }
 
+/** "clear", "crossing", or why the skin wasn't looked at. The points are the skin's, in the world. */
+export interface PlantSkinResult extends Diagnostic {
+  crossings?: Triple[];
+  interiors?: Triple[];
+}
+
 export interface PlantSkinSafety extends StateChannel {
   identity(): boolean;
-  inspect(anchor: ContactAnchor): Diagnostic;
+  measureHandTip(hand: string, forearm: string): SkinRef | null;
+  inspect(anchor: ContactAnchor): PlantSkinResult;
+  /** Captures the skin at once, so the actor needn't stay posed for the steps. */
+  prepareInspection(anchor: ContactAnchor): PlanningSteps<PlantSkinResult>;
   recordControlledPoseScales(): void;
   restoreMeasuredPoseScales(): void;
 }
@@ -337,7 +346,24 @@ export interface PlantDiagnostic extends Partial<Diagnostic> {
   pelvisAssist?: number;
   target?: Triple;
   soleFloor?: Diagnostic | null;
-  skinSafety?: Diagnostic | null;
+  skinSafety?: PlantSkinResult | null;
+  skinSteps?: PlanningSteps<PlantSkinResult> | null;
+  bodyClear?: boolean;
+  armClear?: boolean;
+  /** Radians from the neutral wrist. */
+  wristAngle?: number;
+  skinPoint?: Triple;
+  skinVertex?: number;
+  skinFeatureSource?: string;
+  skinFeatureVertices?: number;
+  skinFeaturePasses?: number;
+}
+
+/** Of a pose that was only tried. */
+export interface PlantProof
+  extends PlantDiagnostic,
+    Partial<Record<"shoulder" | "forearm" | "hand", Triple>> {
+  span?: number;
 }
 
 /** Metres. */

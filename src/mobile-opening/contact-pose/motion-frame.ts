@@ -22,9 +22,12 @@ export interface BedPosture {
 
 /** What carries the body at one moment of the way onto a seat or into a bed. */
 export interface SupportFrame {
-  schema: "original-seat-support-v1" | "original-bed-support-v1";
-  kind: "grounded-seat" | "bed-transfer";
-  /** Seats: "turn", "floor", "acquire-seat", "seat-legs". Beds: "turn", "floor", "edge", "body". */
+  schema: "original-seat-support-v1" | "original-bed-support-v1" | "original-standing-action-v1";
+  kind: "grounded-seat" | "bed-transfer" | "standing-action";
+  /**
+   * Seats: "turn", "floor", "acquire-seat", "seat-legs". Beds: "turn", "floor", "edge", "body".
+   * Standing: "turn", "reach".
+   */
   requestedPhase?: string;
   stage?: string;
   entering?: boolean;
@@ -146,6 +149,12 @@ export const activeAnchor = (frame: Pick<MotionFrame, "anchor" | "transition"> |
 /** Whether the resident is still turning in steps before a seat. */
 export const isSeatTurn = (transition: Pick<ContactTransition, "support"> | null | undefined) =>
   transition?.support?.kind === "grounded-seat" && transition.support.requestedPhase === "turn";
+
+/** The turn in steps with which the way into a standing action begins, while it lasts. */
+export function standingActionTurn({ support }: ContactTransition): StandingTurnFrame | null {
+  const turns = support?.kind === "standing-action" && support.requestedPhase === "turn";
+  return turns ? { progress: support.turnProgress ?? 0 } : null;
+}
 
 export const contactPhase = (transition: ContactTransition | null | undefined) =>
   transition ? (transition.entering ? "enter" : "exit") : "contact";

@@ -4,6 +4,7 @@ import type { Character } from "../../lib/game/character/character.ts";
 import type { Side } from "../../lib/game/character/character-rig.ts";
 import type { PoseCandidate } from "../body/pose/presence-pose-session.ts";
 import type { Diagnostic, Refusal, Token } from "../body/pose/verdict.ts";
+import type { WateringHints } from "../planning-copy/copy-actor.ts";
 import type { ResidentRoom } from "../room-model/resident-room.ts";
 import type { ContactAnchor, FloorAnchor } from "./anchors.ts";
 import type {
@@ -15,6 +16,7 @@ import type {
   LandingDiagnostic,
   PlanningSteps,
   PlantDiagnostic,
+  PlantProof,
   SeatBody,
   StandingStopCertificate,
   StandingTurnDiagnostic,
@@ -49,14 +51,16 @@ export interface PlanningHooks {
   planSeatBody?: SeatBody["plan"];
   planSeatBodySteps?: SeatBody["planSteps"];
   planCurvedSeatBodySteps?: SeatBody["planCurvedSteps"];
-  planPlantContact?(anchor: ContactAnchor, weight?: number, deferSkin?: boolean): PlantDiagnostic;
-  planPlantContactSteps?(anchor: ContactAnchor, weight?: number): PlanningSteps<PlantDiagnostic>;
+  planPlantContact?(anchor: ContactAnchor, weight?: number, deferSkin?: boolean): PlantProof;
+  planPlantContactSteps?(anchor: ContactAnchor, weight?: number): PlanningSteps<PlantProof>;
+  /** Where the right shoulder of the upright body is at a stance. */
+  planPlantRayOrigin?(point: Vector3, rotation: Quaternion): Vector3 | null;
   planPlantContactIdentity?(): boolean;
   /** Written by every seated frame. */
   seatBodyDiagnostic?: Diagnostic;
 }
 
-export type PosedCharacter = Character & PlanningHooks;
+export type PosedCharacter = Character & PlanningHooks & WateringHints;
 
 /** Which solvers a composer has; a plan runs only on one that has those it was made with. */
 export interface ContactProducerCoverage {

@@ -29,7 +29,8 @@ import {
   measureParts,
 } from "./composer/motion-parts.ts";
 import { freshFrameState, type MotionState } from "./composer/motion-state.ts";
-import { installPlantPlanners, planStandingActionTransition } from "./composer/plant-layer.ts";
+import { installPlantPlanners } from "./plant/plant-probe.ts";
+import { planStandingActionTransition } from "./plant/standing-action-transition.ts";
 import { preparationKey } from "./composer/pose-candidates.ts";
 import { targetPosition } from "./composer/seat-arrival.ts";
 import { readBones } from "./composer/visible-pose.ts";

@@ -9,7 +9,15 @@ import type { PlanningTrialScope } from "./presence-planning-trials.ts";
 /** Pure queries that the watering installs on a resident. */
 export interface WateringHints {
   wateringApproach?(anchor: object): Vector3 | null | undefined;
-  wateringToolReach?(anchor: object): { floor?: number } | null | undefined;
+  wateringToolReach?(anchor: object): WateringToolReach | null | undefined;
+}
+
+export interface WateringToolReach {
+  /** The height to stand on. */
+  floor?: number;
+  /** Of the right wrist. */
+  target?: Vector3;
+  floorAnchor?: { floorY: number };
 }
 
 /** A character over nodes of its own. It has no gait before its native adapters are made. */

@@ -21,11 +21,13 @@ import {
   type ContactTransition,
   isSeatTurn,
   type MotionFrame,
+  standingActionTurn,
 } from "../motion-frame.ts";
+import { plantPose } from "../plant/plant-pose.ts";
+import { cacheSettledPlant } from "../plant/plant-probe.ts";
 import { paceWalkClip } from "../walking/clip-pace.ts";
 import { finishFrame } from "./finish.ts";
 import type { MotionState } from "./motion-state.ts";
-import { cacheSettledPlant, plantPose } from "./plant-layer.ts";
 import { seated } from "./seat-arrival.ts";
 import { LEDGER_WIDTH, ROTATION_AT, readBones, writeBones } from "./visible-pose.ts";
 
@@ -43,7 +45,8 @@ const MAX_WALK_RATE = 2.5;
 
 function frameOf(given: MotionFrame): Frame {
   const { id = "idle", time, speed = 0, walking = speed > 0.1, reducedMotion = false } = given;
-  const { transition = null, floorAnchor = null, standingTurn = null } = given;
+  const { transition = null, floorAnchor = null } = given;
+  const standingTurn = given.standingTurn ?? (transition && standingActionTurn(transition));
   const anchor = id === "plant" ? activeAnchor(given) : (given.anchor ?? null);
   const dt = Math.max(0, given.dt);
   return {
@@ -68,6 +71,7 @@ function scalesHold({ scalePins, live }: MotionState): boolean {
 }
 
 function modeOf({ id, anchor, transition, walking }: Frame): string {
+  if (transition && standingActionTurn(transition)) return "transition:turn";
   if (transition) return `transition:${transition.entering ? "in" : "out"}`;
   return walking ? "walk" : `${id}:${anchor?.key ?? ""}`;
 }
@@ -112,6 +116,8 @@ function storeFrame({ live }: MotionState, frame: Frame, given: MotionFrame): vo
   live.interactionFrame = given.interaction ?? null;
   live.contactFrame = frame;
   live.footPlantFloor = live.footPlantGeometry = live.plantSoleAnchor = null;
+  // What was said of one plant mustn't be held against the next.
+  if (id !== "plant" || walking || standingTurn) live.plantDiagnostic = null;
 }
 
 function enterMode({ live, ledger, body, parts, character }: MotionState, frame: Frame): void {
@@ -177,14 +183,14 @@ function sampleBase(state: MotionState, frame: Frame): boolean {
   const { anchor, transition, dt, time, reducedMotion } = frame;
   const skin = state.parts.plantSkinSafety;
   const touchesPlant = Boolean(anchor?.plantContact);
-  if (touchesPlant && skin && !skin.identity()) {
+  if (touchesPlant && !skin.identity()) {
     state.live.plantDiagnostic = unsupported("plant-skin-or-rig-identity-changed");
     return false;
   }
   const base = (anchor || transition) && !isSeatTurn(transition) ? "rest" : "idle";
   sample(state, base, { dt, time: touchesPlant || reducedMotion ? 0 : time });
   if (touchesPlant) {
-    skin?.restoreMeasuredPoseScales();
+    skin.restoreMeasuredPoseScales();
     updateWorld(state.character.root);
   }
   return true;
@@ -196,7 +202,8 @@ function layTransition(state: MotionState, frame: Frame, transition: ContactTran
   const { progress, entering, seatWeight, contactAnchor } = transition;
   if (isSeatTurn(transition)) return;
   if (id === "plant") {
-    plantPose(state, anchor, smooth(entering ? progress : 1 - progress));
+    const reached = transition.support?.bodyProgress ?? progress;
+    plantPose(state, anchor, smooth(entering ? reached : 1 - reached));
     return;
   }
   if (id === "sleep") {

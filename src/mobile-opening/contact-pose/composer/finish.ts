@@ -5,11 +5,11 @@ import { unsupported } from "../../body/pose/verdict.ts";
 import { smooth } from "../../body/pose-curves.ts";
 import { inPoseBatch } from "../anchors.ts";
 import type { ContactFrame } from "../motion-frame.ts";
+import { skinAllowsContact } from "../plant/presence-plant-skin-safety.ts";
 import { clearBedTransfer, layOnBed, supportBedEntry } from "./finish-bed.ts";
 import { bodySeatOf, fitToSeat, supportOnSeat } from "./finish-seat.ts";
 import { holdInteraction } from "./interaction-hands.ts";
 import type { MotionState } from "./motion-state.ts";
-import { fitPlantSoles, skinAllowsContact } from "./plant-layer.ts";
 import { LEDGER_WIDTH, ROTATION_AT, recordOwned, recordPose } from "./visible-pose.ts";
 
 const BLEND_SECONDS = 0.42;
@@ -42,15 +42,14 @@ function standAtPlant(state: MotionState, { anchor }: ContactFrame): void {
     report({ footError: parts.plantFeet(footPlantFloor, live.footPlantGeometry) });
   }
   if (floor && seatFeet) {
-    const fit = () => (anchor?.plantContact ? fitPlantSoles(state, floor) : seatFeet.apply(floor));
-    const soleFloor = inPoseBatch(floor, fit);
+    const soleFloor = inPoseBatch(floor, () => seatFeet.apply(floor));
     report({ soleFloor });
     if (anchor?.plantContact && soleFloor.status !== "contact") {
       report(unsupported("plant-actual-sole-support-failed"));
     }
     recordOwned(state, seatFeet);
   }
-  if (anchor?.plantContact && live.plantDiagnostic && parts.plantSkinSafety) {
+  if (anchor?.plantContact && live.plantDiagnostic) {
     const skinSafety = parts.plantSkinSafety.inspect(anchor);
     report({ skinSafety });
     if (!skinAllowsContact(skinSafety)) report(unsupported("plant-posed-arm-skin-crossing"));
@@ -71,7 +70,7 @@ function standOnFloor(state: MotionState, dt: number): void {
 export function finishFrame(state: MotionState, frame: ContactFrame): void {
   const { character, parts, live } = state;
   const { standingTurn, walkArms } = parts;
-  parts.plantSkinSafety?.recordControlledPoseScales();
+  parts.plantSkinSafety.recordControlledPoseScales();
   blendModes(state, frame.dt);
   recordPose(state);
   updateWorld(character.root);
@@ -97,5 +96,5 @@ export function finishFrame(state: MotionState, frame: ContactFrame): void {
   if (parts.bedUpper?.diagnostic?.status === "posed") recordOwned(state, parts.bedUpper);
 
   character.syncAppearance();
-  parts.plantSkinSafety?.recordControlledPoseScales();
+  parts.plantSkinSafety.recordControlledPoseScales();
 }

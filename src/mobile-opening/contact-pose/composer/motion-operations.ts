@@ -17,7 +17,7 @@ import {
   resetPlanningState,
   restorePlanningState,
 } from "./planning-state.ts";
-import { planStandingActionTransition } from "./plant-layer.ts";
+import { planStandingActionTransition } from "../plant/standing-action-transition.ts";
 import {
   applyPlanningCalibration,
   capturePoseCandidate,
@@ -61,7 +61,7 @@ export function planningOperations(state: MotionState): PlanningOperations {
       if (!planningOnly || !consumePlanningVisibleAdoption(token, state.character)) {
         return blocked("planning-visible-adoption-source-changed");
       }
-      parts.plantSkinSafety?.recordControlledPoseScales();
+      parts.plantSkinSafety.recordControlledPoseScales();
       return { status: "ready" };
     },
     poseSurfaceHands(anchor) {

@@ -11,6 +11,8 @@ import { createPresenceBedEntry } from "../bed/presence-bed-entry.ts";
 import { createPresenceBedUpperPose } from "../bed/presence-bed-upper-pose.ts";
 import type { SeatBody } from "../components.ts";
 import type { MotionFlags, PosedCharacter } from "../motion-types.ts";
+import { createPlantHandFeature } from "../plant/hand-feature.ts";
+import { createPlantSkinSafety } from "../plant/presence-plant-skin-safety.ts";
 import { registerPresenceSeatFloorInspector } from "../seat/bearing/presence-seat-bearing.ts";
 import { createSeatedBodyContact } from "../seat/body/presence-seat-body-contact.ts";
 import { createPresenceSeatArrivalSource } from "../seat/presence-seat-arrival-source.ts";
@@ -55,6 +57,7 @@ export function createMotionParts(character: PosedCharacter, measured: MeasuredP
   const { contact, reach, seatFeet, bedLower } = measured;
   const bedUpper = createPresenceBedUpperPose(character, reach);
   registerPresenceSeatFloorInspector(character, seatFeet);
+  const plantSkinSafety = createPlantSkinSafety(character);
   const walkTerrain = createWalkTerrain(character, seatFeet);
   return {
     ...measured,
@@ -78,7 +81,8 @@ export function createMotionParts(character: PosedCharacter, measured: MeasuredP
       terminalFeet: bedUpper.terminalFeet,
       bodyRefs: bedLower?.bodyRefs ?? [],
     }),
-    plantSkinSafety: null,
+    plantSkinSafety,
+    plantHandFeature: createPlantHandFeature(character, reach, plantSkinSafety),
     seatBody: null,
   };
 }

@@ -38,6 +38,7 @@ import type {
 } from "../components.ts";
 import type { ContactFrame, InteractionFrame } from "../motion-frame.ts";
 import type { MotionFlags, PosedCharacter } from "../motion-types.ts";
+import type { PlantHandFeature } from "../plant/hand-feature.ts";
 import type { PoseContext } from "../proof/pose-proof.ts";
 import type { CandidateProof } from "../proof/pose-stamp.ts";
 import type { PoseEvaluator } from "../proof/presence-pose-evaluator.ts";
@@ -80,7 +81,8 @@ export interface MotionParts {
   readonly bedLower: BedLower | null;
   readonly measuredBed: MeasuredBed | null;
   readonly bedEntry: BedEntry | null;
-  readonly plantSkinSafety: PlantSkinSafety | null;
+  readonly plantSkinSafety: PlantSkinSafety;
+  readonly plantHandFeature: PlantHandFeature;
 }
 
 /** Position and rotation of each of the body's bones, seven numbers a bone. */

@@ -12,7 +12,6 @@ import type { BedSourceWorkOptions } from "../../contact-pose/bed/presence-bed-s
 import type { PlanningSteps, SeatBodyFit } from "../../contact-pose/components.ts";
 import type { ContactProducerCoverage, PosedCharacter } from "../../contact-pose/motion-types.ts";
 import type { BodyFitFailure } from "../../contact-pose/seat-trajectory.ts";
-import type { WateringHints } from "../../planning-copy/copy-actor.ts";
 import type { PlanningTrialScope } from "../../planning-copy/presence-planning-trials.ts";
 import type { ProvedFloorGraph } from "../../room-model/floor/floor-graph.ts";
 import type { FloorGraph } from "../../room-model/floor-graph-port.ts";
@@ -53,7 +52,7 @@ export type StandingAnswer =
   | (Partial<Refusal> & { status: "blocked" | "unsupported" | "unreachable" });
 
 /** A test whose planner the character lacks is skipped. */
-export interface SolverActor extends PosedCharacter, WateringHints, BedEntryPlanners {
+export interface SolverActor extends PosedCharacter, BedEntryPlanners {
   planningTrialScope?: PlanningTrialScope;
   planningContactProducer?: Partial<ContactProducerCoverage> | null;
   planSeatEntryStanding?(...question: StandingQuestion): StandingAnswer;

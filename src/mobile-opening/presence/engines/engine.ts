@@ -92,6 +92,8 @@ export interface Engine {
   started?(resident: Resident): void;
 
   // A frame
+  /** Before anything, the pets included, asks the room's geometry. */
+  beginFrame?(): void;
   beforeTick?(): void;
   afterTick(dt: number, frame: ResidentFrame): void;
 

@@ -12,6 +12,7 @@ export function animate(host: Host, dt: number, now: number) {
   const { options, resident } = host;
   const begun = performance.now();
   host.time += dt;
+  host.engine.beginFrame?.();
   host.freeActivity.update();
   const cue = options.getPetDanceCue ? options.getPetDanceCue() : host.dancing?.petCue;
   host.pets.update(dt, lightingPosition(options), cue);

@@ -13,6 +13,7 @@ import { replaceDirector } from "../../host/resident.ts";
 import { type Engine, isSettled } from "../engine.ts";
 import { type AdaptiveResident, adaptiveResident, commandable } from "./adaptive-resident.ts";
 import { createBedRoomRuntime } from "./bed-runtime.ts";
+import { createHostWatering } from "./host-watering.ts";
 import { createReachCommands } from "./reach-commands.ts";
 import { qualifySpawn } from "./spawn-qualification.ts";
 
@@ -82,6 +83,7 @@ export function createAdaptiveOperations(
   const preparation = createPreparation(host);
   const reach = createReachCommands(host);
   const bed = createBed(host);
+  const watering = createHostWatering(host);
 
   function furnitureState(key: string) {
     preparation.observe();
@@ -101,8 +103,13 @@ export function createAdaptiveOperations(
     qualifySpawn: (run, { motion }: AdaptiveResident, nominated) =>
       qualifySpawn(run, motion, nominated),
     makeDirector: (resident: AdaptiveResident, room) => makeDirector(host, resident, room),
+    prepareRoom: watering.prepare,
+    beginFrame: watering.restore,
     beforeTick: reach.beforeTick,
-    afterTick: reach.afterTick,
+    afterTick(dt, frame) {
+      reach.afterTick(dt, frame);
+      watering.update(dt, frame);
+    },
     command({ room }, command, wait) {
       const anchor = anchorOf(room, command);
       if (!anchor) return false;
@@ -120,14 +127,21 @@ export function createAdaptiveOperations(
       },
       environmentAction: reach.last,
       environmentActionState: reach.state,
+      watering: watering.snapshot,
+      plantWateringState: watering.factAbout,
     },
     cancelPreparation: (reason) => preparation.cancel(reason),
     cancelTargets() {},
     reaching: reach.reaching,
     cancelReach: reach.cancel,
-    reset: bed.reset,
+    clearWatering: watering.clear,
+    reset() {
+      watering.dispose();
+      bed.reset();
+    },
     dispose() {
       preparation.dispose();
+      watering.dispose();
       bed.dispose();
     },
   };
