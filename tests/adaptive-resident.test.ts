@@ -29,6 +29,31 @@ async function reaches(page: Page, frames: DrivenFrames, id: string, targetKey: 
   await keepScreenshot(page, `adaptive-${id}`);
 }
 
+async function waters(page: Page, frames: DrivenFrames, key: string) {
+  const read = () =>
+    page.evaluate((plant) => {
+      const { room, watering, plantWateringState } = window.presence.tourContext();
+      const revision = room?.actionGeometry?.getRevision();
+      return { revision, ...watering(), phase: plantWateringState(plant)?.phase };
+    }, key);
+  const { revision } = await read();
+  expect(
+    await page.evaluate((plant) => window.presence.commandFurniture("plant", plant), key),
+  ).toBe(true);
+  await reaches(page, frames, "plant", key);
+  const tick = async () => {
+    await frames.play(6);
+    return read();
+  };
+  const polling = { interval: 1, timeout: 60_000 };
+  const trembling = expect.toSatisfy((metres: number) => metres > 0.001);
+  await expect
+    .poll(tick, polling)
+    .toMatchObject({ status: "watering", plantDisplacement: trembling });
+  await keepScreenshot(page, "adaptive-pour");
+  await expect.poll(tick, polling).toMatchObject({ phase: "completed", revision });
+}
+
 test("a resident of the adaptive engine lives through a day", { timeout: 600_000 }, async () => {
   const page = await visitAdaptive(site, ROUTINE_ROOM_ID);
   const frames = await driveFrames(page);
@@ -37,4 +62,5 @@ test("a resident of the adaptive engine lives through a day", { timeout: 600_000
   await frames.until('#viewport[data-presence-tap-result*="arrived"]');
   expect(await page.evaluate(() => window.presence.commandFurniture("relax", "3"))).toBe(true);
   await reaches(page, frames, "relax", "3");
+  await waters(page, frames, "17");
 });

@@ -29,8 +29,6 @@ import {
   measureParts,
 } from "./composer/motion-parts.ts";
 import { freshFrameState, type MotionState } from "./composer/motion-state.ts";
-import { installPlantPlanners } from "./plant/plant-probe.ts";
-import { planStandingActionTransition } from "./plant/standing-action-transition.ts";
 import { preparationKey } from "./composer/pose-candidates.ts";
 import { targetPosition } from "./composer/seat-arrival.ts";
 import { readBones } from "./composer/visible-pose.ts";
@@ -41,6 +39,8 @@ import {
   type PosedCharacter,
   type PresenceMotion,
 } from "./motion-types.ts";
+import { installPlantPlanners } from "./plant/plant-probe.ts";
+import { planStandingActionTransition } from "./plant/standing-action-transition.ts";
 import type { CandidateProof } from "./proof/pose-stamp.ts";
 import { createPresencePoseEvaluator } from "./proof/presence-pose-evaluator.ts";
 

@@ -31,7 +31,12 @@ async function sendToPlant(roomKey: RoomKey, plantKey: string, { hasCan = true }
   function afterTick(state: Frame) {
     const plan = director.environmentPlan;
     time += FRAME;
-    watering.update({ dt: FRAME, time, state, anchor: plan?.status === "ready" ? plan.anchor : null });
+    watering.update({
+      dt: FRAME,
+      time,
+      state,
+      anchor: plan?.status === "ready" ? plan.anchor : null,
+    });
     Reflect.apply(scene.onBeforeRender, scene, []);
     if (anchor.nodes[0].geometry !== geometry) seen.swappedDraws += 1;
     Reflect.apply(scene.onAfterRender, scene, []);
@@ -75,9 +80,14 @@ test.each([
 });
 
 test("without a place for the can, the hand goes to a leaf", SLOW, async () => {
-  const { character, until, roomRoot, seen, afterTick, leave } = await sendToPlant("studio", "11", { hasCan: false });
+  const { character, until, roomRoot, seen, afterTick, leave } = await sendToPlant("studio", "11", {
+    hasCan: false,
+  });
   const frames = await until((frame) => afterTick(frame) && seen.sway > 0.001);
-  expect(frames.at(-1)!.contactDiagnostic).toMatchObject({ status: "contact", handError: expect.closeTo(0.005, 2) });
+  expect(frames.at(-1)!.contactDiagnostic).toMatchObject({
+    status: "contact",
+    handError: expect.closeTo(0.005, 2),
+  });
   expect(seen.impacts.size).toBe(0);
   expect(createSlowSkinCheck(roomRoot)(character)).toEqual([]);
   await leave();

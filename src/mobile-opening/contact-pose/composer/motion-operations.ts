@@ -3,6 +3,7 @@ import { blocked, newToken, type Token } from "../../body/pose/verdict.ts";
 import { consumePlanningVisibleAdoption } from "../../planning-copy/presence-planning-actor.ts";
 import { type ContactAnchor, type FloorAnchor, seatLike } from "../anchors.ts";
 import type { PlanningOperations, PoseOperations, PresenceMotion } from "../motion-types.ts";
+import { planStandingActionTransition } from "../plant/standing-action-transition.ts";
 import { createSeatTransition } from "../seat-transition.ts";
 import { captureActualSeatArrivalFeet, planSeatArrivalFeet } from "./arrival-feet.ts";
 import { bedTransitionPlan } from "./bed-layer.ts";
@@ -17,7 +18,6 @@ import {
   resetPlanningState,
   restorePlanningState,
 } from "./planning-state.ts";
-import { planStandingActionTransition } from "../plant/standing-action-transition.ts";
 import {
   applyPlanningCalibration,
   capturePoseCandidate,

@@ -4,7 +4,12 @@ import { positionIn, updateWorld, worldRotation } from "../../../lib/game/charac
 import { clamp } from "../../../lib/numbers.ts";
 import { unsupported } from "../../body/pose/verdict.ts";
 import { moveBone, worldPoint } from "../../body/two-bone.ts";
-import { type ContactAnchor, type FloorAnchor, inPoseBatch, type PlantContact } from "../anchors.ts";
+import {
+  type ContactAnchor,
+  type FloorAnchor,
+  inPoseBatch,
+  type PlantContact,
+} from "../anchors.ts";
 import type { PlantDiagnostic } from "../components.ts";
 import type { MotionState } from "../composer/motion-state.ts";
 import { isContactCurrent } from "./plant-triangles.ts";
@@ -50,7 +55,10 @@ function overCanopy(state: MotionState, bounds: Box3, floor: number): Vector3 {
   const side = Math.sign(positionIn(root, bones.RightArm!).x) || -1;
   const y = clamp(bounds.max.y + 0.06, floor + 0.14 * height, floor + 0.87 * height);
   const offset = new Vector3(side * 0.06 * height, 0.11, -0.135 * height);
-  return bounds.getCenter(new Vector3()).setY(y).add(offset.applyQuaternion(bodyRotation(state)));
+  return bounds
+    .getCenter(new Vector3())
+    .setY(y)
+    .add(offset.applyQuaternion(bodyRotation(state)));
 }
 
 /** `most` is in body heights. */
@@ -85,7 +93,9 @@ function assistArm(state: MotionState, target: Vector3, most: number, weight: nu
   return { pelvisAssist: 0, footError: plantFeet(state) };
 }
 
-type Stance = Required<Pick<PlantDiagnostic, "pelvisDrop" | "pelvisAssist" | "footError" | "target">>;
+type Stance = Required<
+  Pick<PlantDiagnostic, "pelvisDrop" | "pelvisAssist" | "footError" | "target">
+>;
 
 function inspectSkin({ live, parts }: MotionState, anchor: ContactAnchor) {
   const skin = parts.plantSkinSafety;

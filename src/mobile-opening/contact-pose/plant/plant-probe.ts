@@ -31,7 +31,12 @@ function proveFromNeutral(state: MotionState, anchor: ContactAnchor, weight: num
 }
 
 /** The resident ends exactly as it was. */
-function probe(state: MotionState, anchor: ContactAnchor, weight = 1, deferSkin = false): PlantProof {
+function probe(
+  state: MotionState,
+  anchor: ContactAnchor,
+  weight = 1,
+  deferSkin = false,
+): PlantProof {
   const { character, body, live, parts } = state;
   if (!anchor.poseGeometry) return unsupported(NO_CAPSULES);
   if (!hasPlantBones(state)) return unsupported(NO_BONE);
@@ -39,7 +44,11 @@ function probe(state: MotionState, anchor: ContactAnchor, weight = 1, deferSkin 
   const feet = parts.seatFeet?.captureState();
   const kept = { ...live };
   try {
-    Object.assign(live, { plantPlanning: true, plantDeferredSkin: deferSkin, plantDiagnostic: null });
+    Object.assign(live, {
+      plantPlanning: true,
+      plantDeferredSkin: deferSkin,
+      plantDiagnostic: null,
+    });
     return inPoseBatch(anchor, () => proveFromNeutral(state, anchor, weight));
   } catch {
     return unsupported("plant-pose-query-failed");
@@ -54,7 +63,11 @@ function probe(state: MotionState, anchor: ContactAnchor, weight = 1, deferSkin 
   }
 }
 
-function* probeSteps(state: MotionState, anchor: ContactAnchor, weight = 1): PlanningSteps<PlantProof> {
+function* probeSteps(
+  state: MotionState,
+  anchor: ContactAnchor,
+  weight = 1,
+): PlanningSteps<PlantProof> {
   const { skinSteps, ...proof } = probe(state, anchor, weight, true);
   try {
     yield { stage: "plant-pose-capture" };
@@ -86,7 +99,8 @@ export function cacheSettledPlant({ live, character, body }: MotionState, anchor
   const { plantDiagnostic: diagnostic } = live;
   const { plantContact: contact, poseGeometry: geometry } = anchor;
   if (!contact || live.blend || diagnostic?.status !== "contact") return;
-  if (!skinAllowsContact(diagnostic.skinSafety) || diagnostic.soleFloor?.status !== "contact") return;
+  if (!skinAllowsContact(diagnostic.skinSafety) || diagnostic.soleFloor?.status !== "contact")
+    return;
   const { root } = character;
   const read = () => {
     root.updateWorldMatrix(true, false);

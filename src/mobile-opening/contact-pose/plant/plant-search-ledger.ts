@@ -62,7 +62,13 @@ export class PlantSearchLedger {
   }
 
   /** A layer's witness is its failure whose hand came nearest. */
-  recordFailure(layer: string, reason: string, point: Vector3 | null, proof: PlantProof = {}, extra: object = {}) {
+  recordFailure(
+    layer: string,
+    reason: string,
+    point: Vector3 | null,
+    proof: PlantProof = {},
+    extra: object = {},
+  ) {
     this.failures.set(layer, (this.failures.get(layer) ?? 0) + 1);
     const known = this.witnesses.get(layer);
     if (known && (finite(proof.handError) ?? Infinity) >= (known.handError ?? Infinity)) return;

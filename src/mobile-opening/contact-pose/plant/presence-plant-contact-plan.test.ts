@@ -15,7 +15,10 @@ async function planned() {
   resident.play({}, 3);
   const before = poseOf(character);
   const request = { anchor: room.anchors.plants.find(({ key }) => key === "17") };
-  const steps = solvePlantContactSteps(character, room, request, room.home, { role: "standing", phases: [] });
+  const steps = solvePlantContactSteps(character, room, request, room.home, {
+    role: "standing",
+    phases: [],
+  });
   let step = steps.next();
   for (; !step.done; step = steps.next()) expect(poseOf(character)).toEqual(before);
   if (step.value.status !== "ready") throw new Error(step.value.reason);
@@ -24,7 +27,8 @@ async function planned() {
 
 test("the probe refuses a hand that falls short or goes through a leaf", SLOW, async () => {
   const { character, anchor, contact } = await planned();
-  const probe = (changes: object) => finish(character.planPlantContactSteps!({ ...anchor, ...changes }));
+  const probe = (changes: object) =>
+    finish(character.planPlantContactSteps!({ ...anchor, ...changes }));
   expect(probe({})).toMatchObject({ status: "contact", skinSafety: { status: "clear" } });
   const back = new Vector3(0, 0, -0.5).applyQuaternion(anchor.quaternion!);
   expect(probe({ approach: back.add(anchor.approach) }).status).toBe("unreachable");
@@ -51,12 +55,27 @@ test("a settled contact solves nothing until the body is moved", SLOW, async () 
 
 test("the ledger keeps the nearest failure, and refines near misses outside the leaves", () => {
   const points = Array.from({ length: 200 }, (_, at) => new Vector3(0.22, 0, at / 1000));
-  const ledger = new PlantSearchLedger(points, new Box3(new Vector3(-1, 0, -1), new Vector3(0, 1, 1)), 1.66);
-  for (const handError of [undefined, 0.03, 0.05]) ledger.recordFailure("hand", "far", null, { handError });
+  const ledger = new PlantSearchLedger(
+    points,
+    new Box3(new Vector3(-1, 0, -1), new Vector3(0, 1, 1)),
+    1.66,
+  );
+  for (const handError of [undefined, 0.03, 0.05])
+    ledger.recordFailure("hand", "far", null, { handError });
   expect([ledger.failures.get("hand"), ledger.witnesses.get("hand")?.handError]).toEqual([3, 0.03]);
 
-  const good = { soleFloor: { status: "contact" }, bodyClear: true, armClear: true, wristAngle: 0, footError: 0 };
-  const misses = [{ handError: 0.007 }, { handError: 0.006 }, { handError: 0.02, wristAngle: 1.05 }];
+  const good = {
+    soleFloor: { status: "contact" },
+    bodyClear: true,
+    armClear: true,
+    wristAngle: 0,
+    footError: 0,
+  };
+  const misses = [
+    { handError: 0.007 },
+    { handError: 0.006 },
+    { handError: 0.02, wristAngle: 1.05 },
+  ];
   for (const [at, miss] of misses.entries()) {
     ledger.rememberNearMiss(points[at], points[at].clone().setX(0), { ...good, ...miss });
   }

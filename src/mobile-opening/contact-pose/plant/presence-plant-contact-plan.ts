@@ -14,7 +14,8 @@ import { skinAllowsContact } from "./presence-plant-skin-safety.ts";
 /** A route search pauses without a word. */
 type Steps<Result> = Generator<{ stage?: string } | void, Result, undefined>;
 
-interface SearchRoom extends Partial<Pick<ResidentRoom, "actionGeometry" | "furniture" | "floorY">> {
+interface SearchRoom
+  extends Partial<Pick<ResidentRoom, "actionGeometry" | "furniture" | "floorY">> {
   graph?: FloorGraph & { routeSteps?(from: Vector3, to: Vector3): Steps<Vector3[] | null> };
 }
 
@@ -83,7 +84,9 @@ function* prove(
     const fault = faultOf(proof);
     if (fault) {
       const layer = weight < 1 ? `entry-${fault}` : fault;
-      ledger.recordFailure(layer, proof.reason ?? `plant-${fault}-refused`, point, proof, { weight });
+      ledger.recordFailure(layer, proof.reason ?? `plant-${fault}-refused`, point, proof, {
+        weight,
+      });
       if (weight === 1) ledger.rememberNearMiss(point, stance.plantContact!.target, proof);
       return null;
     }
@@ -101,7 +104,8 @@ function* tryStation(search: Search, point: Vector3): Steps<Found | null> {
     const plantProof = yield* prove(search, point, anchor);
     if (!plantProof) continue;
     const path = graph.routeSteps ? yield* graph.routeSteps(from, point) : graph.route(from, point);
-    if (path?.length && flatDistance(path.at(-1)!, point) < 0.001) return { anchor, path, plantProof };
+    if (path?.length && flatDistance(path.at(-1)!, point) < 0.001)
+      return { anchor, path, plantProof };
     ledger.recordFailure("route", "no-floor-route", point, plantProof.contact);
     break;
   }
@@ -122,7 +126,9 @@ export function* solvePlantContactSteps<Recipe extends { role: string; phases: r
   request: { anchor?: ContactAnchor | null },
   from: Vector3,
   recipe: Recipe,
-): Steps<({ status: "ready"; recipe: Recipe; method: string; geometryRevision: number } & Found) | Refusal> {
+): Steps<
+  ({ status: "ready"; recipe: Recipe; method: string; geometryRevision: number } & Found) | Refusal
+> {
   const source = request.anchor?.environmentSource ?? request.anchor;
   const { graph, actionGeometry, furniture = [], floorY = from.y } = room;
   const { height } = character;
@@ -142,13 +148,26 @@ export function* solvePlantContactSteps<Recipe extends { role: string; phases: r
   };
   const band = [floorY + LEAF.lowest * height, floorY + LEAF.highest * height] as const;
   const spots = source.nodes.flatMap((node) => plantSpots(node, ...band));
-  const ledger = new PlantSearchLedger(stationsAround(source, graph, height), source.bounds, height);
+  const ledger = new PlantSearchLedger(
+    stationsAround(source, graph, height),
+    source.bounds,
+    height,
+  );
   const search = { character, graph, from, plant, spots, ledger };
   for (const point of ledger.approaches()) {
     const found = yield* tryStation(search, point);
     if (!found) continue;
-    return { status: "ready", recipe, method, ...found, geometryRevision: actionGeometry.getRevision() };
+    return {
+      status: "ready",
+      recipe,
+      method,
+      ...found,
+      geometryRevision: actionGeometry.getRevision(),
+    };
   }
   const failures = Object.fromEntries(ledger.failures);
-  return blocked("no-reachable-plant-triangle", { failures, rejected: [...ledger.witnesses.values()] });
+  return blocked("no-reachable-plant-triangle", {
+    failures,
+    rejected: [...ledger.witnesses.values()],
+  });
 }

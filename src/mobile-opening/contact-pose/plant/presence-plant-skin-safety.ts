@@ -74,7 +74,11 @@ function* judge(capture: SkinCapture): PlanningSteps<PlantSkinResult> {
   const { geometry, revision } = capture;
   const crossings: Triple[] = [];
   for (const { part, points } of capture.sampled) {
-    for (let at = 0; at < part.edges.length && crossings.length < MAX_CROSSINGS; at += EDGES_A_STEP) {
+    for (
+      let at = 0;
+      at < part.edges.length && crossings.length < MAX_CROSSINGS;
+      at += EDGES_A_STEP
+    ) {
       geometry.batch(() => {
         for (const [a, b] of part.edges.slice(at, at + EDGES_A_STEP)) {
           const from = points.get(a)!;
@@ -113,7 +117,12 @@ export function createPlantSkinSafety(character: PinnedActor): PlantSkinSafety {
       .flatMap((part) => [part.mesh, ...part.bones].flatMap((node) => node.matrixWorld.elements))
       .join();
     const before = last?.capture;
-    if (last && before?.geometry === geometry && before.revision === revision && before.key === key) {
+    if (
+      last &&
+      before?.geometry === geometry &&
+      before.revision === revision &&
+      before.key === key
+    ) {
       return { result: last.result };
     }
     const sampled = parts.map((part) => {

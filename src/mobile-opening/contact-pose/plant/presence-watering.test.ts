@@ -1,5 +1,5 @@
 import { readFileSync } from "node:fs";
-import { Bone, Scene, Vector3 } from "three";
+import { Scene, Vector3 } from "three";
 import { describe, expect, test } from "vitest";
 import { CAN_FILE } from "../../body/plant-care/watering/can-model.ts";
 import { openAdaptiveRoom } from "../../room-model/testing/adaptive-room.ts";
@@ -8,7 +8,9 @@ import { createPresenceWatering } from "./presence-watering.ts";
 import type { WateringOptions, WateringUpdate } from "./watering/watering-types.ts";
 
 /** At the living room's low plant, posed with the can's hold. */
-async function atPlant(fetchResource = async () => new Response(readFileSync(`public/${CAN_FILE}`))) {
+async function atPlant(
+  fetchResource = async () => new Response(readFileSync(`public/${CAN_FILE}`)),
+) {
   const { room, context } = await openAdaptiveRoom("living");
   const { character, motion, play } = await openResident(room);
   const scene = new Scene().add(character.root);
@@ -26,7 +28,11 @@ async function atPlant(fetchResource = async () => new Response(readFileSync(`pu
   const frame = { state, anchor, contactDiagnostic: motion.contactDiagnostic };
   let time = 0;
   /** The last snapshot after so many seconds. */
-  function run<Shot>(controller: { update(frame: WateringUpdate): Shot }, seconds: number, changes: Partial<WateringUpdate> = {}) {
+  function run<Shot>(
+    controller: { update(frame: WateringUpdate): Shot },
+    seconds: number,
+    changes: Partial<WateringUpdate> = {},
+  ) {
     const { dt = 0.1 } = changes;
     const shots = Array.from({ length: Math.round(seconds / dt) }, () =>
       controller.update({ ...frame, dt, time: (time += dt), ...changes }),
@@ -41,7 +47,10 @@ describe("the qualified controller", { timeout: 60_000 }, () => {
     const { character, scene, qualified, run } = await atPlant();
     expect(run(qualified, 2).status).toBe("watering");
     qualified.clear("paused");
-    expect(qualified.snapshot()).toMatchObject({ propVisible: false, fact: { phase: "cancelled", reason: "paused" } });
+    expect(qualified.snapshot()).toMatchObject({
+      propVisible: false,
+      fact: { phase: "cancelled", reason: "paused" },
+    });
     expect(run(qualified, 0.1).fact).toMatchObject({ phase: "prepare", contactSeconds: 0 });
     expect(run(qualified, 6, { dt: 0.5, reducedMotion: true }).fact?.phase).toBe("completed");
     qualified.clear("paused");
@@ -60,23 +69,29 @@ describe("the qualified controller", { timeout: 60_000 }, () => {
 
   test("tells of a can that never came", async () => {
     const { qualified, run } = await atPlant(async () => new Response(null, { status: 404 }));
-    expect(run(qualified, 1).fact).toMatchObject({ phase: "unavailable", reason: "prop-load-failed" });
+    expect(run(qualified, 1).fact).toMatchObject({
+      phase: "unavailable",
+      reason: "prop-load-failed",
+    });
   });
 });
 
 test("the preview pours in its cycle, behind all its gates", { timeout: 60_000 }, async () => {
-  const { character, options, anchor, run } = await atPlant();
-  expect(run(createPresenceWatering(options), 0.1)).toMatchObject({ status: "unavailable", propVisible: false });
+  const { options, anchor, run } = await atPlant();
+  expect(run(createPresenceWatering(options), 0.1)).toMatchObject({
+    status: "unavailable",
+    propVisible: false,
+  });
   const preview = createPresenceWatering({ ...options, unsafeGripPreview: true });
-  expect(run(preview, 0.1).reason).toBe("palm-landmarks-missing");
-  const knuckle = new Bone();
-  character.bones.RightHand!.add(knuckle);
-  Object.assign(character.bones, { RightHandMiddle1: knuckle });
   expect(run(preview, 0.1).reason).toBe("prop-loading");
   await preview.settled;
   expect(run(preview, 0.1)).toMatchObject({ previewState: "holding", tilt: 0 });
   const pouring = run(preview, 2.5);
-  expect(pouring).toMatchObject({ status: "unqualified-preview", previewState: "watering", flow: 1 });
+  expect(pouring).toMatchObject({
+    status: "unqualified-preview",
+    previewState: "watering",
+    flow: 1,
+  });
   expect(pouring.plantDisplacement).toBeGreaterThan(0.001);
 
   const gates: [Partial<WateringUpdate>, string | null][] = [
@@ -87,7 +102,11 @@ test("the preview pours in its cycle, behind all its gates", { timeout: 60_000 }
     [{ time: 1 }, "time-discontinuity"],
   ];
   for (const [changes, reason] of gates) {
-    expect(run(preview, 0.1, changes)).toMatchObject({ reason, streamVisible: false, propVisible: !reason });
+    expect(run(preview, 0.1, changes)).toMatchObject({
+      reason,
+      streamVisible: false,
+      propVisible: !reason,
+    });
   }
   run(preview, 0.2);
   anchor.nodes[0].position.x += 0.001;

@@ -1,7 +1,10 @@
 /** The door to the adaptive resident's watering can. */
 import type { PresenceMotion } from "../motion-types.ts";
 import { createPreviewWatering, type PreviewWatering } from "./watering/preview-watering.ts";
-import { createQualifiedPresenceWatering, type QualifiedWatering } from "./watering/qualified-watering.ts";
+import {
+  createQualifiedPresenceWatering,
+  type QualifiedWatering,
+} from "./watering/qualified-watering.ts";
 import type { WateringOptions } from "./watering/watering-types.ts";
 
 export type { QualifiedWatering };

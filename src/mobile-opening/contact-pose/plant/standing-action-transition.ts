@@ -10,8 +10,8 @@ import type { TransitionPlan } from "../motion-frame.ts";
 import type { PresenceMotion } from "../motion-types.ts";
 import {
   measurePresenceStandingTurn,
-  samplePresenceStandingTurnQuaternion,
   type StandingTurnRecipe,
+  samplePresenceStandingTurnQuaternion,
 } from "../standing/turn-recipe.ts";
 import { floorAtPlant } from "./plant-pose.ts";
 
@@ -37,12 +37,15 @@ function createPlan(state: MotionState, anchor: ContactAnchor, turn: StandingTur
     schema: SCHEMA,
     duration,
     contactAnchor: anchor,
-    isCurrent: () => state.poseSession.isCurrent() && anchor.poseGeometry?.getRevision() === revision,
+    isCurrent: () =>
+      state.poseSession.isCurrent() && anchor.poseGeometry?.getRevision() === revision,
     supportAt: (progress) => ({ schema: SCHEMA, kind: "standing-action", ...stageAt(progress) }),
     sample({ from, to, fromQ, q }, progress) {
       const { turnProgress, bodyProgress } = stageAt(progress);
       const weight = smooth(bodyProgress);
-      const turned = turn.steps ? samplePresenceStandingTurnQuaternion(turn, fromQ, turnProgress) : fromQ;
+      const turned = turn.steps
+        ? samplePresenceStandingTurnQuaternion(turn, fromQ, turnProgress)
+        : fromQ;
       root.position.lerpVectors(from, to, weight);
       root.quaternion.slerpQuaternions(turned, q, weight);
       return weight;

@@ -6,13 +6,27 @@ import type {
   PlantCarePlan,
   WateringToolTarget,
 } from "../../body/plant-care/legacy-plant-care-pose.ts";
-import {
-  type GripFrame,
-  gripFrame,
-} from "../../body/plant-care/watering/grip-frame.ts";
+import { type GripFrame, gripFrame } from "../../body/plant-care/watering/grip-frame.ts";
 import { measurePalm, type Palm, palmPoint } from "../../body/plant-care/watering/palm.ts";
-import { advanceStage, beginPour, CAN_APPEARS, DRY, followClock, giveUp, hasRetracted, type PouringFrame, type PourProgress, pourAmount, pourWater, type WateringStage } from "../../body/plant-care/watering/pour-progress.ts";
-import { createWateringCan, type WateringCan, type WateringCanOptions } from "../../body/plant-care/watering/watering-can.ts";
+import {
+  advanceStage,
+  beginPour,
+  CAN_APPEARS,
+  DRY,
+  followClock,
+  giveUp,
+  hasRetracted,
+  type PouringFrame,
+  type PourProgress,
+  pourAmount,
+  pourWater,
+  type WateringStage,
+} from "../../body/plant-care/watering/pour-progress.ts";
+import {
+  createWateringCan,
+  type WateringCan,
+  type WateringCanOptions,
+} from "../../body/plant-care/watering/watering-can.ts";
 import { smooth } from "../../body/pose-curves.ts";
 import {
   type ActionAnchor,

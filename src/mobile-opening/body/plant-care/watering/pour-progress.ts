@@ -1,8 +1,8 @@
 /** One watering, from the walk to the plant until the can is level again. Times in seconds. */
 import type { Mesh, Object3D } from "three";
 import { attributeVersion } from "../../../../lib/attribute-version.ts";
-import { smooth } from "../../pose-curves.ts";
 import { isShownUnder } from "../../../geometry/room-meshes.ts";
+import { smooth } from "../../pose-curves.ts";
 import type { PlantCareSurface } from "../care-surface.ts";
 import { flowOf, type GripFrame, jetOf } from "./grip-frame.ts";
 import { impactOf, type Jet, type StreamTrace, type TraceScope } from "./stream-trace.ts";
@@ -106,7 +106,12 @@ export function giveUp(progress: PourProgress, reason: string): void {
   progress.reason = reason;
 }
 
-export function followClock(progress: PourProgress, dt: number, time: number, isSlow: boolean): void {
+export function followClock(
+  progress: PourProgress,
+  dt: number,
+  time: number,
+  isSlow: boolean,
+): void {
   const { step, gap } = isSlow ? SLOW_FRAME : FRAME;
   const passed = time - (progress.lastTime ?? time);
   progress.lastTime = time;
@@ -153,7 +158,12 @@ function traceFor(progress: PourProgress, { scope, revision }: PourTarget, jet: 
 }
 
 /** Draws the water, and counts the time for which it reaches the plant. */
-export function pourWater(stream: WaterStream, progress: PourProgress, held: PouringFrame, isPosed: boolean) {
+export function pourWater(
+  stream: WaterStream,
+  progress: PourProgress,
+  held: PouringFrame,
+  isPosed: boolean,
+) {
   const flow = flowOf(held.pour);
   const isFlowing = held.isContact && flow > LEAST_FLOW;
   progress.streamAge = isFlowing ? progress.streamAge + held.dt : 0;
@@ -166,4 +176,3 @@ export function pourWater(stream: WaterStream, progress: PourProgress, held: Pou
   if (qualified && progress.stage === "pour") progress.poured += held.dt;
   return { qualified, streamVisible: true, impact };
 }
-

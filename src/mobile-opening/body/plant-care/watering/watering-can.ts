@@ -1,10 +1,7 @@
 import { Group, type Object3D } from "three";
 import { loadCanModel } from "./can-model.ts";
 import { canOrigin, type GripFrame } from "./grip-frame.ts";
-import {
-  disposeWateringProp,
-  normalizeWateringProp,
-} from "./presence-watering-prop.ts";
+import { disposeWateringProp, normalizeWateringProp } from "./presence-watering-prop.ts";
 import { createStream, type WaterStream } from "./water-stream.ts";
 
 export interface WateringCanOptions {
@@ -36,7 +33,8 @@ export function createWateringCan(name: string, options: WateringCanOptions) {
   async function load(host: Object3D): Promise<void> {
     let model: Object3D | undefined;
     try {
-      model = await (options.loadProp?.(life.signal) ?? loadCanModel(life.signal, options.fetchResource, options.propUrl));
+      model = await (options.loadProp?.(life.signal) ??
+        loadCanModel(life.signal, options.fetchResource, options.propUrl));
       if (isCurrent()) {
         const { root } = normalizeWateringProp(model);
         options.dressProp?.(root);

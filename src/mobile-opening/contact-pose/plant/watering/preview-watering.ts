@@ -2,11 +2,22 @@
 import { type Matrix4, type Mesh, type Object3D, Raycaster, type Vector3 } from "three";
 import { updateWorld } from "../../../../lib/game/character/rig-space.ts";
 import type { Triple } from "../../../../lib/numbers.ts";
-import { measurePlantCareSurface, type PlantCareSurface } from "../../../body/plant-care/care-surface.ts";
+import {
+  measurePlantCareSurface,
+  type PlantCareSurface,
+} from "../../../body/plant-care/care-surface.ts";
 import { jetOf } from "../../../body/plant-care/watering/grip-frame.ts";
-import { impactOf, type Jet, openTraceScope, type TraceScope } from "../../../body/plant-care/watering/stream-trace.ts";
+import {
+  impactOf,
+  type Jet,
+  openTraceScope,
+  type TraceScope,
+} from "../../../body/plant-care/watering/stream-trace.ts";
 import { LEAST_FLOW } from "../../../body/plant-care/watering/water-stream.ts";
-import { createWateringCan, type WateringCan } from "../../../body/plant-care/watering/watering-can.ts";
+import {
+  createWateringCan,
+  type WateringCan,
+} from "../../../body/plant-care/watering/watering-can.ts";
 import { smooth } from "../../../body/pose-curves.ts";
 import { worldPoint } from "../../../body/two-bone.ts";
 import { isShownUnder } from "../../../geometry/room-meshes.ts";
@@ -145,7 +156,13 @@ function faceAt({ nodes }: InspectedPlant, from: Vector3, hit: Vector3) {
   return { hitFace: face?.faceIndex, hitMesh: face?.object.name };
 }
 
-function runWater(preview: Preview, plant: InspectedPlant, jet: Jet, flow: number, frame: WateringUpdate) {
+function runWater(
+  preview: Preview,
+  plant: InspectedPlant,
+  jet: Jet,
+  flow: number,
+  frame: WateringUpdate,
+) {
   const { dt = 0, time } = frame;
   const trace = plant.scope.trace(jet);
   if (trace.hit !== "plant") {
@@ -157,7 +174,8 @@ function runWater(preview: Preview, plant: InspectedPlant, jet: Jet, flow: numbe
   preview.can.stream?.update(trace.points, flow, time, length);
   const [from, hit] = trace.points.slice(-2);
   const face = faceAt(plant, from, hit);
-  const hitFoliage = preview.options.roomRoot.worldToLocal(hit.clone()).y > plant.sway.snapshot().baseY;
+  const hitFoliage =
+    preview.options.roomRoot.worldToLocal(hit.clone()).y > plant.sway.snapshot().baseY;
   const hitSoil = impactOf(trace, plant.surface) === "soil";
   const isVerified = hitFoliage || hitSoil;
   const lands = isVerified && length >= 1;

@@ -17,7 +17,10 @@ import {
   pourWater,
   type WateringStage,
 } from "../../../body/plant-care/watering/pour-progress.ts";
-import { createWateringCan, type WateringCan } from "../../../body/plant-care/watering/watering-can.ts";
+import {
+  createWateringCan,
+  type WateringCan,
+} from "../../../body/plant-care/watering/watering-can.ts";
 import { smooth } from "../../../body/pose-curves.ts";
 import type { ContactAnchor } from "../../anchors.ts";
 import { type PlantSway, respond, swayAbovePot, whileDrawn } from "./foliage.ts";
@@ -102,7 +105,10 @@ function visitOf<Token>(watering: Watering<Token>, plant: ContactAnchor, token: 
   const sway = swayAbovePot(options.roomRoot, plant);
   const isDone = fact?.completed && fact.requestToken === token && fact.targetKey === plant.key;
   const done = { stage: "retract", retract: Infinity, completed: true } as const;
-  const progress = { ...beginPour(plant.nodes), ...(isDone && { ...done, poured: fact.contactSeconds }) };
+  const progress = {
+    ...beginPour(plant.nodes),
+    ...(isDone && { ...done, poured: fact.contactSeconds }),
+  };
   return (watering.visit = { ...progress, plant, token, sway, response: 0 });
 }
 
@@ -134,7 +140,10 @@ function holdCan<Token>(watering: Watering<Token>, visit: Visit<Token>, dt: numb
 function update<Token>(watering: Watering<Token>, frame: WateringUpdate<Token>): void {
   const { dt = 0, time, anchor, state, active = true, reducedMotion = false } = frame;
   if (watering.status === "disabled" || watering.status === "disposed") return;
-  if (!active || !anchor || !isAtPlant(frame)) return clear(watering, whyNotAtPlant(frame));
+  if (!active || !anchor || !isAtPlant(frame)) {
+    clear(watering, whyNotAtPlant(frame));
+    return;
+  }
   watering.can.hide();
   watering.visit?.sway.clear();
   const visit = visitOf(watering, anchor.environmentSource ?? anchor, state?.requestToken ?? null);

@@ -2,10 +2,19 @@
 import { type Object3D, Quaternion, Vector3 } from "three";
 import { middleJoint } from "../../../../lib/game/character/rig-space.ts";
 import { inspectPlantWateringReach } from "../../../body/plant-care/care-surface.ts";
-import { type Aim, type GripFrame, gripFrame, jetOf } from "../../../body/plant-care/watering/grip-frame.ts";
+import {
+  type Aim,
+  type GripFrame,
+  gripFrame,
+  jetOf,
+} from "../../../body/plant-care/watering/grip-frame.ts";
 import type { Palm } from "../../../body/plant-care/watering/palm.ts";
 import type { PourTarget } from "../../../body/plant-care/watering/pour-progress.ts";
-import { fallTime, impactOf, openTraceScope } from "../../../body/plant-care/watering/stream-trace.ts";
+import {
+  fallTime,
+  impactOf,
+  openTraceScope,
+} from "../../../body/plant-care/watering/stream-trace.ts";
 import { flatDistance, UP } from "../../../body/standing.ts";
 import { type Limb, measureLimb } from "../../../body/two-bone.ts";
 import type { ContactAnchor } from "../../anchors.ts";
@@ -43,7 +52,13 @@ function fromCarryingHeight(aim: Aim): Aim {
 }
 
 /** Where the wrist is when the palm is at `grip`; null when that is too near or too far. */
-function wristFor({ upper, lower }: Limb, palm: Palm, shoulder: Vector3, grip: Vector3, pole: Vector3) {
+function wristFor(
+  { upper, lower }: Limb,
+  palm: Palm,
+  shoulder: Vector3,
+  grip: Vector3,
+  pole: Vector3,
+) {
   const hand = palm.offset.length();
   const axis = grip.clone().sub(shoulder);
   const distance = axis.length();
@@ -57,7 +72,10 @@ export function createStationFinder(options: WateringOptions, palm: Palm, can: O
   const { character, roomRoot, floorGeometry, navigationGraph } = options;
   const { height } = character;
   const arm = measureLimb(character.bones, ["RightArm", "RightForeArm", "RightHand"]);
-  const known = new WeakMap<ContactAnchor, { revision?: number; station: WateringStation | null }>();
+  const known = new WeakMap<
+    ContactAnchor,
+    { revision?: number; station: WateringStation | null }
+  >();
 
   const isClear = (from: Vector3, to: Vector3, radius: number) =>
     floorGeometry?.capsuleClear(from, to, radius * height) === true;

@@ -1,5 +1,8 @@
 /** The watering controller of the room that is prepared, and its place in the host's frame. */
-import { createPresenceWatering, type QualifiedWatering } from "../../../contact-pose/plant/presence-watering.ts";
+import {
+  createPresenceWatering,
+  type QualifiedWatering,
+} from "../../../contact-pose/plant/presence-watering.ts";
 import type { RoutineFrameState } from "../../../routine/director-types.ts";
 import type { StartupRun } from "../../admission/startup-run.ts";
 import { changed, type Host, visible } from "../../host/host.ts";
@@ -15,7 +18,10 @@ export function createHostWatering(host: Host) {
   }
 
   return {
-    prepare({ context, signal }: StartupRun, { character, motion, room, figure }: AdaptiveResident) {
+    prepare(
+      { context, signal }: StartupRun,
+      { character, motion, room, figure }: AdaptiveResident,
+    ) {
       dispose();
       controller = createPresenceWatering({
         character,
