@@ -17,7 +17,7 @@ export const floors = [
   ...opening("plaza", "studies"),
   ...opening("ambience", "furniture"),
   ...opening("presence", "social"),
-  ...opening("routine", "planning", "contact-pose", "planning-copy", "bed-action"),
+  ...opening("chair", "routine", "planning", "contact-pose", "planning-copy", "bed-action"),
   ...opening("published-floor", "grounded-navigation", "navigation", "legacy-human"),
   ...opening("room-model", "body"),
   ...opening("feed", "scene"),

@@ -69,6 +69,8 @@ export interface InteractionFrame {
   poseGeometry?: GeometryQueries;
   /** Of the spine; radians. */
   lean?: number;
+  /** From where each foot would stand under the root, in the world; the left one first. */
+  footOffsets?: readonly Vector3[];
 }
 
 export interface StandingTurnFrame {

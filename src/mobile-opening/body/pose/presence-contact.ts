@@ -19,7 +19,11 @@ import { aim, type Limb, measureLimb, setWorldRotation, worldPoint } from "../tw
 type Clearance = Partial<Pick<GeometryQueries, "capsuleClear">>;
 
 /** Pins both feet to a floor height, and answers the largest gap left; metres. */
-export type FootPlant = (floorY: number, geometry?: Clearance | null) => number;
+export type FootPlant = (
+  floorY: number,
+  geometry?: Clearance | null,
+  offsets?: readonly Vector3[],
+) => number;
 
 /** A leg of the neutral pose, in the root's frame. */
 export interface NeutralLeg extends Limb {
@@ -84,12 +88,13 @@ export function createPresenceFootPlant(
     return kneeAt(leg.plane);
   }
 
-  return (floorY, geometry) => {
+  return (floorY, geometry, offsets) => {
     updateWorld(root);
     const gaps = legs.map((leg) => {
       const [thigh, shin, foot] = leg.joints;
       const goal = leg.target.clone().applyMatrix4(root.matrixWorld);
       goal.y = floorY + (contact.feet[leg.side]?.soleOffset ?? leg.target.y);
+      if (offsets) goal.add(offsets[leg.side === "Left" ? 0 : 1]);
       aim(thigh, shin, chooseKnee(leg, goal, geometry).sub(worldPoint(thigh)));
       aim(shin, foot, goal.clone().sub(worldPoint(shin)));
       setWorldRotation(foot, worldRotation(root, new Quaternion()).multiply(leg.footQ));

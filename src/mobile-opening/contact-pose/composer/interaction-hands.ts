@@ -46,7 +46,8 @@ export function holdInteraction({ character, body, parts, live }: MotionState): 
     const drop = Math.max(...holds.map(({ arm, target }) => dropFor(arm, target)));
     found.pelvisDrop = clamp(drop, 0, 0.25 * body.height) * weight;
     moveBone(bones.Hips, DOWN, found.pelvisDrop);
-    found.footError = parts.plantFeet(frame.floor ?? worldPoint(root).y, frame.poseGeometry);
+    const { floor = worldPoint(root).y, poseGeometry, footOffsets } = frame;
+    found.footError = parts.plantFeet(floor, poseGeometry, footOffsets);
   }
   for (const { side, arm, target } of holds) {
     const goal = worldPoint(arm.joints[2]).lerp(target, weight);
