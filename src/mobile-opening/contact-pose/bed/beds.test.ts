@@ -2,7 +2,7 @@ import { type Mesh, Quaternion, Vector3 } from "three";
 import { describe, expect, it } from "vitest";
 import { CATEGORY } from "../../body/furniture-categories.ts";
 import { resolveEnvironmentAction } from "../../planning/presence-action-plan.ts";
-import { openAdaptiveBoxRoom } from "../../room-model/testing/adaptive-room.ts";
+import { openAdaptiveBoxRoom, openAdaptiveRoom } from "../../room-model/testing/adaptive-room.ts";
 import { block } from "../../room-model/testing/box-room.ts";
 import type { ContactAnchor } from "../anchors.ts";
 import type { TransitionPlan } from "../motion-frame.ts";
@@ -119,6 +119,18 @@ describe("the plan for lying", { timeout: 60_000 }, () => {
       calibration: { support: { minGap: expect.closeTo(0.028, 2) } },
     });
     expect(createSlowSkinCheck(room.geometryRoot!)(character)[0]?.depth ?? 0).toBeLessThan(0.005);
+  });
+
+  it("rests a head with a ponytail on the pillows too", async () => {
+    const { room } = await openAdaptiveRoom("records");
+    const { character, motion, play } = await openResident(room, { person: "dazoziva-casual" });
+    const { anchor } = character.planLegacyBed!(room.anchors.beds[0], room) as {
+      anchor: ContactAnchor;
+    };
+    character.root.position.copy(motion.targetPosition(anchor, "sleep"));
+    character.root.quaternion.copy(anchor.quaternion!);
+    play({ id: "sleep", anchor }, 20);
+    expect(motion.adaptiveContactDiagnostic?.status).toBe("contact");
   });
 
   it("leaves an anchor alone that floats too high to be repaired", async () => {

@@ -1,21 +1,23 @@
 /** Finds how trunk, head and arms of a lying body rest on this bed's pillows. */
 import { Quaternion, Vector3 } from "three";
 import { SIDES } from "../../../lib/game/character/character-rig.ts";
-import { updateWorld } from "../../../lib/game/character/rig-space.ts";
+import { between, updateWorld } from "../../../lib/game/character/rig-space.ts";
 import type { MeasuredActor } from "../../../lib/game/character/skin-samples.ts";
-import type { SkinRef } from "../../body/pose/anatomical-sole.ts";
+import { locateSkin, type SkinRef } from "../../body/pose/anatomical-sole.ts";
 import type { Reach } from "../../body/pose/presence-reach.ts";
-import { DEFAULT_HEIGHT } from "../../body/standing.ts";
+import { DEFAULT_HEIGHT, UP } from "../../body/standing.ts";
+import { COVER_NORMAL_Y } from "../../body/surfaces/furniture-contact-surface.ts";
 import { turnBone, worldPoint } from "../../body/two-bone.ts";
 import type { ContactAnchor } from "../anchors.ts";
 import { HEAD_MARGIN } from "../surfaces/head-angle.ts";
-import { bisect, gapOverBed } from "./bed-skin.ts";
+import { bisect, gapOver, gapOverBed } from "./bed-skin.ts";
 
 export interface LyingRig {
   character: MeasuredActor;
   reach: Reach;
   back: readonly SkinRef[];
   head: readonly SkinRef[];
+  liesOnCheek: boolean;
   /** Puts trunk, head and arms into the neutral pose. */
   straighten(): void;
 }
@@ -26,6 +28,12 @@ const NECK = { Neck: 0.6, Head: 0.4 };
 /** Radians. */
 const MAX_BEND = 1.1;
 const MAX_HEAD_DROP = 0.4;
+const SIDEWAYS = [0, 0.1, -0.1, 0.2, -0.2];
+const ON_CHEEK = 1.25;
+const WOBBLE = 0.02;
+/** Metres: where the head is laid, and how little that may change with a wobble or on steep faces. */
+const HEAD_GAP = HEAD_MARGIN + 0.002;
+const SURE = 0.02;
 
 /** Forwards, about the body's lateral axis. */
 export function bendBones(
@@ -66,23 +74,44 @@ function restArms({ character, reach }: LyingRig, bed: ContactAnchor): void {
   }
 }
 
-/** The root must be where the body lies. The back is raised out of the pillows first, then the head. */
-export function fitLyingBody(rig: LyingRig, bed: ContactAnchor): void {
-  const { character } = rig;
+/** A ponytail or a bun is not lain on. The actor must stand in its neutral pose. */
+export function hasHairBehind({ root }: MeasuredActor, head: readonly SkinRef[]): boolean {
+  const points = locateSkin(head).map((point) => root.worldToLocal(point));
+  const behind = Math.max(...points.map(({ z }) => -z));
+  return behind > 1.4 * Math.max(...points.map(({ x }) => Math.abs(x)));
+}
+
+/** The back is raised out of the pillows first, then the head. Answers how unsurely that rests; metres. */
+function restHead(rig: LyingRig, bed: ContactAnchor, sideways: number): number {
+  const { root, bones } = rig.character;
   function pose(trunk: number, nod: number): void {
     rig.straighten();
-    updateWorld(character.root);
-    bendBones(character, TRUNK, trunk + Math.max(0, nod));
-    bendBones(character, NECK, nod);
+    updateWorld(root);
+    if (bones.Spine) turnBone(bones.Spine, new Quaternion().setFromAxisAngle(UP, sideways));
+    bendBones(rig.character, TRUNK, trunk + Math.max(0, nod));
+    bendBones(rig.character, NECK, nod);
+    if (!bones.Head || !rig.liesOnCheek) return;
+    const crown = between(bones.Head.parent!, bones.Head).normalize();
+    turnBone(bones.Head, new Quaternion().setFromAxisAngle(crown, ON_CHEEK));
   }
   const trunk = bisect([0, MAX_BEND], 8, (angle) => {
     pose(angle, 0);
     return gapOverBed(bed, rig.back).minGap >= 0;
   });
-  const nod = bisect([-MAX_HEAD_DROP, MAX_BEND / 2], 10, (angle) => {
-    pose(trunk, angle);
-    return gapOverBed(bed, rig.head).minGap >= HEAD_MARGIN + 0.002;
-  });
-  pose(trunk, nod);
+  function headGap(nod: number): number {
+    pose(trunk, nod);
+    return gapOverBed(bed, rig.head).minGap;
+  }
+  const nod = bisect([-MAX_HEAD_DROP, MAX_BEND / 2], 10, (angle) => headGap(angle) >= HEAD_GAP);
+  const gaps = [nod - WOBBLE, nod + WOBBLE, nod].map(headGap);
+  const steep = { reference: bed.surface, minNormalY: COVER_NORMAL_Y };
+  if (bed.contactSurface) gaps.push(gapOver(bed.contactSurface, rig.head, steep).minGap);
+  return Math.max(...gaps.map((gap) => Math.abs(gap - HEAD_GAP)));
+}
+
+/** The root must be where the body lies. A head that would slip between two pillows moves onto one. */
+export function fitLyingBody(rig: LyingRig, bed: ContactAnchor): void {
+  const sure = SIDEWAYS.find((angle) => restHead(rig, bed, angle) <= SURE);
+  if (sure === undefined) restHead(rig, bed, 0);
   restArms(rig, bed);
 }

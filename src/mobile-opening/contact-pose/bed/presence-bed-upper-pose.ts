@@ -15,7 +15,7 @@ import type { BedPosture } from "../motion-frame.ts";
 import { bySide, footGoals, measureLegs } from "../seat/legs.ts";
 import { measureHeadSupport } from "../surfaces/head-samples.ts";
 import { rearSkin } from "./bed-skin.ts";
-import { bendBones, fitLyingBody, TRUNK } from "./lying-fit.ts";
+import { bendBones, fitLyingBody, hasHairBehind, TRUNK } from "./lying-fit.ts";
 import { createOverlayState } from "./overlay-state.ts";
 
 const limbs = (...parts: string[]) => SIDES.flatMap((side) => parts.map((part) => side + part));
@@ -65,11 +65,13 @@ export function createPresenceBedUpperPose(character: MeasuredActor, reach: Reac
   const ownedBones = names.map((name) => bones[name]!);
   const neutral = saveBones(UPPER.map((name) => bones[name]));
   const legs = measureLegs(character);
+  const head = measureHeadSupport(character);
   const rig = {
     character,
     reach,
     back: rearSkin(character, Object.keys(TRUNK), ({ y }) => y > 0.1),
-    head: measureHeadSupport(character),
+    head,
+    liesOnCheek: hasHairBehind(character, head),
     straighten: () => restoreBones(root, neutral),
   };
   const overlay = createOverlayState(root, { diagnostic: null as Diagnostic | null });
