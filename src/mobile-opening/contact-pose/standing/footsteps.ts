@@ -100,7 +100,8 @@ export function restingPlace(
   place: FootGoal,
   body: Vector3,
 ): FootGoal | Hindered {
-  const goal = floorGoal(ground, leg.flatFoot, place);
+  // The posed leg is corrected by all of the foot's skin: one vertex over furniture would lift it there.
+  const goal = floorGoal(ground, leg.flatFoot, place, true);
   if (!goal) return { fault: "floor-missing" };
   const isLevel = goal.supportGap <= SOLE_CONTACT.most && goal.unevenness <= MAX_UNEVENNESS;
   if (!isLevel) return { fault: "obstructed", at: place };
