@@ -59,6 +59,8 @@ export interface Finding {
   navigationHindrance?: object;
   walkCause?: object | null;
   lift?: number;
+  /** The step under way; null while a walker has both feet down. */
+  swing?: object | null;
   /** The body is still coming out of its stride. */
   settling?: boolean;
   /** How far the standing leg lets the root go from `origin`; metres. */

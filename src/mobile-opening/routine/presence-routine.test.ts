@@ -5,14 +5,17 @@ import { presenceHumanMotions } from "../../lib/game/human-motions.ts";
 import { motionDefinition } from "../../lib/game/motion/motion-catalog.ts";
 import { openAdaptiveBoxRoom, openAdaptiveRoom } from "../room-model/testing/adaptive-room.ts";
 import { createRoutineDirector } from "./presence-routine.ts";
-import { directResident, FRAME, type Frame, phasesOf } from "./testing/directed-resident.ts";
+import {
+  directResident,
+  ended,
+  FRAME,
+  longestStep,
+  onFloor,
+  phasesOf,
+  walkTo,
+} from "./testing/directed-resident.ts";
 
 vi.setConfig({ testTimeout: 240_000 });
-
-const onFloor = (x: number, z: number) => new Vector3(x, 0.006, z);
-const walkTo = (destination: Vector3) => ({ id: "idle", label: "到啦", destination });
-const longestStep = (frames: Frame[]) => Math.max(...frames.map(({ step }) => step));
-const ended = ({ terminal }: Frame) => terminal;
 
 /** Standing at the middle of an empty room, facing +z. */
 async function inEmptyRoom(options?: Parameters<typeof directResident>[1]) {
@@ -173,6 +176,26 @@ describe("on the floor", () => {
     expect(await tick()).toMatchObject({ blocked: true, outcome: { kind: "owner-retired" } });
   });
 
+  test("in its leisure it loads a captured gesture, and plays it for as long as it lasts", async () => {
+    const [entry] = presenceHumanMotions;
+    const [clip] = Object.values(motionDocuments(motionDefinition(entry.id)!));
+    const { director, until, character } = await inEmptyRoom({
+      microActions: {
+        busy: () => false,
+        list: () => [entry],
+        async prepare() {
+          character.installMotion(clip);
+          return true;
+        },
+      },
+    });
+    director.startFreeActivity();
+    await until(({ id }) => id === entry.id);
+    const played = await until(({ id }) => id !== entry.id);
+    expect(played.length * FRAME).toBeCloseTo(character.motionDuration(entry.clip), 0);
+    expect(played.filter(({ reason }) => reason)).toEqual([]);
+  });
+
   test("left alone it passes the time, and gives back all that it has held", async () => {
     const { director, context, run } = await inEmptyRoom();
     const kinds = ["ExecutionCheckpoint", "SupportedPose", "AcceptedExecutionState"] as const;
@@ -264,6 +287,34 @@ describe("at the studio's chair", () => {
   });
 });
 
+test("furniture that is chosen while seated is walked to after getting up", async () => {
+  const { room } = await openAdaptiveRoom("routine");
+  Object.defineProperty(room, "relax", {
+    value: room.anchors.seats.find(({ key }) => key === "15"),
+  });
+  Object.defineProperty(room, "plant", { value: undefined });
+  let candidates = 0;
+  // Looking around, stretching and strolling are scored first.
+  const microRandom = () => (candidates++ < 3 ? 0 : 1);
+  const { director, until, said } = await directResident(room, { microRandom });
+  director.setMinutes(12 * 60);
+  await until(({ phase }) => phase === "contact");
+  director.setCompanion(true);
+  director.setMinutes(19 * 60);
+  director.setCompanion(false);
+  await until(({ phase }) => phase === "exit", 50);
+  await until(({ id, phase }) => id === "relax" && phase === "approach");
+  expect(said.slice(-3)).toEqual(["起身活动", "放松一下", "坐一会儿"]);
+});
+
+test("it finds a stand before a tub chair, whose rim hangs over the floor", async () => {
+  const { room } = await openAdaptiveRoom("records");
+  const { sendTo, until, director } = await directResident(room);
+  await sendTo({ id: "relax", anchor: room.anchors.seats.find(({ key }) => key === "14") });
+  await until(({ phase }) => phase === "contact");
+  expect(director.actionRejection).toBeNull();
+});
+
 describe("without an action context", () => {
   async function unproved(reducedMotion: boolean) {
     const { room, character, root } = await inEmptyRoom();
@@ -273,6 +324,19 @@ describe("without an action context", () => {
     root.position.copy(onFloor(0, 1));
     return { director, run, root, room };
   }
+
+  test("the composer alone takes it onto a chair and off again", async () => {
+    const { room } = await openAdaptiveRoom("studio", { spawn: onFloor(-1.025, 0.6) });
+    const { director, until, root } = await directResident(room, { actionContext: null });
+    director.dispatch({ id: "relax", anchor: room.anchors.seats.find(({ key }) => key === "3") });
+    const wayIn = await until(({ phase }) => phase === "contact");
+    expect(root.position.y).toBeLessThan(-0.2);
+    director.dispatch(walkTo(room.home));
+    const frames = [...wayIn, ...(await until(ended))];
+    const there = ["approach", "settle", "enter", "contact"];
+    expect(phasesOf(frames)).toEqual([...there, "exit", "approach", "settle", "free"]);
+    expect(longestStep(frames)).toBeLessThan(0.05);
+  });
 
   test("the hour's routine begins after 0.18 s, with the way home", async () => {
     const { director, run, root, room } = await unproved(false);

@@ -2,12 +2,6 @@ import { type Object3D, Quaternion, type Vector3 } from "three";
 import { UP } from "../body/standing.ts";
 import type { RootPose } from "../planning/execution/execution-types.ts";
 
-export const rootPoseOf = ({ position, quaternion, scale }: RootPose): RootPose => ({
-  position: position.clone(),
-  quaternion: quaternion.clone(),
-  scale: scale.clone(),
-});
-
 export function placeAt(node: Object3D, { position, quaternion, scale }: RootPose): void {
   node.position.copy(position);
   node.quaternion.copy(quaternion);

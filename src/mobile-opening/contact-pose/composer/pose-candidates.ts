@@ -106,12 +106,10 @@ export function revalidatePlannedPose(
   if (!known) return blocked("pose-replay-checked-source-unavailable");
   const replay = { ...context, requiredRoles: [...known.proof.requiredRoles] };
   const stamp = stampOf(state, replay);
-  if (
-    !samePoseStamp(
-      { ...known.stamp, phase: stamp.phase, requiredRoles: stamp.requiredRoles },
-      stamp,
-    )
-  ) {
+  const { phase, requiredRoles } = stamp;
+  // The way out of furniture stays open when the room has changed: each pose is proved anew below.
+  const { revision } = phase === "exit" ? stamp : known.stamp;
+  if (!samePoseStamp({ ...known.stamp, phase, requiredRoles, revision }, stamp)) {
     return blocked("pose-replay-world-or-support-changed");
   }
   if (hasLostOwner(context)) return blocked("pose-owner-changed");

@@ -79,7 +79,8 @@ function openSample(
 ): OpenSample | Refusal {
   const { sessionId, phase = "contact", frame = { dt: 0, time: 0 } } = options;
   const stale = staleIn(state, prepared, phase);
-  if (stale) return stale;
+  const backsOut = replayed && phase === "exit" && stale?.reason === "geometry-revision-changed";
+  if (stale && !backsOut) return stale;
   if (!state.room.geometryRoot) return blocked("pose-original-world-root-unavailable");
   const session = executionActor(state, prepared, sessionId);
   if ("reason" in session) return session;

@@ -129,9 +129,9 @@ export function begin(director: Director, options: BeginOptions = {}): void {
   if (director.manualPreparation) setDesired(director, automaticIdle());
   cancelPreparations(director, "activity-changed");
   if (retirement(director)) return;
-  const { desired, scheduled, context } = director;
-  // Once it is admitted, the entry comes back as a copy that is bound to a session.
-  if (desired?.anchor && desired === scheduled && context?.prepareScheduledRequest) {
+  const { desired, context } = director;
+  // Once it is admitted, the request comes back as a copy that is bound to a session.
+  if (desired?.anchor && !desired._session && context?.prepareScheduledRequest) {
     prepareScheduled(director, desired);
     return;
   }

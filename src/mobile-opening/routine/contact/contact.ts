@@ -1,8 +1,17 @@
 /** Starts the ways into and out of furniture; `transition-frame` walks them. */
 import type { Quaternion, Vector3 } from "three";
 import type { ContactAnchor } from "../../contact-pose/anchors.ts";
+import { copyRootPose } from "../../planning/execution/root-pose.ts";
 import { type BeginOptions, begin } from "../commands/action-start.ts";
-import { activityOf, announce, type Director, diagnostic, sessionOf } from "../director-state.ts";
+import {
+  activityOf,
+  announce,
+  type Director,
+  diagnostic,
+  floorAnchor,
+  sessionOf,
+  staleReason,
+} from "../director-state.ts";
 import { adoptGroundedIdle } from "../frame/grounded-pose.ts";
 import { restoreVisiblePose, type VisiblePoseCheckpoint } from "../frame/pose-checkpoints.ts";
 import type { Finding, TransitionCourse } from "../ports.ts";
@@ -10,16 +19,22 @@ import {
   block,
   cancelPreparations,
   openRecoveryHistory,
+  ownerFailure,
   releaseRecoveryHistory,
   retirement,
 } from "../retirement.ts";
-import { rootPoseOf, yawRotation } from "../root-pose.ts";
+import { yawRotation } from "../root-pose.ts";
 import { AcceptedStateHistory } from "../sessions/accepted-state-history.ts";
 import { forgetRejectedContact, rememberRejectedContact } from "../sessions/refusals.ts";
 import { automaticIdle, setDesired } from "../sessions/requests.ts";
 import { type ContactTransition, inSession, planOf } from "../sessions/session-records.ts";
 import { copiesOf } from "../sessions/session-values.ts";
+import { tailStation } from "../walking/seat-corridor.ts";
 import { setPath } from "../walking/walking-paths.ts";
+import { standingStopAt } from "../walking/walking-stop.ts";
+
+/** A frame this long leaves nothing of the pose before it. */
+const BLEND_SECONDS = 2;
 
 interface Way {
   anchor: ContactAnchor;
@@ -50,7 +65,7 @@ function courseOf(
   const timing = context.executionTransitionDuration(planOf(record), {
     ...inSession(record),
     transition,
-    rootPose: rootPoseOf(root),
+    rootPose: copyRootPose(root),
   });
   const duration = timing.status === "ready" ? timing.duration : 0;
   if (!(duration > 0)) {
@@ -108,7 +123,33 @@ export function enter(director: Director, { groundedContinuation }: BeginOptions
   });
 }
 
+/**
+ * The last resort where the room has changed and no way out can be proved any more: a cut to
+ * standing in front of the furniture. False while the plan holds, or if there is nowhere to stand.
+ */
+export function cutToStanding(director: Director, anchor: ContactAnchor): boolean {
+  const { execution, motion, room, root } = director;
+  const stale = staleReason(director, director.current!._session.prepared, "exit");
+  if (!stale || ownerFailure(stale)) return false;
+  const tail = anchor.seatWalkingTail;
+  const [front, q] = [tail ? tailStation(tail) : anchor.approach, yawRotation(anchor.yaw)];
+  const point = [front, ...(room.graph?.nodes ?? []).map((node) => node.point)]
+    .sort((a, b) => a.distanceTo(front) - b.distanceTo(front))
+    .find((place) => standingStopAt(director, place, q).status === "ready");
+  if (!point) return false;
+
+  execution.anchor = null;
+  execution.transition = null;
+  root.position.copy(point);
+  root.quaternion.copy(q);
+  const floor = floorAnchor(director);
+  motion.animate({ id: "idle", dt: BLEND_SECONDS, time: director.clock, floorAnchor: floor });
+  begin(director, { groundedContinuation: true });
+  return true;
+}
+
 function stepOff(director: Director, anchor: ContactAnchor): void {
+  if (cutToStanding(director, anchor)) return;
   director.execution.anchor = null;
   tween(director, {
     anchor,

@@ -1,6 +1,7 @@
 /** The feet settle in front of the furniture before the resident enters it. */
 
 import type { ContactAnchor } from "../../contact-pose/anchors.ts";
+import { copyRootPose } from "../../planning/execution/root-pose.ts";
 import { applyRequest, begin, beginIdle } from "../commands/action-start.ts";
 import { type Director, diagnostic, floorAnchor } from "../director-state.ts";
 import type { FrameState } from "../director-types.ts";
@@ -8,7 +9,6 @@ import { animateFrame, interruption } from "../frame/execution-frame.ts";
 import { finalFrame, retiredFrame } from "../frame/frame-states.ts";
 import { captureVisiblePose, restoreVisiblePose } from "../frame/pose-checkpoints.ts";
 import { ownerFailure, retireOwner } from "../retirement.ts";
-import { rootPoseOf } from "../root-pose.ts";
 import { rejectAction } from "../sessions/refusals.ts";
 import { inSession, type LandingRecord, planOf } from "../sessions/session-records.ts";
 import { arrivalWait, prepareArrivalEntry } from "./arrival-entry.ts";
@@ -28,7 +28,7 @@ function askForLanding(
     ...inSession(record),
     anchor,
     floorAnchor: floorAnchor(director),
-    rootPose: rootPoseOf(root),
+    rootPose: copyRootPose(root),
   });
   if (answer.status === "ready") return { began: true, duration: answer.duration };
   return { began: false, reason: answer.diagnostics?.landingDiagnostic?.reason ?? answer.reason };

@@ -26,10 +26,21 @@ import {
   type VisiblePoseCheckpoint,
 } from "../frame/pose-checkpoints.ts";
 import type { Finding } from "../ports.ts";
-import { releaseRecoveryHistory, retirement, retireOwner } from "../retirement.ts";
+import {
+  releaseRecoveryHistory,
+  retirement,
+  retireOnOwnerFailure,
+  retireOwner,
+} from "../retirement.ts";
 import { rejectAction } from "../sessions/refusals.ts";
 import type { ContactTransition, History } from "../sessions/session-records.ts";
-import { acceptedContact, contactFailed, hasCalibratedBed, retireContact } from "./contact.ts";
+import {
+  acceptedContact,
+  contactFailed,
+  cutToStanding,
+  hasCalibratedBed,
+  retireContact,
+} from "./contact.ts";
 
 const DEFAULT_SECONDS = 1.05;
 const MAX_SAMPLES = 32;
@@ -47,6 +58,12 @@ interface Step {
 const progressOf = ({ t, plan }: ContactTransition) =>
   clamp(t / (plan?.duration || DEFAULT_SECONDS), 0, 1);
 
+/** A stale plan never gets better by waiting. True if the resident now stands instead. */
+function giveUp({ director, transition }: Step): boolean {
+  const anchor = director.execution.anchor ?? transition.plan?.seatAnchor;
+  return Boolean(anchor && cutToStanding(director, anchor));
+}
+
 /** Parks the transition at the pose that was shown, until the geometry changes. */
 function park({ director, transition, previous }: Step, reason: string): void {
   restoreVisiblePose(previous);
@@ -54,8 +71,8 @@ function park({ director, transition, previous }: Step, reason: string): void {
 }
 
 function hold(director: Director): FrameState {
-  const stale = staleReason(director, director.execution.actionPlan, "exit");
-  if (stale) retireOwner(director, stale);
+  const stale = staleReason(director, director.current!._session.prepared, "exit");
+  retireOnOwnerFailure(director, stale);
   return retiredFrame(director) ?? frameState(director, "exit", { holdingAcceptedSource: true });
 }
 
@@ -79,6 +96,7 @@ function retrace(step: Step, history: History): FrameState {
   const interrupted = interruption(director, previous);
   if (interrupted) return interrupted;
   if (execution.sampleFailure) {
+    if (giveUp(step)) return finalFrame(director, true);
     park(step, execution.sampleFailure.reason);
     return bareBlockedFrame(director, execution.sampleFailure.reason);
   }
@@ -182,6 +200,9 @@ function judge(step: Step): boolean {
   const { director, transition, previous } = step;
   const found: Finding =
     director.execution.sampleFailure ?? diagnostic(director, "adaptiveContactDiagnostic") ?? {};
+  if (director.execution.sampleFailure && transitionPhase(transition) === "exit" && giveUp(step)) {
+    return true;
+  }
   const collision = collides(director, transition, found);
   if (transition.reversing && (collision || found.actionUnsupported)) {
     park(step, found.reason ?? "seat-recovery-contact-unavailable");

@@ -7,12 +7,13 @@ import type {
   ReadySample,
   RootPose,
 } from "../../planning/execution/execution-types.ts";
+import { copyRootPose } from "../../planning/execution/root-pose.ts";
 import { isDeferred } from "../answers.ts";
 import { type Director, sessionOf } from "../director-state.ts";
 import type { FrameState } from "../director-types.ts";
 import type { ExecutionPhase, Finding, RoutineActionContext } from "../ports.ts";
 import { ownerFailure, retireOnOwnerFailure, retireOwner } from "../retirement.ts";
-import { placeAt, rootPoseOf, rotationGap } from "../root-pose.ts";
+import { placeAt, rotationGap } from "../root-pose.ts";
 import {
   type ActionSession,
   type ContactTransition,
@@ -263,7 +264,7 @@ export function animateFrame(
   }
   const phase = step.phase ?? phaseOf(execution, frame);
   const attempt = { sessionId: record.sessionId, phase, result: null, invalidated: false };
-  const proposed = rootPoseOf(director.root);
+  const proposed = copyRootPose(director.root);
   const source = step.previous?.rootPose ?? proposed;
   const diagnostics = {};
   execution.pendingExecutionSample = attempt;

@@ -1,6 +1,7 @@
 /** The latest proved pose of standing free, which gestures are proved against and return to. */
 
 import { flatDistance } from "../../body/standing.ts";
+import { copyRootPose } from "../../planning/execution/root-pose.ts";
 import {
   type Director,
   floorAnchor,
@@ -17,7 +18,7 @@ import {
   releaseGroundedPose,
   retireOnOwnerFailure,
 } from "../retirement.ts";
-import { rootPoseOf, rotationGap } from "../root-pose.ts";
+import { rotationGap } from "../root-pose.ts";
 import { rememberRejectedStandingAction } from "../sessions/refusals.ts";
 import { automaticIdle, queueRequest, sessionRequest } from "../sessions/requests.ts";
 import { inSession, standsFree } from "../sessions/session-records.ts";
@@ -60,7 +61,7 @@ export function rememberGroundedPose(director: Director, state: FrameState): voi
     geometry: room.actionGeometry,
     revision: geometryRevision(director),
     world: room.geometryRoot,
-    rootPose: rootPoseOf(root),
+    rootPose: copyRootPose(root),
     frame,
   };
 }

@@ -1,8 +1,9 @@
 import type { Character } from "../../../lib/game/character/character.ts";
 import type { RootPose } from "../../planning/execution/execution-types.ts";
+import { copyRootPose } from "../../planning/execution/root-pose.ts";
 import type { Director } from "../director-state.ts";
 import { retireOwner } from "../retirement.ts";
-import { copyPoints, placeAt, rootPoseOf } from "../root-pose.ts";
+import { copyPoints, placeAt } from "../root-pose.ts";
 import type { SessionExecution } from "../sessions/session-records.ts";
 import { cloneSessionValue } from "../sessions/session-values.ts";
 
@@ -18,7 +19,7 @@ type Restore = () => boolean;
 
 function copyOfBones(character: Character): Restore {
   const nodes = [character.root, ...Object.values(character.bones).flatMap((bone) => bone ?? [])];
-  const saved = nodes.map((node) => ({ node, parent: node.parent, pose: rootPoseOf(node) }));
+  const saved = nodes.map((node) => ({ node, parent: node.parent, pose: copyRootPose(node) }));
   return () => {
     if (saved.some(({ node, parent }) => node.parent !== parent)) return false;
     for (const { node, pose } of saved) placeAt(node, pose);
@@ -79,7 +80,7 @@ export function captureVisiblePose(director: Director): VisiblePoseCheckpoint | 
   if (!restorePose) retireOwner(director, "pose-checkpoint-source-unavailable");
   if (!restorePose || director.contextBlocked) return null;
   return {
-    rootPose: rootPoseOf(director.root),
+    rootPose: copyRootPose(director.root),
     path: copyPoints(director.execution.path),
     restorePose,
     restoreExecution: captureExecution(director),

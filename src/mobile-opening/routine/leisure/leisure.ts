@@ -57,7 +57,9 @@ function nextLeisure(director: Director): void {
     companion,
   });
   if (!choice) return;
-  setDesired(director, sessionRequest(director, choice));
+  // Getting up voids a prepared plan: like the hour's routine, this gets its session with a new one.
+  const plansAgain = execution.anchor && choice.preparedOnly;
+  setDesired(director, plansAgain ? choice : sessionRequest(director, choice));
   execution.stillTime = 0;
   applyRequest(director);
 }

@@ -1,4 +1,4 @@
-import type { Vector3 } from "three";
+import { Vector3 } from "three";
 import type { Character } from "../../../lib/game/character/character.ts";
 import type { HumanMotionEntry } from "../../../lib/game/human-motions.ts";
 import { OldestOutMap } from "../../../lib/oldest-out-map.ts";
@@ -255,6 +255,8 @@ export class MicroScheduler {
   }
 
   #originOf({ anchor }: MicroDecisionFrame): Vector3 {
+    // No route starts at the end of a seat's corridor.
+    if (anchor?.seatWalkingTail) return new Vector3(...anchor.seatWalkingTail.originalStation);
     return anchor?.approach ?? this.#character.root.position;
   }
 

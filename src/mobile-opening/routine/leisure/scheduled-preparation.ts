@@ -1,4 +1,4 @@
-/** Furniture of the day schedule is planned between frames, while an idle holds the resident. */
+/** Furniture that nobody commanded is planned between frames, while an idle holds the resident. */
 import { isAbortError } from "../../../lib/abort.ts";
 import { blocked } from "../../body/pose/verdict.ts";
 import { sourceOf, surfacesFor } from "../../planning/action-vocabulary.ts";
@@ -20,7 +20,7 @@ function factsOf({ room }: Director, { id, anchor }: RoutineRequest): unknown[] 
 }
 
 async function prepare(director: Director, next: RoutineRequest, attempt: number): Promise<void> {
-  const { context, ambient } = director;
+  const { context, ambient, scheduled } = director;
   const idle = director.current!._session;
   const origin = director.root.position.clone();
   const pending = { request: next, controller: new AbortController() };
@@ -29,7 +29,7 @@ async function prepare(director: Director, next: RoutineRequest, attempt: number
   const current = () =>
     director.scheduledPreparation === pending &&
     director.desired === next &&
-    director.scheduled === next &&
+    director.scheduled === scheduled &&
     director.ambient === ambient &&
     (!idle.terminal || (idle.outcome?.kind === "completed" && idle.phase === "grounded")) &&
     standsStill();

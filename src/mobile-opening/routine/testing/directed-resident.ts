@@ -1,4 +1,4 @@
-import { Group, type Vector3 } from "three";
+import { Group, Vector3 } from "three";
 import { openSamplePerson } from "../../../../sample-world/testing/sample-person.ts";
 import { Character } from "../../../lib/game/character/character.ts";
 import { linearCongruence } from "../../../lib/linear-congruence.ts";
@@ -14,6 +14,11 @@ import type {
 import { createRoutineDirector } from "../presence-routine.ts";
 
 export const FRAME = 1 / 30;
+
+export const onFloor = (x: number, z: number) => new Vector3(x, 0.006, z);
+export const walkTo = (destination: Vector3) => ({ id: "idle", label: "到啦", destination });
+export const longestStep = (frames: Frame[]) => Math.max(...frames.map(({ step }) => step));
+export const ended = ({ terminal }: Frame) => terminal;
 
 const nextTask = () => new Promise((resolve) => setImmediate(resolve));
 
@@ -101,12 +106,12 @@ export async function directResident(room: AdaptiveRoom, options: RoutineDirecto
     return ticket;
   }
 
-  /** The next pose is sampled far outside the room. */
-  function refuseNextFrame(): void {
+  /** The next pose is sampled far outside the room; `cause` overrides what the refusal says. */
+  function refuseNextFrame(cause?: object): void {
     const sample = context.sampleExecutionPose;
     context.sampleExecutionPose = (plan, given) => {
       context.sampleExecutionPose = sample;
-      return sample(plan, { ...given, rootPose: { position: [9, 0, 9] } });
+      return Object.assign(sample(plan, { ...given, rootPose: { position: [9, 0, 9] } }), cause);
     };
   }
 

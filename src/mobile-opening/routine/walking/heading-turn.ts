@@ -1,11 +1,11 @@
 /** Decides when the resident turns on the spot, in footsteps, instead of curving on the gait. */
 import { Quaternion, type Vector3 } from "three";
 import { blocked, type Refusal } from "../../body/pose/verdict.ts";
+import { copyRootPose } from "../../planning/execution/root-pose.ts";
 import { beginIdle } from "../commands/action-start.ts";
 import { type Director, floorAnchor, geometryRevision, openSessionOf } from "../director-state.ts";
-
 import { block, ownerFailure, retirement } from "../retirement.ts";
-import { facing, rootPoseOf } from "../root-pose.ts";
+import { facing } from "../root-pose.ts";
 import { rejectAction } from "../sessions/refusals.ts";
 import {
   type ActionSession,
@@ -16,7 +16,7 @@ import {
   type StopResult,
 } from "../sessions/session-records.ts";
 import { nextWaypoint } from "./walk-recovery.ts";
-import { currentRoute, replanWalkingPath, setPath } from "./walking-paths.ts";
+import { currentRoute, replanOrStop, setPath } from "./walking-paths.ts";
 import { regainStand, startStopOrBlock } from "./walking-stop.ts";
 
 /** A walking resident takes bends up to this on the gait; radians. */
@@ -51,10 +51,8 @@ function resumedPath(director: Director, stop: Stopped, target: Vector3): Vector
 
 function resume(director: Director, stop: Stopped, target: Vector3): void {
   if (stop.pathRevision !== geometryRevision(director)) {
-    const routed = currentRoute(director, target).length > 0;
     director.execution.pathTarget = target;
-    const answer = routed ? replanWalkingPath(director) : blocked("no-safe-route");
-    if (answer.status === "blocked") block(director, "plan-stale", answer.reason);
+    replanOrStop(director);
     return;
   }
   const path = resumedPath(director, stop, target);
@@ -86,7 +84,7 @@ export function prepareHeadingTurn(director: Director): void {
   const q = facing(root.position, waypoint);
   const answer = context.executionStandingTurnRecipe(planOf(record), {
     ...inSession(record),
-    rootPose: rootPoseOf(root),
+    rootPose: copyRootPose(root),
     targetQuaternion: q,
   });
   if (answer.status !== "ready") {

@@ -7,7 +7,7 @@ import {
 import { type Director, geometryRevision, openSessionOf, staleReason } from "../director-state.ts";
 import { block } from "../retirement.ts";
 import { standsFree } from "../sessions/session-records.ts";
-import { setPath } from "./walking-paths.ts";
+import { fallBackOnStanding, setPath } from "./walking-paths.ts";
 
 export const tailStation = (tail: SeatWalkingTailDescriptor) =>
   new Vector3().fromArray(tail.originalStation);
@@ -39,6 +39,14 @@ export function ownedSeatCorridorRoute(
   return seatWalkingCorridorRoute({ from, target, descriptor, remaining, edgeAllowed });
 }
 
+/** No route starts beside the seat, so a changed room is left by the old corridor, proved step by step. */
+function outdatedCorridor(director: Director, tail: SeatWalkingTailDescriptor): Vector3[] | null {
+  if (tail.sourceRevision === geometryRevision(director)) return null;
+  const receipt = fallBackOnStanding(director);
+  director.execution.actionPlan = receipt;
+  return receipt?.status === "ready" ? corridorToStation(director, tail) : null;
+}
+
 /** True if the next action must wait: the resident first walks back to the station, or can't. */
 export function beginSeatWalkingEgress(director: Director): boolean {
   const { current, execution } = director;
@@ -49,7 +57,7 @@ export function beginSeatWalkingEgress(director: Director): boolean {
     return false;
   }
   const station = tailStation(tail);
-  const route = ownedSeatCorridorRoute(director, station);
+  const route = ownedSeatCorridorRoute(director, station) ?? outdatedCorridor(director, tail);
   if (!route?.length) {
     block(director, "plan-stale", "seat-walking-corridor-retired");
     return true;

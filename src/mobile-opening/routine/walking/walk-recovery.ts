@@ -51,7 +51,9 @@ export function rememberWalkState(director: Director): void {
   const { execution } = director;
   const sample = execution.lastAcceptedSample;
   if (!sample) return;
-  if (sample.roles?.["floor-feet"]?.status === "ready") {
+  // A walking pose is proved on one foot only; its solver knows when both are down.
+  const terrain: Finding | null | undefined = sample.diagnostics.walkTerrainDiagnostic;
+  if (terrain?.swing === null) {
     releaseRecoveryHistory(director, execution.walkHistory);
     const opened = openRecoveryHistory(director, { progress: 0, time: 0 });
     // A sample that others have followed can't be kept; the step then goes without a history.

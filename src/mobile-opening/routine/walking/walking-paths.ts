@@ -9,11 +9,11 @@ import {
   geometryRevision,
   openSessionOf,
   resolveExecution,
-  sessionOf,
+  resolveRequest,
 } from "../director-state.ts";
 import type { FrameState } from "../director-types.ts";
 import { animateFrame, noteRecovery, sampleWaiting } from "../frame/execution-frame.ts";
-import type { Finding } from "../ports.ts";
+import type { Admission, Finding } from "../ports.ts";
 import {
   block,
   forgetAcceptedStates,
@@ -28,7 +28,7 @@ import { type ActionSession, inSession, isAtFurniture } from "../sessions/sessio
 import { copiesOf, createSessionAnchor } from "../sessions/session-values.ts";
 import { discardSessionSample } from "../sessions/teardown.ts";
 import { ownedSeatCorridorRoute } from "./seat-corridor.ts";
-import { standingStopAt, startWalkingStop } from "./walking-stop.ts";
+import { standingStopAt, startStopOrBlock, startWalkingStop } from "./walking-stop.ts";
 
 export const NO_WAY_THERE = "那里暂时走不过去";
 
@@ -55,8 +55,9 @@ export function currentRoute(director: Director, to: Vector3, remaining?: Vector
 /** Swaps the session's execution plan for that of a new admission. */
 function renewLease(director: Director, plan: ActionAdmission): Refusal | null {
   const { context, execution, root } = director;
-  const record = sessionOf(director);
-  if (!context || !record) return null;
+  const record = director.current!._session;
+  record.prepared = plan;
+  if (!context) return null;
   const { sessionId } = inSession(record);
   discardSessionSample(director, record, "execution-replan");
   forgetAcceptedStates(director, execution);
@@ -70,11 +71,28 @@ function renewLease(director: Director, plan: ActionAdmission): Refusal | null {
   return null;
 }
 
+/** Lets a session whose plan has gone stale go on showing frames on the floor, and no more. */
+export function fallBackOnStanding(director: Director): Admission | null {
+  const receipt = resolveRequest(director, automaticIdle());
+  if (receipt?.status !== "ready") return receipt;
+  return renewLease(director, receipt) ?? receipt;
+}
+
+/** Makes a new admission of the current action the one that is executed. */
+export function adoptPlan(director: Director, plan: ActionAdmission): Refusal | null {
+  const refusal = renewLease(director, plan);
+  if (refusal) return refusal;
+  const { execution, current } = director;
+  const anchor = execution.executionLease?.anchor ?? createSessionAnchor(plan.anchor);
+  execution.actionPlan = plan;
+  director.current = { ...current!, anchor };
+  return null;
+}
+
 /** Plans the current action again from where the resident stands. */
-export function replanWalkingPath(director: Director): { status: "ready" } | Refusal {
+function replanWalkingPath(director: Director): { status: "ready" } | Refusal {
   const { execution, room, root } = director;
-  const current = director.current!;
-  const plan = resolveExecution(director, current);
+  const plan = resolveExecution(director, director.current!);
   if (plan?.status === "blocked") return plan;
   const target = plan?.anchor?.approach ?? execution.pathTarget;
   let path: readonly Vector3[] = plan?.path ?? [];
@@ -84,14 +102,9 @@ export function replanWalkingPath(director: Director): { status: "ready" } | Ref
   }
   if (!path.length) return blocked("no-safe-route");
 
-  const refusal = plan && renewLease(director, plan);
+  const refusal = plan && adoptPlan(director, plan);
   if (refusal) return refusal;
   const lease = execution.executionLease;
-  execution.actionPlan = plan;
-  current._session.prepared = plan;
-  if (plan) {
-    director.current = { ...current, anchor: lease?.anchor ?? createSessionAnchor(plan.anchor) };
-  }
   setPath(director, !execution.walkAvoidance && lease?.path.length ? lease.path : path, target);
   return { status: "ready" };
 }
@@ -106,9 +119,17 @@ export function stopOrBlock(director: Director, refusal: Finding, phase: string)
   }
   setPath(director, []);
   execution.walkSpeed = 0;
-  execution.actionPlan = null;
-  director.current = { ...director.current!, ...automaticIdle(NO_WAY_THERE), anchor: null };
+  execution.actionPlan = fallBackOnStanding(director);
+  const idle = { ...automaticIdle(NO_WAY_THERE), anchor: null, destination: null };
+  director.current = { ...director.current!, ...idle };
   announce(director, "idle", NO_WAY_THERE, true);
+  // The feet may be in mid-stride.
+  startStopOrBlock(director, { arrival: true });
+}
+
+export function replanOrStop(director: Director): void {
+  const answer = replanWalkingPath(director);
+  if (answer.status !== "ready") stopOrBlock(director, answer, "approach");
 }
 
 function idleAfterRefusedWalk(
