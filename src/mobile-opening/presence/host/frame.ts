@@ -57,7 +57,8 @@ function sound({ options, reducedMotion }: Host, resident: Resident) {
   if (reducedMotion.matches) return options.onSoundFrame?.({ human: null });
   const surface = () =>
     resident.room?.footstepSurfaceAt?.(position.x, position.z, position.y) ?? "wood";
-  options.onSoundFrame?.({ ...resident.motion.soundFrame, moved, surface });
+  const doing = resident.frame?.soundFrame ?? resident.motion.soundFrame;
+  options.onSoundFrame?.({ ...doing, moved, surface });
 }
 
 function plantCare(frame: ResidentFrame | undefined, care: object | null) {

@@ -7,6 +7,7 @@ import type { ResidentRoom } from "../../room-model/resident-room.ts";
 import type { FrameState } from "../../routine/director-types.ts";
 import type { ActionContext, Director, ManualFurnitureRequest, Motion } from "../engines/engine.ts";
 import type { Stage } from "../shown-stage.ts";
+import type { ResidentSoundFrame } from "../sound-frames.ts";
 import type { PresenceFeedback } from "../taps/presence-feedback.ts";
 import { createPresencePicker } from "../taps/presence-interaction.ts";
 import type { Figure } from "./figure.ts";
@@ -18,6 +19,8 @@ export interface ResidentFrame
   extends Pick<FrameState, "id" | "moving" | "requestToken" | "blocked" | "sleeping" | "reading">,
     Partial<Pick<RoutineFrameState, "reason" | "plantWatering">> {
   phase?: string;
+  /** The adaptive engine animates a copy, so the resident's own motion can't tell what it does. */
+  soundFrame?: ResidentSoundFrame | null;
 }
 
 /** A walk that a tap began, and whose end is still to be told. */
