@@ -1,4 +1,4 @@
-import { type Quaternion, Vector3 } from "three";
+import { Quaternion, Vector3 } from "three";
 
 export const UP = new Vector3(0, 1, 0);
 
@@ -15,3 +15,14 @@ export const isFiniteRotation = (rotation: Quaternion | null | undefined): rotat
 
 /** Seen from above. */
 export const flatDistance = (a: Vector3, b: Vector3) => Math.hypot(a.x - b.x, a.z - b.z);
+
+/** Yaw 0 faces +z. */
+export const yawRotation = (yaw: number, out = new Quaternion()) => out.setFromAxisAngle(UP, yaw);
+
+export const yawTowards = (from: Vector3, to: Vector3) => Math.atan2(to.x - from.x, to.z - from.z);
+
+/** Of a body that faces this way. */
+export const headingOf = ({ x, z }: Vector3) => yawRotation(Math.atan2(x, z));
+
+/** 0 for the same rotation, where `angleTo` gives 4e-8. */
+export const rotationGap = (a: Quaternion, b: Quaternion) => 1 - Math.abs(a.dot(b));

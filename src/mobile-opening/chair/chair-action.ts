@@ -2,7 +2,7 @@
 import { Vector3 } from "three";
 import { isSha256 } from "../../lib/digest.ts";
 import { clamp, type Triple } from "../../lib/numbers.ts";
-import { isFinitePoint } from "../body/standing.ts";
+import { headingOf, isFinitePoint } from "../body/standing.ts";
 import type { InteractionDiagnostic } from "../contact-pose/components.ts";
 import type { PresenceMotion } from "../contact-pose/motion-types.ts";
 import {
@@ -11,7 +11,6 @@ import {
   type ChairPhase,
   cancel,
   canSweep,
-  facingAlong,
   PHASES,
   walkTo,
 } from "./chair-phases.ts";
@@ -70,7 +69,7 @@ function choosePull(adapter: ChairAdapter, options: ChairActionOptions) {
       (pullOnly || canSweep(adapter, to, final)) &&
       adapter.canMoveTogether(original, to, standing, adapter.gripStanding(to)),
   );
-  const gripRotation = facingAlong(adapter.gripForward?.() ?? forward);
+  const gripRotation = headingOf(adapter.gripForward?.() ?? forward);
   return pulled ? { original, pulled, final, gripRotation } : null;
 }
 

@@ -1,10 +1,10 @@
 /** The loose chair of a loaded room. Its new place lives in its meshes alone, and goes with `dispose`. */
-import { Matrix4, type Mesh, Quaternion, Vector3 } from "three";
+import { Matrix4, type Mesh, Vector3 } from "three";
 import type { Character } from "../../lib/game/character/character.ts";
 import type { Yield } from "../../lib/yielding.ts";
 import { CATEGORY } from "../body/furniture-categories.ts";
 import { newToken, type Token } from "../body/pose/verdict.ts";
-import { isFinitePoint, STANDING_LIFT, UP } from "../body/standing.ts";
+import { isFinitePoint, STANDING_LIFT, yawRotation } from "../body/standing.ts";
 import type { ContactAnchor } from "../contact-pose/anchors.ts";
 import { createGeometryQueries } from "../geometry/presence-geometry-runtime.ts";
 import { prepareEnvironmentAction } from "../planning/prepare-environment-action.ts";
@@ -62,7 +62,7 @@ function measureChair(chair: FurnitureItem) {
   const surface = surfaceAt(chair, home.x, home.z);
   const frame = surface === null ? undefined : measureSeatFrame(chair, surface)?.current();
   if (surface === null || !frame) return null;
-  const turn = new Quaternion().setFromAxisAngle(UP, frame.yaw);
+  const turn = yawRotation(frame.yaw);
   const back = turn.clone().invert();
   const own = chair.nodes
     .flatMap(worldVertices)

@@ -1,10 +1,10 @@
 /** The phases of the pull-a-chair action, as routines over one record. Seconds and world metres. */
-import { Quaternion, Vector3 } from "three";
+import { type Quaternion, Vector3 } from "three";
 import type { Character } from "../../lib/game/character/character.ts";
 import { SIDES } from "../../lib/game/character/character-rig.ts";
 import type { Token } from "../body/pose/verdict.ts";
 import { smooth } from "../body/pose-curves.ts";
-import { DEFAULT_HEIGHT, UP } from "../body/standing.ts";
+import { DEFAULT_HEIGHT, headingOf } from "../body/standing.ts";
 import type { ContactAnchor } from "../contact-pose/anchors.ts";
 import type {
   InteractionFrame,
@@ -68,9 +68,6 @@ const MAX_FOOT_ERROR = 0.015;
 /** Each foot makes one step back, in this share of the pull, and is lifted by a share of its way. */
 const STEP = { share: 0.5, lift: 0.15 };
 
-export const facingAlong = ({ x, z }: Vector3) =>
-  new Quaternion().setFromAxisAngle(UP, Math.atan2(x, z));
-
 export const canSweep = (adapter: ChairAdapter, from: Vector3, to: Vector3) =>
   pointsAlong(from, to, SWEEP_STEP).every((point) => adapter.canPlace(point));
 
@@ -133,7 +130,7 @@ function walk(action: ChairAction, clock: Clock): boolean {
     route.shift();
     if (budget - moved <= 1e-9) break;
   }
-  if (facing.setY(0).length() > 0.001) turnTowards(action, facingAlong(facing), clock.dt);
+  if (facing.setY(0).length() > 0.001) turnTowards(action, headingOf(facing), clock.dt);
   motion.animate({ ...clock, id: "idle", walking: true, speed: speedOf(moved, clock.dt) });
   return !route.length;
 }

@@ -1,10 +1,10 @@
 import { Box3, Group, Vector3 } from "three";
 import { describe, expect, it } from "vitest";
 import { MIXED_SEAT, PELVIS_SEAT } from "../body/pose/presence-seat-load-mode.ts";
+import { yawRotation } from "../body/standing.ts";
 import type { ContactAnchor } from "./anchors.ts";
 import { createSeatTrajectoryFacts } from "./seat-trajectory.ts";
 import { createSeatTransition } from "./seat-transition.ts";
-import { facing } from "./testing/sample-resident.ts";
 
 const hip = new Vector3(0, 0.9, 0.05);
 
@@ -25,7 +25,7 @@ function setUp({
     ...seat,
     bounds: new Box3(),
     surface: 0.45,
-    quaternion: facing(1.5),
+    quaternion: yawRotation(1.5),
     contactTrajectory: createSeatTrajectoryFacts(seat, producer),
   } as ContactAnchor;
   const owner = { turnComplete: !isStepped, seatAcquired: false, floorAcquired: false };
@@ -33,9 +33,9 @@ function setUp({
     createSeatTransition({ root, bones: {} }, { hip }, other, entering, { supportOwner: owner });
   const path = {
     from: new Vector3(1, 0, 1),
-    fromQ: facing(0),
+    fromQ: yawRotation(0),
     to: new Vector3(1, -0.35, 0.5),
-    q: facing(1.5),
+    q: yawRotation(1.5),
   };
   return { root, anchor, owner, path, create, plan: create()! };
 }

@@ -1,4 +1,5 @@
-import { Quaternion, Vector3 } from "three";
+import type { Vector3 } from "three";
+import { yawRotation } from "../body/standing.ts";
 import type { FurnitureAnchor } from "../room-model/resident-room.ts";
 
 /** The furniture of a command: a room's own anchor, or a target that a point room has prepared. */
@@ -35,10 +36,6 @@ export interface RequestToken {
 
 export const keyOf = (anchor?: { key: string | number } | null): string | null =>
   anchor ? String(anchor.key) : null;
-
-const UP = new Vector3(0, 1, 0);
-
-export const yawRotation = (yaw: number, out = new Quaternion()) => out.setFromAxisAngle(UP, yaw);
 
 /** How a body is turned on this furniture; a new rotation. */
 export const anchorRotation = ({ quaternion, yaw }: Pick<ActionAnchor, "quaternion" | "yaw">) =>

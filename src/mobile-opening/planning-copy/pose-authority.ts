@@ -1,4 +1,5 @@
 import { Bone, type Mesh, type Object3D, type Vector3 } from "three";
+import { newToken } from "../body/pose/verdict.ts";
 import { sameItems } from "./presence-planning-world.ts";
 
 /** The mixer's constant scale tracks come out a last place off their keys; this is no tolerance. */
@@ -39,7 +40,7 @@ export function mintPoseEvidence(
     scale: copy.scale.clone(),
     morphs: morphsOf(copy)?.slice(),
   }));
-  const token = Object.freeze({});
+  const token = newToken();
   evidence.set(token, { character, rows });
   return token;
 }
@@ -87,7 +88,7 @@ export function createPlanningPoseAuthority(character: object): PlanningPoseAuth
       return bones !== undefined;
     },
     captureCheckpoint() {
-      const token = Object.freeze({});
+      const token = newToken();
       saved.set(token, scales);
       return token;
     },

@@ -7,6 +7,7 @@ import {
   snapshotPose,
 } from "../../lib/game/character/character-pose.ts";
 import { createPlanningAnimationState } from "../../lib/game/character/planning-animation-state.ts";
+import { newToken } from "../body/pose/verdict.ts";
 import { capturePlanningActorSource, type PlanningActorSource } from "./actor-source.ts";
 import {
   copyActor,
@@ -130,7 +131,7 @@ export function createPlanningActor(visible: Character & WateringHints): Plannin
       });
       const adopted = generation;
       const isUnchanged = pinAdoptedPose(visible, nodes);
-      const token = Object.freeze({});
+      const token = newToken();
       const holds = () => !actor.disposed && generation === adopted && isUnchanged();
       adoptions.set(token, { actor, holds });
       return token;

@@ -1,8 +1,9 @@
 import { presenceHumanMotions } from "../../lib/game/human-motions.ts";
+import { geometryRevision } from "../contact-pose/room-floor.ts";
 import type { ActionItem, ActionRequest, ActionSnapshot, SnapshotOptions } from "./action-types.ts";
 import { anchorsFor, BASIC_ACTIONS, FURNITURE_ACTIONS, nearestFirst } from "./action-vocabulary.ts";
 import { resolveRequest } from "./admission.ts";
-import { type ContextState, geometryRevision } from "./context-state.ts";
+import type { ContextState } from "./context-state.ts";
 
 type Definition = Pick<ActionItem, "id" | "label" | "en"> & { contacts?: readonly string[] };
 

@@ -5,6 +5,7 @@ import { blocked, detailOf } from "../body/pose/verdict.ts";
 import type { ContactAnchor } from "../contact-pose/anchors.ts";
 import type { ContactProducerCoverage } from "../contact-pose/motion-types.ts";
 import { createPlanningPresenceMotion } from "../contact-pose/presence-motion.ts";
+import { geometryRevision } from "../contact-pose/room-floor.ts";
 import { withPlanningSourceValidation } from "../planning-copy/actor-source.ts";
 import {
   createPlanningActor,
@@ -18,7 +19,7 @@ import {
 import { capturePlanningWorld } from "../planning-copy/presence-planning-world.ts";
 import type { ActionRequest, PreparedPlan, Refusal, SolvedPlan } from "./action-types.ts";
 import { sourceOf } from "./action-vocabulary.ts";
-import { type ContextState, geometryRevision, type HeldPlanningActor } from "./context-state.ts";
+import type { ContextState, HeldPlanningActor } from "./context-state.ts";
 import { prepareEnvironmentAction, type SliceOptions } from "./prepare-environment-action.ts";
 import { resolveEnvironmentAction } from "./presence-action-plan.ts";
 import { createSeatEntryStanding } from "./seat-entry-standing.ts";

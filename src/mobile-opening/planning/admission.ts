@@ -4,6 +4,7 @@ import { presenceHumanMotion } from "../../lib/game/human-motions.ts";
 import { blocked, detailOf } from "../body/pose/verdict.ts";
 import { isFinitePoint } from "../body/standing.ts";
 import type { ContactAnchor } from "../contact-pose/anchors.ts";
+import { geometryRevision } from "../contact-pose/room-floor.ts";
 import { clonePlanningFacts } from "../planning-copy/presence-planning-plan.ts";
 import { capturePlanningWorld } from "../planning-copy/presence-planning-world.ts";
 import type {
@@ -24,7 +25,7 @@ import {
 } from "./action-vocabulary.ts";
 import { bindContactPlan, resolveIsolated } from "./actor-lease.ts";
 import { bedContact, handContacts } from "./contact-preflight.ts";
-import { type ContextState, geometryRevision } from "./context-state.ts";
+import type { ContextState } from "./context-state.ts";
 
 type Answer = ActionAdmission | Refusal;
 type OfferedPlan = PreparedPlan | Refusal | null | undefined;

@@ -2,7 +2,7 @@
 import type { Vector3 } from "three";
 import type { PoseSession } from "../body/pose/presence-pose-session.ts";
 import type { FurnitureContactSurface } from "../body/surfaces/furniture-contact-surface.ts";
-import type { ContactAnchor, FloorAnchor } from "../contact-pose/anchors.ts";
+import type { ContactAnchor } from "../contact-pose/anchors.ts";
 import type {
   ContactProducerCoverage,
   PosedCharacter,
@@ -107,14 +107,3 @@ export function createContextState(options: ActionContextOptions): ContextState 
     previews: new HandleTable(),
   };
 }
-
-export const geometryRevision = (room: ActionRoom) => room.actionGeometry?.getRevision() ?? null;
-
-/** The room's floor as it is now, at the height of `given` if that names one. */
-export const roomFloor = (room: ActionRoom, given?: FloorAnchor | null): FloorAnchor => ({
-  ...given,
-  floorY: given?.floorY ?? room.floorY ?? room.graph?.floorY,
-  poseGeometry: room.actionGeometry,
-  navigationGraph: room.graph,
-  furniture: room.furniture,
-});

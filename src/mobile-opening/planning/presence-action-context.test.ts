@@ -1,8 +1,9 @@
 import { Quaternion, Vector3 } from "three";
 import { describe, expect, test, vi } from "vitest";
 import { presenceHumanMotions } from "../../lib/game/human-motions.ts";
+import { yawRotation } from "../body/standing.ts";
 import { createPresenceMotion } from "../contact-pose/presence-motion.ts";
-import { facing, poseOf, sampleCharacter } from "../contact-pose/testing/sample-resident.ts";
+import { poseOf, sampleCharacter } from "../contact-pose/testing/sample-resident.ts";
 import { PlanningTrialStateError } from "../planning-copy/presence-planning-trials.ts";
 import { openAdaptiveRoom } from "../room-model/testing/adaptive-room.ts";
 import type { ActionRequest } from "./action-types.ts";
@@ -184,15 +185,15 @@ test("standing before a seat is proved once a question, and never inside the sea
   ready(context.resolveRequest(sit));
   const ask = (point: Vector3, seated: Quaternion) =>
     copies[0].planSeatEntryStanding!(chair, point, seated, new Quaternion());
-  const proof = ask(room.home, facing(1));
+  const proof = ask(room.home, yawRotation(1));
   expect(proof).toMatchObject({ poses: 2, point: room.home.toArray() });
-  expect(ask(room.home, facing(1))).toBe(proof);
+  expect(ask(room.home, yawRotation(1))).toBe(proof);
   expect(ask(room.home, new Quaternion(0, 0, 0, -1))).toMatchObject({ poses: 1 });
-  expect(ask(chair.bounds.getCenter(new Vector3()).setY(room.home.y), facing(1)).status).toBe(
+  expect(ask(chair.bounds.getCenter(new Vector3()).setY(room.home.y), yawRotation(1)).status).toBe(
     "blocked",
   );
   chair.nodes[0].position.x += 0.01;
-  expect(ask(room.home, facing(1))).not.toBe(proof);
+  expect(ask(room.home, yawRotation(1))).not.toBe(proof);
 });
 
 test("reading is admitted only where both palms reach the desk", async () => {

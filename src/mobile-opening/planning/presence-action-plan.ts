@@ -9,9 +9,11 @@ import type { ContactAnchor } from "../contact-pose/anchors.ts";
 import { solveCurvedSeatSteps } from "../contact-pose/curved-seat/curved-seat-solver.ts";
 import { solvePlantContactSteps } from "../contact-pose/plant/presence-plant-contact-plan.ts";
 import { furnitureRoleRejection } from "../contact-pose/presence-furniture-role.ts";
+import { geometryRevision } from "../contact-pose/room-floor.ts";
 import { createSeatTrajectoryFacts } from "../contact-pose/seat-trajectory.ts";
 import { finish } from "../geometry/presence-geometry-runtime.ts";
 import type { ActionRequest, SolvedPlan } from "./action-types.ts";
+import { sourceOf } from "./action-vocabulary.ts";
 import { bedEntries } from "./solver/bed-entries.ts";
 import { type Selection, selectEntry, selectionSummary } from "./solver/entry-passes.ts";
 import type { EntryRole, EntrySearch } from "./solver/entry-search.ts";
@@ -69,7 +71,7 @@ function readyPlan(search: EntrySearch, selection: Selection): EnvironmentPlan {
     rejected: ledger.rejected,
     rejectionSummary: ledger.summary(),
     selectionSummary: selectionSummary(search, selection),
-    geometryRevision: room.actionGeometry?.getRevision() ?? null,
+    geometryRevision: geometryRevision(room),
   };
 }
 
@@ -126,7 +128,7 @@ export function* solveEnvironmentActionSteps(
 ): Steps<EnvironmentPlan | undefined> {
   const { id } = request;
   const recipe = RECIPES.get(id);
-  const source = request.anchor?.environmentSource ?? request.anchor;
+  const source = sourceOf(request.anchor);
   if (!recipe || !source || !room.graph) return undefined;
   const refusal = furnitureRoleRejection(recipe.role, source);
   if (refusal) return blocked(refusal);

@@ -5,6 +5,7 @@ import { OldestOutMap } from "../../lib/oldest-out-map.ts";
 import { blocked } from "../body/pose/verdict.ts";
 import type { ContactAnchor } from "../contact-pose/anchors.ts";
 import type { PosedCharacter, PresenceMotion } from "../contact-pose/motion-types.ts";
+import { geometryRevision, roomFloor } from "../contact-pose/room-floor.ts";
 import { finish } from "../geometry/presence-geometry-runtime.ts";
 import { clonePlanningFacts } from "../planning-copy/presence-planning-plan.ts";
 import {
@@ -12,7 +13,7 @@ import {
   type PlanningWorld,
 } from "../planning-copy/presence-planning-world.ts";
 import type { SeatStandingEntryProof } from "./action-types.ts";
-import { type ContextState, geometryRevision, roomFloor } from "./context-state.ts";
+import type { ContextState } from "./context-state.ts";
 import { isSameRotation } from "./execution/root-pose.ts";
 import type { StandingAnswer, StandingQuestion } from "./solver/solver-types.ts";
 

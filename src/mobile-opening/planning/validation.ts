@@ -1,8 +1,9 @@
+import { geometryRevision } from "../contact-pose/room-floor.ts";
 import { withPlanningSourceValidation } from "../planning-copy/actor-source.ts";
 import type { Admitted } from "./action-context-port.ts";
 import type { ActionAdmission, AdmissionValidation } from "./action-types.ts";
 import { anchorsFor, surfaceCurrent, surfacesFor } from "./action-vocabulary.ts";
-import { type AdmissionRecord, type ContextState, geometryRevision } from "./context-state.ts";
+import type { AdmissionRecord, ContextState } from "./context-state.ts";
 
 export const planOf = (given: Admitted): ActionAdmission => ("plan" in given ? given.plan : given);
 

@@ -2,6 +2,7 @@
 import { type Object3D, type SkinnedMesh, Vector3 } from "three";
 import { attributeVersion } from "../../lib/attribute-version.ts";
 import type { Triple } from "../../lib/numbers.ts";
+import { rotationGap } from "../body/standing.ts";
 import type { GeometryQueries, TriangleWitness } from "../geometry/presence-geometry-runtime.ts";
 
 /** A vertex that a foot, or a bone below it, has a share in. */
@@ -71,8 +72,7 @@ export const isNear = (a: readonly number[], b: readonly number[]) =>
 export function pinRootPose(root: Object3D) {
   const [position, rotation] = [new Vector3().copy(root.position), root.quaternion.clone()];
   return (pose: Pick<Object3D, "position" | "quaternion">) =>
-    pose.position.distanceTo(position) <= 1e-8 &&
-    1 - Math.abs(pose.quaternion.dot(rotation)) <= 1e-8;
+    pose.position.distanceTo(position) <= 1e-8 && rotationGap(pose.quaternion, rotation) <= 1e-8;
 }
 
 function sourcesOf(result: FootShapeProposal, { geometry, parent }: SkinnedMesh): unknown[] {

@@ -1,8 +1,15 @@
 /** The last few centimetres of a walk to a seat's side, nearer than the floor graph dares to go. */
-import { Quaternion, Vector3 } from "three";
+import { type Quaternion, Vector3 } from "three";
 import { abortError } from "../../lib/abort.ts";
 import { isTriple, type Triple } from "../../lib/numbers.ts";
-import { flatDistance, isFinitePoint, isFiniteRotation, UP } from "../body/standing.ts";
+import {
+  flatDistance,
+  headingOf,
+  isFinitePoint,
+  isFiniteRotation,
+  rotationGap,
+  yawRotation,
+} from "../body/standing.ts";
 
 export const SEAT_WALKING_TAIL_SCHEMA = "marquil-original-seat-walking-tail/v1";
 const PROOF_SCHEMA = "marquil-seat-standing-entry/v1";
@@ -94,7 +101,7 @@ function proves(
     proof.schema === PROOF_SCHEMA &&
     proof.coverage === PROOF_COVERAGE &&
     proof.continuousTrajectory === false &&
-    proof.poses === (1 - Math.abs(arrival.dot(seated)) > 1e-12 ? 2 : 1) &&
+    proof.poses === (rotationGap(arrival, seated) > 1e-12 ? 2 : 1) &&
     Number.isInteger(skinVertices) &&
     skinVertices > 0 &&
     Number.isFinite(maxBoneLengthError) &&
@@ -128,8 +135,8 @@ export function* proposeSeatWalkingTail<Proof extends StandingVerdict, Step>(
   const course = tailCourse(request);
   if (!course) return tail;
   const { lateral, count } = course;
-  const heading = new Quaternion().setFromAxisAngle(UP, Math.atan2(lateral.x, lateral.z));
-  const reverse = heading.clone().multiply(new Quaternion().setFromAxisAngle(UP, Math.PI));
+  const heading = headingOf(lateral);
+  const reverse = heading.clone().multiply(yawRotation(Math.PI));
   const check = () => {
     if (current?.() !== true) throw abortError("Seat walking tail source retired");
   };

@@ -8,6 +8,7 @@ import {
 } from "../../../lib/game/character/rig-space.ts";
 import type { MeasuredActor } from "../../../lib/game/character/skin-samples.ts";
 import { clamp } from "../../../lib/numbers.ts";
+import { UP } from "../standing.ts";
 import { type Limb, measureLimb, setWorldRotation, solveLimb, worldPoint } from "../two-bone.ts";
 
 export interface ReachOptions {
@@ -22,7 +23,6 @@ export interface ReachOptions {
 /** Brings a wrist to a world point, or as near as it gets. Turns that arm's three bones only. */
 export type Reach = (side: Side, target: Vector3, options?: ReachOptions) => void;
 
-const UP = new Vector3(0, 1, 0);
 const LIFT_STEPS = 8;
 
 const [shoulder, axis, pole, elbow] = Array.from({ length: 4 }, () => new Vector3());

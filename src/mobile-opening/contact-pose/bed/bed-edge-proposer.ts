@@ -4,18 +4,11 @@ import { SIDES } from "../../../lib/game/character/character-rig.ts";
 import { updateWorld } from "../../../lib/game/character/rig-space.ts";
 import { clamp } from "../../../lib/numbers.ts";
 import { blocked } from "../../body/pose/verdict.ts";
-import { DEFAULT_HEIGHT } from "../../body/standing.ts";
+import { DEFAULT_HEIGHT, headingOf } from "../../body/standing.ts";
 import type { ContactAnchor } from "../anchors.ts";
 import type { PlanningSteps } from "../components.ts";
 import { footGoals, measureLegs } from "../seat/legs.ts";
-import {
-  type EdgeSit,
-  entryPoseFacts,
-  headingOf,
-  longSide,
-  seatHeight,
-  sitAt,
-} from "./bed-entry-pose.ts";
+import { type EdgeSit, entryPoseFacts, longSide, seatHeight, sitAt } from "./bed-entry-pose.ts";
 import type { BedEntryProposals } from "./bed-entry-records.ts";
 import { type BedGap, gapOverBed, MIN_BODY_HITS, SITTING_GAP } from "./bed-skin.ts";
 import type { BedPlanningBody } from "./presence-bed-entry-plan.ts";

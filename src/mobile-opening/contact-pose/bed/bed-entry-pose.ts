@@ -1,6 +1,6 @@
 /** Where a body sits on a bed's long edge. World metres. */
 import { Quaternion, Vector3 } from "three";
-import { DEFAULT_HEIGHT, UP } from "../../body/standing.ts";
+import { DEFAULT_HEIGHT, headingOf, UP } from "../../body/standing.ts";
 import type { ContactAnchor } from "../anchors.ts";
 import type { BedEntryPose, BedStamp } from "./bed-entry-records.ts";
 
@@ -24,9 +24,6 @@ export const bedStamp = ({ key, contactSurface, poseGeometry }: ContactAnchor): 
   geometryRevision: contactSurface?.getRevision(),
   worldRevision: poseGeometry?.getRevision(),
 });
-
-export const headingOf = ({ x, z }: Vector3) =>
-  new Quaternion().setFromAxisAngle(UP, Math.atan2(x, z));
 
 export const sitAt = (contact: BedSitter, hip: Vector3, sitQ: Quaternion): EdgeSit => ({
   sitRoot: hip.clone().sub(contact.hip.clone().applyQuaternion(sitQ)),

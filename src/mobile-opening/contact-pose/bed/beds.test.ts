@@ -1,6 +1,7 @@
 import { type Mesh, Quaternion, Vector3 } from "three";
 import { describe, expect, it } from "vitest";
 import { CATEGORY } from "../../body/furniture-categories.ts";
+import { yawRotation } from "../../body/standing.ts";
 import { resolveEnvironmentAction } from "../../planning/presence-action-plan.ts";
 import { openAdaptiveBoxRoom, openAdaptiveRoom } from "../../room-model/testing/adaptive-room.ts";
 import { block } from "../../room-model/testing/box-room.ts";
@@ -8,7 +9,7 @@ import type { ContactAnchor } from "../anchors.ts";
 import type { TransitionPlan } from "../motion-frame.ts";
 import { type BedHeadState, createBedHeadSupport } from "../surfaces/bed-head-support.ts";
 import { NO_BED_WORK } from "../surfaces/head-angle.ts";
-import { facing, openResident, poseOf } from "../testing/sample-resident.ts";
+import { openResident, poseOf } from "../testing/sample-resident.ts";
 import { createSlowSkinCheck } from "../testing/slow-check.ts";
 import { floorFeet } from "./floor-feet.ts";
 import { createBedSourceWork, inspectBedSourceContinuation } from "./presence-bed-source-work.ts";
@@ -56,7 +57,7 @@ describe("the way into bed", { timeout: 60_000 }, () => {
     const { anchor } = solve() as { anchor: ContactAnchor };
     const { root } = character;
     motion.resetPlanningState();
-    const beside = { at: anchor.approach, facing: facing(0) };
+    const beside = { at: anchor.approach, facing: yawRotation(0) };
     const inBed = { at: motion.targetPosition(anchor, "sleep"), facing: anchor.quaternion! };
     root.position.copy(beside.at);
     root.quaternion.copy(beside.facing);
@@ -166,7 +167,7 @@ describe("the head on a pillow", { timeout: 60_000 }, () => {
     expect(solve()).toMatchObject({ cache: "warm", angle: cold.angle, work: { fullSolves: 1 } });
     const bent = solve(new Quaternion().setFromAxisAngle(new Vector3(1, 0, 0), 0.05));
     expect(bent?.basisTransport?.proposedAngle).toBeCloseTo(cold.angle! - 0.05 / 0.85);
-    expect(solve(facing(0.05))?.cache).toBe("cold");
+    expect(solve(yawRotation(0.05))?.cache).toBe("cold");
     character.root.position.x += 1.5;
     expect(solve()?.reason).toBe("missing-head-envelope-support");
   });

@@ -7,7 +7,7 @@ import { createPresenceStateChannel } from "../../body/pose/presence-pose-state.
 import type { PinnedActor } from "../../body/pose/rig-pins.ts";
 import { restoreBones, saveBones } from "../../body/pose/saved-bones.ts";
 import { blocked, type Diagnostic, newToken, type Token } from "../../body/pose/verdict.ts";
-import { UP } from "../../body/standing.ts";
+import { headingOf, UP } from "../../body/standing.ts";
 import type { ContactAnchor } from "../anchors.ts";
 import type {
   BedEntry,
@@ -19,7 +19,6 @@ import type {
 import type { BedPosture, SupportFrame } from "../motion-frame.ts";
 import { type FootGoals, footGoals, type Legs, measureLegs } from "../seat/legs.ts";
 import { createPresenceStandingTurn } from "../standing/presence-standing-turn.ts";
-import { headingOf } from "./bed-entry-pose.ts";
 import { gapOverBed, LYING_GAP, MIN_BODY_HITS, SITTING_GAP } from "./bed-skin.ts";
 import { ANY_OFFSET, settleWithFeet } from "./body-height.ts";
 import { floorFeet, legsReach } from "./floor-feet.ts";

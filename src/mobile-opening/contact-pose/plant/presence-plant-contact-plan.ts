@@ -1,7 +1,7 @@
 /** Searches the floor around a plant for a place from which the hand gets to a leaf, and proves it. */
-import { Quaternion, Vector3 } from "three";
+import { Vector3 } from "three";
 import { blocked, type Refusal } from "../../body/pose/verdict.ts";
-import { flatDistance, UP } from "../../body/standing.ts";
+import { flatDistance, yawRotation } from "../../body/standing.ts";
 import type { FloorGraph } from "../../room-model/floor-graph-port.ts";
 import type { ResidentRoom } from "../../room-model/resident-room.ts";
 import type { ContactAnchor } from "../anchors.ts";
@@ -47,7 +47,7 @@ const ENTRY_WEIGHTS = Array.from({ length: 19 }, (_, at) => (at + 1) / 20);
 function stancesAt({ character, plant, spots }: Search, point: Vector3): ContactAnchor[] {
   const { x, z } = plant.bounds.getCenter(new Vector3()).sub(point);
   const yaw = Math.atan2(x, z);
-  const quaternion = new Quaternion().setFromAxisAngle(UP, yaw);
+  const quaternion = yawRotation(yaw);
   const origin = character.planPlantRayOrigin?.(point, quaternion);
   if (!origin) return [];
   const near = spots

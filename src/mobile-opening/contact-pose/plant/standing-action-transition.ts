@@ -1,9 +1,8 @@
 /** The way into a standing action and out of it: a turn in steps if one is needed, then the reach. */
-import { Quaternion } from "three";
 import { clamp } from "../../../lib/numbers.ts";
 import { blocked } from "../../body/pose/verdict.ts";
 import { smooth } from "../../body/pose-curves.ts";
-import { UP } from "../../body/standing.ts";
+import { yawRotation } from "../../body/standing.ts";
 import type { ContactAnchor } from "../anchors.ts";
 import type { MotionState } from "../composer/motion-state.ts";
 import type { TransitionPlan } from "../motion-frame.ts";
@@ -60,7 +59,7 @@ export function planStandingActionTransition(
 ): ReturnType<PresenceMotion["planStandingActionTransition"]> {
   const { character, parts } = state;
   if (anchor.entry?.role !== "standing") return blocked("standing-action-entry-missing");
-  const facing = anchor.quaternion ?? new Quaternion().setFromAxisAngle(UP, anchor.yaw);
+  const facing = anchor.quaternion ?? yawRotation(anchor.yaw);
   const turn = measurePresenceStandingTurn(character, character.root.quaternion, facing);
   if (turn.steps) {
     const begun = parts.standingTurn?.begin(floorAtPlant(state, anchor), facing);

@@ -1,10 +1,11 @@
 import { type Mesh, Vector3 } from "three";
 import { beforeAll, expect, test } from "vitest";
 import { createSkinSampler } from "../../body/pose/body-skin.ts";
+import { yawRotation } from "../../body/standing.ts";
 import { openAdaptiveBoxRoom, openAdaptiveRoom } from "../../room-model/testing/adaptive-room.ts";
 import { block } from "../../room-model/testing/box-room.ts";
 import { createSeatedFootContact } from "../seat/presence-seat-foot-contact.ts";
-import { facing, floorOfRoom, sampleCharacter } from "../testing/sample-resident.ts";
+import { floorOfRoom, sampleCharacter } from "../testing/sample-resident.ts";
 import { createSlowSkinCheck, isTrunk } from "../testing/slow-check.ts";
 import { createCollisionSurfaces } from "./collision-surfaces.ts";
 import type { PoseContext, RefusedPose } from "./pose-proof.ts";
@@ -116,7 +117,7 @@ test("the quick search finds the skin that the slow check finds, in real furnitu
     .entries()) {
     actor.animate(0.13, 0, "idle", 1.2);
     bounds.getCenter(actor.root.position).setY(-0.3);
-    actor.root.quaternion.copy(facing(at));
+    actor.root.quaternion.copy(yawRotation(at));
     skin.pose();
     const quick = surfaces.flatMap((surface) => coveredVertices(skin.patches, surface));
     const found = quick.map(({ position }) => new Vector3(...position));

@@ -19,7 +19,7 @@ import { NO_BONES, restoreBones, saveBones } from "../../body/pose/saved-bones.t
 import type { SoleFloorReport, SoleFloorRow } from "../../body/pose/sole-floor-report.ts";
 import { unsupported } from "../../body/pose/verdict.ts";
 import { sampleSoleFloor } from "../../body/sole-floor.ts";
-import { UP } from "../../body/standing.ts";
+import { yawRotation } from "../../body/standing.ts";
 import type { FloorAnchor } from "../anchors.ts";
 import type { FeetDiagnostic, FeetPort, FootGoal } from "../components.ts";
 import {
@@ -109,7 +109,7 @@ export function createSeatedFootContact(character: PinnedActor): SeatedFootConta
     const { x, z } = new Vector3(0, 0, 1).applyQuaternion(
       flat.clone().invert().premultiply(orientation),
     );
-    const heading = new Quaternion().setFromAxisAngle(UP, Math.atan2(x, z));
+    const heading = yawRotation(Math.atan2(x, z));
     return { position, orientation: heading.multiply(flat) };
   }
 

@@ -2,6 +2,7 @@ import { Vector3 } from "three";
 import { describe, expect, it } from "vitest";
 import { SIDES } from "../../../lib/game/character/character-rig.ts";
 import { MIXED_SEAT, PELVIS_SEAT } from "../../body/pose/presence-seat-load-mode.ts";
+import { yawRotation } from "../../body/standing.ts";
 import { createFurnitureContactSurface } from "../../body/surfaces/furniture-contact-surface.ts";
 import { finish } from "../../geometry/presence-geometry-runtime.ts";
 import { openAdaptiveBoxRoom, openAdaptiveRoom } from "../../room-model/testing/adaptive-room.ts";
@@ -10,7 +11,7 @@ import type { ContactAnchor } from "../anchors.ts";
 import type { TransitionPlan } from "../motion-frame.ts";
 import { createSeatTrajectoryFacts } from "../seat-trajectory.ts";
 import type { SeatTransitionPlan } from "../seat-transition.ts";
-import { facing, jointAt, poseOf } from "../testing/sample-resident.ts";
+import { jointAt, poseOf } from "../testing/sample-resident.ts";
 import { createSlowSkinCheck, posedVertices } from "../testing/slow-check.ts";
 import { inspectPresenceSeatBearing } from "./bearing/presence-seat-bearing.ts";
 import { PLANAR_SPECS } from "./body/planar-fit.ts";
@@ -101,7 +102,7 @@ async function atBench(height: number, ...others: ReturnType<typeof block>[]) {
     approach: new Vector3(0, 0.006, -0.75),
     position: new Vector3(0, 0, -1.25),
     yaw: 0,
-    quaternion: facing(0),
+    quaternion: yawRotation(0),
     surface: height,
     seatSurface: createFurnitureContactSurface(item, room.actionGeometry),
     entry: { role: "seat", method: "front" },
@@ -197,7 +198,7 @@ describe("the seat support", { timeout: 120_000 }, () => {
   it("refuses a body that has turned across its shoes", async () => {
     const { anchor, motion, character, play } = await plannedBench(0.4);
     const support = (motion.transitionPlan(anchor, "relax", true) as TransitionPlan).supportAt!(0);
-    character.root.quaternion.copy(facing(1.5));
+    character.root.quaternion.copy(yawRotation(1.5));
     play({ id: "relax", anchor, transition: { progress: 0, entering: true, support } });
     expect(motion.seatSupportDiagnostic?.reason).toBe("seat-support-stance-order");
   });
@@ -210,14 +211,14 @@ describe("the seat support", { timeout: 120_000 }, () => {
 
   it("completes a turn only with the frame that is accepted", async () => {
     const { anchor, motion, character, play } = await plannedBench(0.4);
-    character.root.quaternion.copy(facing(1));
+    character.root.quaternion.copy(yawRotation(1));
     play({}, 3);
     const plan = motion.transitionPlan(anchor, "relax", true) as SeatTransitionPlan;
     const path = {
       from: character.root.position.clone(),
-      fromQ: facing(1),
+      fromQ: yawRotation(1),
       to: anchor.position!,
-      q: facing(0),
+      q: yawRotation(0),
     };
     const progress = plan.turn.duration / plan.duration;
     const phases = [motion.rejectPlanningTransaction, motion.acceptPlanningTransaction].map(
@@ -241,7 +242,7 @@ describe("the seat support", { timeout: 120_000 }, () => {
 
   it("knows whether the seat bears, and whose feet were recorded on which floor", async () => {
     const { anchor, sitDown, character, motion, floor, bench } = await plannedBench(0.4);
-    const feet = motion.captureActualSeatArrivalFeet(floor, facing(0))!;
+    const feet = motion.captureActualSeatArrivalFeet(floor, yawRotation(0))!;
     expect(inspectPresenceSeatBearing(character, anchor).reason).toBe(
       "planar-original-mixed-load-support-missing",
     );

@@ -1,11 +1,11 @@
 /** Steps on the spot: where a foot can be put, and the legs on the way there. */
-import { Quaternion, Vector3 } from "three";
+import { Vector3 } from "three";
 import { SIDES, type Side } from "../../../lib/game/character/character-rig.ts";
 import { updateWorld } from "../../../lib/game/character/rig-space.ts";
 import { clamp } from "../../../lib/numbers.ts";
 import { SOLE_CONTACT } from "../../body/pose/sole-floor-report.ts";
 import { smooth } from "../../body/pose-curves.ts";
-import { flatDistance, UP } from "../../body/standing.ts";
+import { flatDistance, UP, yawRotation } from "../../body/standing.ts";
 import type { FootGoal } from "../components.ts";
 import { bySide } from "../seat/legs.ts";
 import { carry } from "../walking/foot-shape.ts";
@@ -58,8 +58,6 @@ const FEELER_HEIGHT = 0.02;
 /** Radians by which the heel rises in a step. */
 const HEEL_RISE = 0.3;
 
-const facing = (yaw: number) => new Quaternion().setFromAxisAngle(UP, yaw);
-
 export const standOf = ({ root }: Legs): Stand => ({
   point: root.position,
   yaw: yawOf(root.quaternion),
@@ -73,14 +71,14 @@ export function placeInStand(leg: Leg, { point, yaw }: Stand, width = 1, ahead =
   const { x, y, z } = leg.home;
   return {
     position: new Vector3(x * width, y, z + ahead).applyAxisAngle(UP, yaw).add(point),
-    orientation: facing(yaw).multiply(leg.flat),
+    orientation: yawRotation(yaw).multiply(leg.flat),
   };
 }
 
 /** A foot laid flat on the floor where it is; null without floor. */
 export function setDown(ground: Ground, leg: Leg): FootGoal | null {
   const pose = footPose(leg);
-  const orientation = facing(footYaw(leg, pose)).multiply(leg.flat);
+  const orientation = yawRotation(footYaw(leg, pose)).multiply(leg.flat);
   return floorGoal(ground, leg.flatFoot, { position: pose.position, orientation });
 }
 

@@ -2,6 +2,7 @@ import { Vector3 } from "three";
 import { expect, it } from "vitest";
 import { skinnedMeshes } from "../../../lib/game/character/character-rig.ts";
 import { skinOf } from "../../body/pose/anatomical-sole.ts";
+import { yawRotation } from "../../body/standing.ts";
 import { createPlanningActor } from "../../planning-copy/presence-planning-actor.ts";
 import {
   captureOriginalNavigationHindrance,
@@ -14,7 +15,7 @@ import {
 import { openAdaptiveBoxRoom } from "../../room-model/testing/adaptive-room.ts";
 import { block } from "../../room-model/testing/box-room.ts";
 import { createSeatedFootContact } from "../seat/presence-seat-foot-contact.ts";
-import { facing, floorOfRoom, sampleCharacter } from "../testing/sample-resident.ts";
+import { floorOfRoom, sampleCharacter } from "../testing/sample-resident.ts";
 import { createPresenceStandingTurn } from "./presence-standing-turn.ts";
 
 const on = (x: number, z: number, y = 0.006) => new Vector3(x, y, z);
@@ -48,7 +49,7 @@ async function openScene(limit?: number) {
       from: on(0, z),
       to: on(0.075, z),
       proposedRoot: on(0.03, z),
-      heading: facing(1.57),
+      heading: yawRotation(1.57),
       failure,
     };
   };
@@ -92,7 +93,7 @@ it("vetoes a departure for a foot that can't land, on nothing but the receipt th
   const { actor } = sandbox;
   const floorAnchor = floorOfRoom(room);
   const turn = createPresenceStandingTurn(actor, createSeatedFootContact(actor));
-  const targetQuaternion = facing(Math.PI / 2);
+  const targetQuaternion = yawRotation(Math.PI / 2);
   const recipe = turn.begin(floorAnchor, targetQuaternion).recipe!;
   const [key, progress, phase] = [{}, 0.1, "departure-turn"];
   const native = turn.apply(floorAnchor, progress);
@@ -118,7 +119,7 @@ it("vetoes a departure for a foot that can't land, on nothing but the receipt th
 
   const geometry = room.actionGeometry;
   const refusal = {
-    ...{ from: on(0, 0), to: on(0.01, 0), proposedRoot: on(0, 0), heading: facing(0) },
+    ...{ from: on(0, 0), to: on(0.01, 0), proposedRoot: on(0, 0), heading: yawRotation(0) },
     failure: { ...failure, navigationHindrance: receipt },
     turn: {
       ...{ session, actorRoot: character.root, geometry, revision: geometry.getRevision() },
@@ -131,7 +132,7 @@ it("vetoes a departure for a foot that can't land, on nothing but the receipt th
   };
   const copied = { ...failure, navigationHindrance: { ...receipt } };
   expect(reasonFor({ failure: copied })).toBe("route-pose-hindrance-source-changed");
-  expect(reasonFor({ heading: facing(0.001) })).toBe("route-pose-hindrance-source-changed");
+  expect(reasonFor({ heading: yawRotation(0.001) })).toBe("route-pose-hindrance-source-changed");
   expect(reasonFor({ to: on(0, 0.01) })).toBe("route-pose-unverified-lower-limb-rejection");
   expect(reasonFor({})).toBe("ready");
 });

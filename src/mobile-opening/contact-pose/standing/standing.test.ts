@@ -1,9 +1,9 @@
 import { type Mesh, Quaternion, Vector3 } from "three";
 import { describe, expect, it } from "vitest";
-import { flatDistance } from "../../body/standing.ts";
+import { flatDistance, yawRotation } from "../../body/standing.ts";
 import { openAdaptiveBoxRoom } from "../../room-model/testing/adaptive-room.ts";
 import { block } from "../../room-model/testing/box-room.ts";
-import { FRAME, facing } from "../testing/sample-resident.ts";
+import { FRAME } from "../testing/sample-resident.ts";
 import { createSlowSkinCheck, watchPlantedFeet } from "../testing/slow-check.ts";
 import { type FloorWalker, openFloorWalker } from "../walking/testing/floor-walker.ts";
 import {
@@ -48,14 +48,14 @@ describe("a turn on the spot", () => {
   it("is timed in pairs of steps, and starts from the very heading that it was given", () => {
     const from = new Quaternion(0.1, 0.7, 0, 0.7);
     const recipeTo = (angle: number) =>
-      measurePresenceStandingTurn({}, facing(3), facing(3 + angle));
+      measurePresenceStandingTurn({}, yawRotation(3), yawRotation(3 + angle));
     expect([0.1, 0.5, -Math.PI / 2, 3].map((angle) => recipeTo(angle).steps)).toEqual([0, 2, 2, 4]);
     expect(recipeTo(0.5).angle).toBeCloseTo(0.5);
     expect(samplePresenceStandingTurnQuaternion(recipeTo(3), from, 0).toArray()).toEqual(
       from.toArray(),
     );
     expect(
-      samplePresenceStandingTurnQuaternion(recipeTo(3), facing(3), 1).angleTo(facing(6)),
+      samplePresenceStandingTurnQuaternion(recipeTo(3), yawRotation(3), 1).angleTo(yawRotation(6)),
     ).toBeLessThan(1e-7);
   });
 
@@ -93,7 +93,7 @@ describe("a turn on the spot", () => {
 
   it("doesn't begin where a foot would come down beside the floor", async () => {
     const { motion, floor } = await standingAmong([], [block(-1, [-2, -0.1, -0.085], [2, 0, 2])]);
-    expect(motion.beginStandingTurn(floor, facing(Math.PI / 2))).toMatchObject({
+    expect(motion.beginStandingTurn(floor, yawRotation(Math.PI / 2))).toMatchObject({
       reason: "standing-turn-landing-floor-missing",
       landings: { detail: { side: "Left" } },
     });
@@ -172,7 +172,7 @@ describe("the end of a walk", () => {
     ["in the air", [], on(-1, 0).setY(0.2), "standing-stop-root-off-floor"],
   ])("judges a stop %s", async (_, things, point, reason) => {
     const { motion, floor } = await standingAmong(things, ledge());
-    const certificate = motion.planStandingStop(floor, point, facing(0));
+    const certificate = motion.planStandingStop(floor, point, yawRotation(0));
     expect(certificate).toMatchObject(
       reason ? { status: "blocked", reason } : { status: "ready", point },
     );

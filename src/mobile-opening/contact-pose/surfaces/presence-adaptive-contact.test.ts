@@ -1,12 +1,13 @@
 import { describe, expect, it } from "vitest";
 import { SIDES } from "../../../lib/game/character/character-rig.ts";
 import { createPresenceReach } from "../../body/pose/presence-reach.ts";
+import { yawRotation } from "../../body/standing.ts";
 import { createFurnitureContactSurface } from "../../body/surfaces/furniture-contact-surface.ts";
 import { pieceGeometry } from "../../body/surfaces/piece-geometry.ts";
 import { block } from "../../room-model/testing/box-room.ts";
 import type { ContactAnchor } from "../anchors.ts";
 import type { ContactFrame } from "../motion-frame.ts";
-import { FRAME, facing, jointAt, poseOf, sampleCharacter } from "../testing/sample-resident.ts";
+import { FRAME, jointAt, poseOf, sampleCharacter } from "../testing/sample-resident.ts";
 import { posedVertices } from "../testing/slow-check.ts";
 import { createAdaptiveFurnitureContact } from "./presence-adaptive-contact.ts";
 import { createPresenceSurfaceHandContact } from "./presence-surface-hand-contact.ts";
@@ -75,7 +76,7 @@ describe("hands on a desk", () => {
 
   it("measures the same hands whichever way the actor faces", async () => {
     const { character, contact } = await atCounter(0.18);
-    character.root.quaternion.copy(facing(2));
+    character.root.quaternion.copy(yawRotation(2));
     const turned = createAdaptiveFurnitureContact(character, createPresenceReach(character));
     const { maxZ, source } = contact.measurements.handFootprints.Left!;
     expect(source).toBe("weighted-hand-envelope");

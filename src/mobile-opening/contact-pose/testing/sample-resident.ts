@@ -1,10 +1,9 @@
-import { Quaternion, Vector3 } from "three";
+import { Vector3 } from "three";
 import type { PersonKey } from "../../../../sample-world/people/roster.ts";
 import { openSamplePerson } from "../../../../sample-world/testing/sample-person.ts";
 import { Character } from "../../../lib/game/character/character.ts";
 import { nodesOf } from "../../../lib/game/character/character-rig.ts";
 import { capturePresenceLocalTransforms } from "../../body/pose/presence-local-transform-stamp.ts";
-import { UP } from "../../body/standing.ts";
 import type { AdaptiveRoom } from "../../room-model/adaptive/adaptive-room.ts";
 import type { FloorAnchor } from "../anchors.ts";
 import type { MotionFrame } from "../motion-frame.ts";
@@ -13,8 +12,6 @@ import { createPresenceMotion } from "../presence-motion.ts";
 import type { PoseContext } from "../proof/pose-proof.ts";
 
 export const FRAME = 1 / 30;
-
-export const facing = (yaw: number) => new Quaternion().setFromAxisAngle(UP, yaw);
 
 /** Where a bone is in the world. */
 export const jointAt = ({ bones }: Character, name: string) =>

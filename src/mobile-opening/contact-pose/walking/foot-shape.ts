@@ -5,7 +5,7 @@ import { updateWorld, worldRotation } from "../../../lib/game/character/rig-spac
 import { type MeasuredActor, subtreeOf } from "../../../lib/game/character/skin-samples.ts";
 import { locateSkin } from "../../body/pose/anatomical-sole.ts";
 import { weightOnBones } from "../../body/pose/body-skin.ts";
-import { isFinitePoint, isFiniteRotation } from "../../body/standing.ts";
+import { isFinitePoint, isFiniteRotation, rotationGap } from "../../body/standing.ts";
 import { worldPoint } from "../../body/two-bone.ts";
 import type { GeometryQueries, MeshSurfaceHit } from "../../geometry/presence-geometry-runtime.ts";
 import {
@@ -171,7 +171,7 @@ function project(refs: readonly FootShapeRef[], points: Vector3[], projection: F
   const actual = worldRotation(footNode, new Quaternion()).normalize();
   const isThere =
     worldPoint(footNode).distanceTo(from.position) <= 1e-8 &&
-    1 - Math.abs(actual.dot(from.orientation.clone().normalize())) <= 1e-10;
+    rotationGap(actual, from.orientation.clone().normalize()) <= 1e-10;
   return isThere ? carry(points, from, to) : "projection-source-pose-changed";
 }
 

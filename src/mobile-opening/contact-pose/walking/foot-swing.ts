@@ -3,7 +3,7 @@ import { Box3, Quaternion, Vector3 } from "three";
 import type { Side } from "../../../lib/game/character/character-rig.ts";
 import { SOLE_CONTACT } from "../../body/pose/sole-floor-report.ts";
 import { smooth } from "../../body/pose-curves.ts";
-import { flatDistance, UP } from "../../body/standing.ts";
+import { flatDistance, headingOf } from "../../body/standing.ts";
 import type { FootGoal } from "../components.ts";
 import { floorGoal, type Ground } from "./ground.ts";
 import type { Leg, Legs, PosedFoot } from "./legs.ts";
@@ -88,7 +88,7 @@ function findLanding(legs: Legs, ground: Ground, request: SwingRequest): FootGoa
   const { centre, heading } = pointAhead(course, 1.5 * course.speed * reachDuration);
   const across = new Vector3(heading.z, 0, -heading.x);
   const target = centre.addScaledVector(across, lateral).setY(from.position.y);
-  const yaw = new Quaternion().setFromAxisAngle(UP, Math.atan2(heading.x, heading.z));
+  const yaw = headingOf(heading);
   const orientation = yaw.multiply(legs[side].flat);
   const first = floorGoal(ground, foot, { position: target, orientation }, true);
   if (!first || first.supportGap <= SOLE_CONTACT.most) return first;

@@ -1,8 +1,8 @@
 /** Where the next command starts while the actor is still on furniture, or on the way out of it. */
 import type { Vector3 } from "three";
+import { yawRotation } from "../../body/standing.ts";
 import { isFinitePoint } from "../../room-model/floor-graph-port.ts";
 import type { FloorVerdict } from "../../room-model/resident-room.ts";
-import { yawRotation } from "../action-request.ts";
 import { issueTraversalAdmission } from "../driver/traversal-admission.ts";
 import { placedExit, placementRefusal } from "./director-placement.ts";
 import { type Director, inspectLanding, isOwnerCurrent } from "./director-state.ts";

@@ -2,8 +2,9 @@
 import { MathUtils, type Quaternion, type Vector3 } from "three";
 import { CATEGORY } from "../../body/furniture-categories.ts";
 import { smooth } from "../../body/pose-curves.ts";
+import { yawRotation } from "../../body/standing.ts";
 import { isFinitePoint } from "../../room-model/floor-graph-port.ts";
-import { type ActionAnchor, yawRotation } from "../action-request.ts";
+import type { ActionAnchor } from "../action-request.ts";
 import { isSeatedOn, keepFeetAboveFloor } from "../motion/seated-legs.ts";
 import type { PointRoom } from "../point-room-port.ts";
 import { createBedClimb } from "../transfers/bed-climb.ts";

@@ -1,6 +1,6 @@
 /** Following a route. Metres and seconds. */
 import { Quaternion, Vector3 } from "three";
-import { yawRotation } from "../action-request.ts";
+import { yawRotation } from "../../body/standing.ts";
 import type { DirectorFrame } from "../driver/driver-types.ts";
 import { type Director, fail, SOURCE_UNAVAILABLE } from "./director-state.ts";
 import { enter } from "./director-transitions.ts";

@@ -19,8 +19,6 @@ export const facing = (yaw: number) => new Vector3(Math.sin(yaw), 0, Math.cos(ya
 /** Horizontal, and a quarter turn from `forward`. */
 export const sideOf = (forward: Vector3) => new Vector3(forward.z, 0, -forward.x);
 
-export const yawTowards = (from: Vector3, to: Vector3) => Math.atan2(to.x - from.x, to.z - from.z);
-
 /** A new point, `along` one direction and `across` another from `origin`. */
 export const offsetFrom = (
   origin: Vector3,

@@ -1,11 +1,11 @@
 import { Box3, Vector3 } from "three";
 import { openSamplePerson } from "../../../../sample-world/testing/sample-person.ts";
 import { Character } from "../../../lib/game/character/character.ts";
+import { yawRotation } from "../../body/standing.ts";
 import { createGeometryQueries } from "../../geometry/presence-geometry-runtime.ts";
 import { createTolvanePlayableRoom } from "../../published-floor/tolvane-playable-floor.ts";
 import type { ResidentRoom, SeatAnchor } from "../../room-model/resident-room.ts";
 import { block, boxRoom } from "../../room-model/testing/box-room.ts";
-import { yawRotation } from "../action-request.ts";
 import type { LegacyHumanDriverOptions, RoutineFrameState } from "../driver/driver-types.ts";
 import { createLegacyHumanDriver } from "../driver/legacy-human-driver.ts";
 import type { PlacementQuestion, PointRoom } from "../point-room-port.ts";

@@ -3,7 +3,7 @@ import type { Character } from "../../../lib/game/character/character.ts";
 import type { BonePose } from "../../../lib/game/character/character-pose.ts";
 import { SIDES, type Side } from "../../../lib/game/character/character-rig.ts";
 import { positionIn, updateWorld } from "../../../lib/game/character/rig-space.ts";
-import { yawRotation } from "../action-request.ts";
+import { yawRotation } from "../../body/standing.ts";
 
 export type RootPose = Pick<BonePose, "position" | "quaternion">;
 

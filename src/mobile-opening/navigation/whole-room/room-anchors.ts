@@ -3,13 +3,13 @@ import type { Vector3 } from "three";
 import { type AnchorGroup, CATEGORY, useOfCategory } from "../../body/furniture-categories.ts";
 import { inspectPlantWateringReach } from "../../body/plant-care/care-surface.ts";
 import { plantApproachCandidates } from "../../body/plant-care/plant-approach.ts";
+import { yawRotation, yawTowards } from "../../body/standing.ts";
 import {
   type GeometryQueries,
   prepareFurnitureSeats,
 } from "../../geometry/presence-geometry-runtime.ts";
-import { yawRotation } from "../../legacy-human/action-request.ts";
 import { nominateLegacyBedSupport } from "../../legacy-human/beds/legacy-bed-nomination.ts";
-import { offsetFrom, yawTowards } from "../../legacy-human/placement/furniture-measures.ts";
+import { offsetFrom } from "../../legacy-human/placement/furniture-measures.ts";
 import {
   acrossOf,
   lyingPose,

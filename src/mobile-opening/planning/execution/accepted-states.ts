@@ -2,9 +2,10 @@
 import { Line3, Vector3 } from "three";
 import { blocked } from "../../body/pose/verdict.ts";
 import { isFinitePoint } from "../../body/standing.ts";
+import { geometryRevision } from "../../contact-pose/room-floor.ts";
 import type { Admitted } from "../action-context-port.ts";
 import type { Refusal } from "../action-types.ts";
-import { type ContextState, geometryRevision } from "../context-state.ts";
+import type { ContextState } from "../context-state.ts";
 import { recordOf, staleIn } from "../validation.ts";
 import { captureCursor, captureSessionValues, isOpen, samplerOf } from "./binding.ts";
 import type {

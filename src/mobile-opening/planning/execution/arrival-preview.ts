@@ -1,7 +1,6 @@
 /** Runs a seat entry from the real landing, frame by frame, on a cursor that nobody else sees. */
-import { Quaternion } from "three";
 import { blocked, detailOf } from "../../body/pose/verdict.ts";
-import { UP } from "../../body/standing.ts";
+import { yawRotation } from "../../body/standing.ts";
 import type { ContextState } from "../context-state.ts";
 import { releaseAcceptedExecutionState } from "./accepted-states.ts";
 import { arrivalState } from "./arrival-states.ts";
@@ -43,7 +42,7 @@ export function beginExecutionArrivalPreview(
     from: rootPose.position,
     fromQ: rootPose.quaternion,
     to: session.pair.motion.targetPosition(anchor, id),
-    q: anchor.quaternion?.clone() ?? new Quaternion().setFromAxisAngle(UP, anchor.yaw),
+    q: anchor.quaternion?.clone() ?? yawRotation(anchor.yaw),
     t: 0,
     entering: true,
   };

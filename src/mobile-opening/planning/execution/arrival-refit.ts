@@ -1,12 +1,13 @@
 /** Fits a body onto a curved seat anew, for the feet that the resident really arrived on. */
-import { Quaternion, Vector3 } from "three";
+import { type Quaternion, Vector3 } from "three";
 import { MIXED_SEAT } from "../../body/pose/presence-seat-load-mode.ts";
 import { blocked } from "../../body/pose/verdict.ts";
-import { DEFAULT_HEIGHT, flatDistance, UP } from "../../body/standing.ts";
+import { DEFAULT_HEIGHT, flatDistance, yawRotation } from "../../body/standing.ts";
 import type { ContactAnchor } from "../../contact-pose/anchors.ts";
 import type { PlanningCursor } from "../../planning-copy/planning-cursor.ts";
 import type { Refusal, SeatBodyProposal } from "../action-types.ts";
-import { type ContextState, roomFloor } from "../context-state.ts";
+import type { ContextState } from "../context-state.ts";
+import { roomFacts } from "../solver/entry-search.ts";
 import { captureCursor } from "./binding.ts";
 import type { ExecutionArrivalState } from "./execution-state.ts";
 
@@ -36,20 +37,17 @@ function proposeSeat({ state, arrival }: EntrySearch, spec: SeatBodyProposal): P
   const frame = source.seatFrame?.current();
   const position = frame?.mapPosition(source.position) ?? source.position.clone();
   const yaw = (frame?.yaw ?? source.yaw) + (spec.yaw ?? 0);
-  const quaternion = new Quaternion().setFromAxisAngle(UP, yaw);
+  const quaternion = yawRotation(yaw);
   if (spec.hipTarget) {
     const hip = pair.actor.contactMeasurements!.hip.clone().setY(0).applyQuaternion(quaternion);
     position.setX(spec.hipTarget[0]).setZ(spec.hipTarget[1]).sub(hip);
   } else {
     position.add(new Vector3(spec.lateral ?? 0, 0, spec.offset ?? 0).applyQuaternion(quaternion));
   }
-  const { floorY, poseGeometry, navigationGraph } = roomFloor(state.room);
   return {
     ...source,
     environmentSource: source,
-    floorY,
-    poseGeometry,
-    navigationGraph,
+    ...roomFacts(state.room),
     ...(record.id === "relax" && { deskSurface: null }),
     position,
     quaternion,

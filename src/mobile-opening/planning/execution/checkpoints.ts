@@ -1,5 +1,7 @@
 /** Checkpoints of the visible resident, which the director takes before every frame. */
-import { type ContextState, geometryRevision } from "../context-state.ts";
+
+import { geometryRevision } from "../../contact-pose/room-floor.ts";
+import type { ContextState } from "../context-state.ts";
 import type { VisibleExecutionCheckpoint } from "./execution-state.ts";
 import type { Handle } from "./execution-types.ts";
 import { supportedReturnCurrent } from "./supported-poses.ts";

@@ -1,5 +1,6 @@
 import { type Object3D, Quaternion } from "three";
 import { updateWorld } from "../../../lib/game/character/rig-space.ts";
+import { rotationGap } from "../../body/standing.ts";
 import type { RootPose, RootPoseInput } from "./execution-types.ts";
 
 export const copyRootPose = ({ position, quaternion, scale }: RootPose): RootPose => ({
@@ -25,6 +26,5 @@ export function standingQuaternion(value: RootPoseInput["quaternion"]): Quaterni
   return isRotation ? new Quaternion().fromArray(numbers) : null;
 }
 
-/** `angleTo` is too coarse for these tolerances: it gives 4e-8 for a rotation and itself. */
 export const isSameRotation = (a: Quaternion, b: Quaternion, tolerance: number) =>
-  1 - Math.abs(a.dot(b)) <= tolerance;
+  rotationGap(a, b) <= tolerance;

@@ -2,9 +2,10 @@
 
 import { blocked } from "../../body/pose/verdict.ts";
 import type { MotionFrame, TransitionPlan } from "../../contact-pose/motion-frame.ts";
+import { roomFloor } from "../../contact-pose/room-floor.ts";
 import type { PlanningWorld } from "../../planning-copy/presence-planning-world.ts";
 import type { Refusal } from "../action-types.ts";
-import { type ContextState, roomFloor } from "../context-state.ts";
+import type { ContextState } from "../context-state.ts";
 import { diagnosticsOf } from "./binding.ts";
 import type {
   AcceptedExecutionState,

@@ -3,8 +3,9 @@ import { describe, expect, test, vi } from "vitest";
 import { motionDocuments } from "../../../../sample-world/motions/motion-files.ts";
 import { presenceHumanMotions } from "../../../lib/game/human-motions.ts";
 import { motionDefinition } from "../../../lib/game/motion/motion-catalog.ts";
+import { yawRotation } from "../../body/standing.ts";
 import { samplePresenceStandingTurnQuaternion } from "../../contact-pose/standing/turn-recipe.ts";
-import { FRAME, facing, floorOfRoom, poseOf } from "../../contact-pose/testing/sample-resident.ts";
+import { FRAME, floorOfRoom, poseOf } from "../../contact-pose/testing/sample-resident.ts";
 import { openAdaptiveBoxRoom } from "../../room-model/testing/adaptive-room.ts";
 import { block } from "../../room-model/testing/box-room.ts";
 import { openRehearsal, ready } from "../testing/rehearsal.ts";
@@ -139,7 +140,7 @@ test("a turn is stepped on the spot, and its shown frames can be proved again", 
   const { context, character, root, floor, commit, begin } = await openHall();
   const { own, plan, sample, show } = begin({ id: "walk", destination: new Vector3(-1, 0, 0) });
   show({ frame: { id: "idle" } });
-  const [from, targetQuaternion] = [root.quaternion.clone(), facing(-1.5)];
+  const [from, targetQuaternion] = [root.quaternion.clone(), yawRotation(-1.5)];
   const { recipe } = ready(
     context.executionStandingTurnRecipe(plan, { ...own, rootPose: root, targetQuaternion }),
   );

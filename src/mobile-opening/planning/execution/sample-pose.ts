@@ -4,12 +4,13 @@
  */
 import { Mesh } from "three";
 import { blocked, detailOf } from "../../body/pose/verdict.ts";
+import { geometryRevision } from "../../contact-pose/room-floor.ts";
 import { withPlanningSourceValidation } from "../../planning-copy/actor-source.ts";
 import { capturePlanningWorld } from "../../planning-copy/presence-planning-world.ts";
 import { captureOriginalNavigationHindrance } from "../../room-model/presence-navigation-hindrance.ts";
 import type { Admitted } from "../action-context-port.ts";
 import type { Refusal } from "../action-types.ts";
-import { type ContextState, geometryRevision } from "../context-state.ts";
+import type { ContextState } from "../context-state.ts";
 import { staleIn } from "../validation.ts";
 import { captureSessionValues, diagnosticsOf, executionActor, isOpen } from "./binding.ts";
 import { discardPendingExecution } from "./discard.ts";

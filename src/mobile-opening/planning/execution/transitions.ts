@@ -3,10 +3,11 @@
 import { blocked } from "../../body/pose/verdict.ts";
 import { createBedTransition } from "../../contact-pose/bed/bed-transition.ts";
 import type { TransitionPlan } from "../../contact-pose/motion-frame.ts";
+import { roomFloor } from "../../contact-pose/room-floor.ts";
 import { measureSeatTransitionTiming } from "../../contact-pose/seat-transition.ts";
 import type { Admitted, ExecutionSampling } from "../action-context-port.ts";
 import type { Refusal } from "../action-types.ts";
-import { type ContextState, roomFloor } from "../context-state.ts";
+import type { ContextState } from "../context-state.ts";
 import { staleIn } from "../validation.ts";
 import { diagnosticsOf, executionActor } from "./binding.ts";
 import type { BoundSampler } from "./execution-state.ts";

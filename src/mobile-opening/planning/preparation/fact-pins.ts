@@ -1,6 +1,6 @@
 /** What a prepared furniture fact rests on. It is reused only while all of that is unchanged. */
 import type { Vector3 } from "three";
-import { isFinitePoint } from "../../body/standing.ts";
+import { isFinitePoint, rotationGap } from "../../body/standing.ts";
 import type { ContactAnchor } from "../../contact-pose/anchors.ts";
 import { withPlanningSourceValidation } from "../../planning-copy/actor-source.ts";
 import { capturePlanningWorld, sameItems } from "../../planning-copy/presence-planning-world.ts";
@@ -56,7 +56,7 @@ export function createFactPins(setting: PreparationSetting, isDisposed: () => bo
     const holds = () =>
       hasOwner() &&
       world.current() &&
-      1 - Math.abs(root.quaternion.dot(facing)) < 1e-10 &&
+      rotationGap(root.quaternion, facing) < 1e-10 &&
       isSameOrigin(setting.getOrigin(), origin) &&
       sameItems(read(), pinned);
     return { id, source, origin, current: () => batched(holds) };

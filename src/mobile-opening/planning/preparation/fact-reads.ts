@@ -1,6 +1,7 @@
 /** What menus and panels may know of the cache. Neither read ever starts a solve. */
 import type { Vector3 } from "three";
 import type { ContactAnchor } from "../../contact-pose/anchors.ts";
+import { geometryRevision } from "../../contact-pose/room-floor.ts";
 import type { ActionItem, ActionRequest, SnapshotOptions } from "../action-types.ts";
 import {
   anchorsFor,
@@ -72,7 +73,7 @@ export function createFactReads(setting: PreparationSetting, pins: FactPins, cac
       status: plan.status,
       reason: plan.status === "ready" ? null : plan.reason,
       plan,
-      geometryRevision: room.actionGeometry?.getRevision() ?? null,
+      geometryRevision: geometryRevision(room),
     };
   }
 

@@ -1,7 +1,7 @@
 /** A bed is entered from beside its middle, never over its head or its foot. */
 import { type Box3, type Quaternion, Vector3 } from "three";
 import { isTriple } from "../../../lib/numbers.ts";
-import { UP } from "../../body/standing.ts";
+import { UP, yawRotation, yawTowards } from "../../body/standing.ts";
 import type { ContactAnchor } from "../../contact-pose/anchors.ts";
 import { measureBedEntryPose } from "../../contact-pose/bed/bed-entry-pose.ts";
 import type {
@@ -17,11 +17,9 @@ import {
   directionTo,
   type EntryRole,
   type EntrySearch,
-  facing,
   onlyTarget,
   roomFacts,
   tryOnActor,
-  yawTowards,
 } from "./entry-search.ts";
 import { directEntry, reachSides } from "./plant-entries.ts";
 import type { EntryCandidate, FittedPair, Steps } from "./solver-types.ts";
@@ -80,7 +78,7 @@ function edgeEntry(search: EntrySearch, bounds: Box3, point: Vector3): EntryCand
     const sit = centre
       .clone()
       .addScaledVector(outward, Math.max(0, extent - inset * search.height));
-    const bedEdgeSupport = supportAt(search, sit, facing(yawTowards(centre, point)));
+    const bedEdgeSupport = supportAt(search, sit, yawRotation(yawTowards(centre, point)));
     if (bedEdgeSupport) return [{ point, method: "bed-edge", penalty: 0.05, bedEdgeSupport }];
   }
   return [];

@@ -1,9 +1,9 @@
 /** Pairs standing points with contact targets, ranks the pairs, and proves them in that order. */
 import { MathUtils, type Vector3 } from "three";
-import { flatDistance } from "../../body/standing.ts";
+import { flatDistance, yawRotation, yawTowards } from "../../body/standing.ts";
 import type { ContactAnchor } from "../../contact-pose/anchors.ts";
 import { polylineLength } from "../../navigation/graph/polylines.ts";
-import { type EntryRole, type EntrySearch, facing, roomFacts, yawTowards } from "./entry-search.ts";
+import { type EntryRole, type EntrySearch, roomFacts } from "./entry-search.ts";
 import { RECORDS_KEPT } from "./search-ledger.ts";
 import type {
   ContactTarget,
@@ -137,7 +137,7 @@ function* rank(search: EntrySearch, role: EntryRole, pairs: EntryPair[]): Steps<
 function arrivalRotation({ character }: EntrySearch, path: readonly Vector3[]) {
   const [before, last = before] = path.slice(-2);
   const walks = flatDistance(before, last) ** 2 > 1e-10;
-  return walks ? facing(yawTowards(before, last)) : character.root.quaternion.clone();
+  return walks ? yawRotation(yawTowards(before, last)) : character.root.quaternion.clone();
 }
 
 function* qualifies(search: EntrySearch, role: EntryRole, pair: FittedPair): Steps<boolean> {

@@ -1,6 +1,5 @@
 /** One search for a way onto one piece of furniture, as the steps of all roles see it. */
-import { Quaternion, Vector3 } from "three";
-import { UP } from "../../body/standing.ts";
+import { type Quaternion, Vector3 } from "three";
 import type { ContactAnchor } from "../../contact-pose/anchors.ts";
 import { runPlanningTrials } from "../../planning-copy/presence-planning-trials.ts";
 import type { SearchLedger } from "./search-ledger.ts";
@@ -50,14 +49,10 @@ export interface EntryRole {
   prove?(pair: FittedPair, arrival: Quaternion): Steps<boolean>;
 }
 
-export const yawTowards = (from: Vector3, to: Vector3) => Math.atan2(to.x - from.x, to.z - from.z);
-
 /** Horizontal, of length 1. */
 export const directionTo = (from: Vector3, to: Vector3) => to.clone().sub(from).setY(0).normalize();
 
 export const leftOf = ({ x, z }: Vector3) => new Vector3(z, 0, -x);
-
-export const facing = (yaw: number) => new Quaternion().setFromAxisAngle(UP, yaw);
 
 /** What a body fit reads of the room. */
 export const roomFacts = ({ floorY, actionGeometry, graph }: SolverRoom) => ({

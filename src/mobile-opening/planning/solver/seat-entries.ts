@@ -1,12 +1,12 @@
 /** A seat is entered from its front or its side, by the standing point nearest the fitted body. */
 import { type Box3, Quaternion, Vector3 } from "three";
+import { yawRotation } from "../../body/standing.ts";
 import { standingCandidates } from "../../contact-pose/seat-trajectory.ts";
 import type { SeatFrameReading } from "../../room-model/seat-frame.ts";
 import {
   directionTo,
   type EntryRole,
   type EntrySearch,
-  facing,
   leftOf,
   tryOnActor,
 } from "./entry-search.ts";
@@ -30,7 +30,7 @@ const SIDE_PENALTY = 0.28;
 function alignWithFrame({ source, anchor }: EntrySearch, frame: SeatFrameReading): void {
   const { centre, forward, yaw } = frame;
   anchor.yaw = yaw;
-  anchor.quaternion = facing(yaw);
+  anchor.quaternion = yawRotation(yaw);
   if (source.position) anchor.position = frame.mapPosition(source.position);
   const cushion = source.seatSurface?.sample(centre.x, centre.z, { reference: source.surface });
   if (cushion) anchor.surface = cushion.y;

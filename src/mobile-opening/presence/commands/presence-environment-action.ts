@@ -4,6 +4,7 @@ import type { Character } from "../../../lib/game/character/character.ts";
 import { smooth } from "../../body/pose-curves.ts";
 import { flatDistance } from "../../body/standing.ts";
 import type { PresenceMotion } from "../../contact-pose/motion-types.ts";
+import { roomFloor } from "../../contact-pose/room-floor.ts";
 import type { ResidentRoom } from "../../room-model/resident-room.ts";
 import type { RoutineDirector } from "../../routine/director-types.ts";
 import type { ResidentFrame } from "../host/resident.ts";
@@ -158,12 +159,7 @@ export class EnvironmentReachSession {
 
   #standing(point: Vector3, facing: Quaternion) {
     const { motion, room } = this.#options;
-    const { floorY, furniture, actionGeometry: poseGeometry, graph: navigationGraph } = room;
-    return motion.planStandingStop(
-      { floorY, furniture, poseGeometry, navigationGraph },
-      point,
-      facing,
-    );
+    return motion.planStandingStop(roomFloor(room), point, facing);
   }
 
   #beginPlanning(): Failure {

@@ -4,7 +4,7 @@ import type { Character } from "../../../lib/game/character/character.ts";
 import { SIDES, type Side } from "../../../lib/game/character/character-rig.ts";
 import { positionIn, updateWorld } from "../../../lib/game/character/rig-space.ts";
 import { createPresenceReach } from "../../body/pose/presence-reach.ts";
-import { UP } from "../../body/standing.ts";
+import { yawRotation, yawTowards } from "../../body/standing.ts";
 import { turnBone, worldPoint } from "../../body/two-bone.ts";
 import type { GeometryQueries } from "../../geometry/presence-geometry-runtime.ts";
 import { polylineLength } from "../../navigation/graph/polylines.ts";
@@ -74,10 +74,7 @@ export function createReachArm(character: Character) {
     contact: Vector3,
     geometry: GeometryQueries,
   ): ReachPlan | undefined {
-    const q = new Quaternion().setFromAxisAngle(
-      UP,
-      Math.atan2(contact.x - point.x, contact.z - point.z),
-    );
+    const q = yawRotation(yawTowards(point, contact));
     for (const lean of LEANS) {
       const bowed = (local: Vector3) =>
         local

@@ -1,6 +1,6 @@
 import { Matrix4, Quaternion, Vector3 } from "three";
 import { useOfCategory } from "../../body/furniture-categories.ts";
-import { DEFAULT_HEIGHT, UP } from "../../body/standing.ts";
+import { DEFAULT_HEIGHT, UP, yawRotation, yawTowards } from "../../body/standing.ts";
 import type { FurnitureContactSurface } from "../../body/surfaces/furniture-contact-surface.ts";
 import { furniturePose, type GeometryQueries } from "../../geometry/presence-geometry-runtime.ts";
 import type { FloorGraph } from "../floor-graph-port.ts";
@@ -33,7 +33,6 @@ const DESK_SHIFTS = [0.14, 0.1, 0.06];
 const PELVIS_PROBES = [-0.08, 0, 0.08].flatMap((x) => [-0.06, 0.06].map((z) => [x, z] as const));
 
 const centreOf = ({ bounds }: FurnitureItem) => bounds.getCenter(new Vector3());
-const yawBetween = (from: Vector3, to: Vector3) => Math.atan2(to.x - from.x, to.z - from.z);
 
 function approach(item: FurnitureItem, { nodes }: AnchorSource["graph"]): FurnitureAnchor | null {
   const centre = centreOf(item);
@@ -44,7 +43,7 @@ function approach(item: FurnitureItem, { nodes }: AnchorSource["graph"]): Furnit
     if (gap < APPROACH.min || gap > APPROACH.max) continue;
     if (!best || point.distanceTo(centre) < best.distanceTo(centre)) best = point;
   }
-  return best ? { ...item, approach: best, yaw: yawBetween(best, centre) } : null;
+  return best ? { ...item, approach: best, yaw: yawTowards(best, centre) } : null;
 }
 
 async function bedAnchor(
@@ -96,14 +95,14 @@ async function seatAnchor(
   const pose = furniturePose("sit", item.bounds, surface, item.approach, DEFAULT_HEIGHT);
   const root = new Vector3(...pose.position);
   const desk = furniture.find(({ key }) => profile.work === item.key && key === profile.desk);
-  const yaw = desk ? yawBetween(centre, centreOf(desk)) : pose.yaw;
+  const yaw = desk ? yawTowards(centre, centreOf(desk)) : pose.yaw;
   await pace?.checkpoint();
   return {
     ...item,
     sourceCategory: item.category,
     yaw,
     position: desk ? towardsDesk(item, root, yaw, surface) : root,
-    quaternion: new Quaternion().setFromAxisAngle(UP, yaw),
+    quaternion: yawRotation(yaw),
     surface,
     seatSurface,
     seatFrame: measureSeatFrame(item, surface),

@@ -11,7 +11,7 @@ import type { Reach } from "../../../body/pose/presence-reach.ts";
 import type { PinnedActor } from "../../../body/pose/rig-pins.ts";
 import type { SavedBones } from "../../../body/pose/saved-bones.ts";
 import { envelope, smooth } from "../../../body/pose-curves.ts";
-import { UP } from "../../../body/standing.ts";
+import { UP, yawRotation } from "../../../body/standing.ts";
 import { moveBone, turnBone, worldPoint } from "../../../body/two-bone.ts";
 import type { ContactAnchor } from "../../anchors.ts";
 import type { FeetPort } from "../../components.ts";
@@ -138,15 +138,14 @@ export function poseSeatedBody(
   easeToNeutral(rig, smooth(seatedness / BEGINNING));
   const { swivel, sideways, shift } = accommodation(rig, anchor, relief, moment);
   const facing = worldRotation(character.root, new Quaternion());
-  const heading = new Quaternion().setFromAxisAngle(UP, swivel).multiply(facing);
+  const heading = yawRotation(swivel).multiply(facing);
   const settled = smooth((seatedness - 0.5) / 0.5);
   const tilt = new Quaternion().setFromEuler(
     new Euler(leanAt(seatedness) + pitch * settled, 0, roll * settled),
   );
   turnBone(hips, heading.clone().multiply(tilt).multiply(facing.invert()));
   moveBone(hips, shift, 1);
-  for (const bone of chest)
-    turnBone(bone, new Quaternion().setFromAxisAngle(UP, (-0.7 * swivel) / chest.length));
+  for (const bone of chest) turnBone(bone, yawRotation((-0.7 * swivel) / chest.length));
 
   let isReached = true;
   const bendLegs = () => {

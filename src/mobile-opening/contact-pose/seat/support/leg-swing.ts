@@ -2,7 +2,7 @@
 import { MathUtils, Quaternion, Vector3 } from "three";
 import { clamp } from "../../../../lib/numbers.ts";
 import { smooth } from "../../../body/pose-curves.ts";
-import { UP } from "../../../body/standing.ts";
+import { UP, yawRotation } from "../../../body/standing.ts";
 import type { ContactAnchor } from "../../anchors.ts";
 import type { FootGoal } from "../../components.ts";
 import { bySide, type FootGoals, type Legs } from "../legs.ts";
@@ -12,8 +12,7 @@ const [LIFT, TUCK] = [0.04, 0.14];
 /** The share of the time by which the foot with the longer way is ahead. */
 const LEAD = 0.15;
 
-export const facingOf = ({ quaternion, yaw }: ContactAnchor) =>
-  quaternion ?? new Quaternion().setFromAxisAngle(UP, yaw);
+export const facingOf = ({ quaternion, yaw }: ContactAnchor) => quaternion ?? yawRotation(yaw);
 
 /** Where the fit has put the feet; null for a seat that wasn't fitted. */
 export function fittedFeet(anchor: ContactAnchor, legs: Legs): FootGoals | null {

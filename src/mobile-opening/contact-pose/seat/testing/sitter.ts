@@ -1,12 +1,13 @@
 /** A sample person who sits down and gets up, by the real search and the real composer. */
 import type { Vector3 } from "three";
 import type { PersonKey } from "../../../../../sample-world/people/roster.ts";
+import { yawRotation } from "../../../body/standing.ts";
 import { resolveEnvironmentAction } from "../../../planning/presence-action-plan.ts";
 import type { SolverActor, StandingAnswer } from "../../../planning/solver/solver-types.ts";
 import type { AdaptiveRoom } from "../../../room-model/presence-room.ts";
 import type { ContactAnchor } from "../../anchors.ts";
 import type { MotionFrame, TransitionPath } from "../../motion-frame.ts";
-import { FRAME, facing, openResident } from "../../testing/sample-resident.ts";
+import { FRAME, openResident } from "../../testing/sample-resident.ts";
 
 export async function openSitter(room: AdaptiveRoom, person?: PersonKey) {
   const resident = await openResident(room, {
@@ -75,7 +76,7 @@ export async function openSitter(room: AdaptiveRoom, person?: PersonKey) {
         .clone()
         .sub(plan.path.at(-2) ?? seat.approach);
       root.position.copy(plan.anchor.approach);
-      root.quaternion.copy(facing(Math.atan2(x, z)));
+      root.quaternion.copy(yawRotation(Math.atan2(x, z)));
       for (let frame = 0; frame < 15; frame += 1) show({ id: "idle" });
       return { ...plan.anchor, seatConstraint: { ...plan.anchor.seatConstraint } };
     },

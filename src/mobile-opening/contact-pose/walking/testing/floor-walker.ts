@@ -1,8 +1,9 @@
 import { Vector3 } from "three";
+import { yawRotation } from "../../../body/standing.ts";
 import type { AdaptiveRoom } from "../../../room-model/presence-room.ts";
 import { bySide } from "../../seat/legs.ts";
 import { samplePresenceStandingTurnQuaternion } from "../../standing/turn-recipe.ts";
-import { FRAME, facing, openResident } from "../../testing/sample-resident.ts";
+import { FRAME, openResident } from "../../testing/sample-resident.ts";
 import type { WalkTerrainDiagnostic } from "../presence-walk-terrain.ts";
 
 export type FloorWalker = Awaited<ReturnType<typeof openFloorWalker>>;
@@ -15,7 +16,7 @@ export async function openFloorWalker(room: AdaptiveRoom) {
 
   function standAt(point: Vector3, yaw = 0): void {
     root.position.copy(point);
-    root.quaternion.copy(facing(yaw));
+    root.quaternion.copy(yawRotation(yaw));
     play();
   }
 
@@ -42,7 +43,7 @@ export async function openFloorWalker(room: AdaptiveRoom) {
         if (rest >= 0) walkPath.shift();
       }
       root.quaternion.rotateTowards(
-        facing(Math.atan2(walkDirection.x, walkDirection.z)),
+        yawRotation(Math.atan2(walkDirection.x, walkDirection.z)),
         6 * FRAME,
       );
       const floorAnchor = { ...floor, walkPath: [...walkPath], walkDirection, walkTargetSpeed };
@@ -57,7 +58,7 @@ export async function openFloorWalker(room: AdaptiveRoom) {
   /** Twelve frames a step. Ends with the first refused frame. */
   function* turn(yaw: number, show = play) {
     const from = root.quaternion.clone();
-    const { recipe, reason } = motion.beginStandingTurn(floor, facing(yaw));
+    const { recipe, reason } = motion.beginStandingTurn(floor, yawRotation(yaw));
     if (!recipe) throw new Error(reason ?? undefined);
     for (let frame = 0; frame <= 12 * recipe.steps; frame += 1) {
       const progress = frame / (12 * recipe.steps);

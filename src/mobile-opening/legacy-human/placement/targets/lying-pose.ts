@@ -1,10 +1,10 @@
-import { Matrix4, Quaternion, Vector3 } from "three";
+import { Matrix4, Quaternion, type Vector3 } from "three";
+import { UP } from "../../../body/standing.ts";
 import type { BedFrame } from "../placement-types.ts";
 
 /** From the root of a lying body, which is at its feet, to the middle of the bed; metres. */
 export const FEET_TO_CENTRE = 0.83;
 const ROOT_ABOVE_MATTRESS = 0.13;
-const UP = new Vector3(0, 1, 0);
 
 export const headOf = ({ quaternion }: { quaternion: Quaternion }) =>
   UP.clone().applyQuaternion(quaternion);

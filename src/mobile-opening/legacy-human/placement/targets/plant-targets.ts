@@ -1,9 +1,10 @@
 import type { Vector3 } from "three";
 import { nominatePlantWateringStation } from "../../../body/plant-care/presence-plant-care-pose.ts";
+import { yawTowards } from "../../../body/standing.ts";
 import { pieceGeometry } from "../../../body/surfaces/piece-geometry.ts";
 import type { FurnitureItem } from "../../../room-model/resident-room.ts";
 import type { ActionAnchor } from "../../action-request.ts";
-import { centreOf, yawTowards } from "../furniture-measures.ts";
+import { centreOf } from "../furniture-measures.ts";
 import type { PlacementTarget, VariantOptions } from "../placement-types.ts";
 import { type PlacementSite, type PointRoomState, type RoomTask, slicing } from "../room-state.ts";
 import { beginVariant } from "../target-ownership.ts";

@@ -1,10 +1,10 @@
 import { Vector3 } from "three";
 import { abortError } from "../../../../lib/abort.ts";
 import { type AnchorGroup, useOfAction } from "../../../body/furniture-categories.ts";
+import { yawRotation, yawTowards } from "../../../body/standing.ts";
 import type { FurnitureItem } from "../../../room-model/resident-room.ts";
-import { yawRotation } from "../../action-request.ts";
 import { nominateLegacyBedSupport } from "../../beds/legacy-bed-nomination.ts";
-import { centreOf, yawTowards } from "../furniture-measures.ts";
+import { centreOf } from "../furniture-measures.ts";
 import { itemFor } from "../placement-lookups.ts";
 import type { PlacementTarget, PointPlacementRoom, Signal } from "../placement-types.ts";
 import { walkingFloorPoint } from "../room-floor.ts";

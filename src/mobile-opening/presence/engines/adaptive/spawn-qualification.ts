@@ -1,5 +1,5 @@
-import { Quaternion, type Vector3 } from "three";
-import { UP } from "../../../body/standing.ts";
+import type { Vector3 } from "three";
+import { yawRotation } from "../../../body/standing.ts";
 import type { PresenceMotion } from "../../../contact-pose/motion-types.ts";
 import { findPresencePosition } from "../../../room-model/presence-placement.ts";
 import type { StartupRun } from "../../admission/startup-run.ts";
@@ -11,7 +11,7 @@ export function qualifySpawn(
   motion: Pick<PresenceMotion, "planStandingStop">,
   nominated: Vector3,
 ) {
-  const facing = new Quaternion().setFromAxisAngle(UP, SPAWN_YAW);
+  const facing = yawRotation(SPAWN_YAW);
   return findPresencePosition(context.root, context.bounds, context.camera, {
     signal,
     asyncPreparation: true,
