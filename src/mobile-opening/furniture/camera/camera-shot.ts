@@ -15,6 +15,8 @@ export interface CameraShot {
   fov?: number;
   /** At most 16 points that must stay in frame. */
   subjectPoints?: readonly ShotPoint[];
+  /** The target lies beside the subject on purpose, and the idle sway keeps aiming at it. */
+  offCenter?: boolean;
 }
 
 /** A new vector, or nothing for what can't be a place in a room. */

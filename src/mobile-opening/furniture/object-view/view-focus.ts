@@ -33,7 +33,8 @@ function planShot(view: ObjectView, open: OpenAction, shot: CameraShot, subject?
   const { camera } = view.options;
   const [eye, target] = [shotEye(shot), shotTarget(shot)];
   if (!eye || !target) return undefined;
-  if (subject?.visibilitySurface) subject.viewTargetOffset = target.clone().sub(subject.center);
+  if (subject && (subject.visibilitySurface || shot.offCenter))
+    subject.viewTargetOffset = target.clone().sub(subject.center);
   const travel = newTravel(view);
   const flight = { ...FLIGHT, subject, subjectPoints: shot.subjectPoints };
   if (

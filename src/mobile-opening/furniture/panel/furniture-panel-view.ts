@@ -1,5 +1,6 @@
 import { keepOwnInput, setData } from "../dots/dot-entry.ts";
 import { furnitureIcon } from "../dots/furniture-icons.ts";
+import { keepFocusIn } from "./focus-keeper.ts";
 import type { FurnitureDisplay } from "./furniture-display.ts";
 import type { FurniturePanelContent } from "./furniture-panel-content.ts";
 import type { CloseGuardSnapshot, ObjectViewPhase } from "./panel-records.ts";
@@ -88,6 +89,7 @@ export function createFurniturePanelView(viewport: HTMLElement, display: Furnitu
   const title = panel.querySelector("h2")!;
   const back = part<HTMLButtonElement>("back");
   const paintPrompt = createPromptView(part("prompt"), back);
+  const keepFocus = keepFocusIn(panel);
   for (const attribute of ["aria-label", "title"])
     display.sourceAttribute(back, attribute, "回到空间");
 
@@ -96,6 +98,7 @@ export function createFurniturePanelView(viewport: HTMLElement, display: Furnitu
     controls,
     paint(state: FurniturePanelState | null) {
       paintPrompt(state?.confirmation);
+      keepFocus();
       if (!state) return;
       write(title, state.title);
       // The label follows a command of the resident more closely than the status does.

@@ -36,6 +36,7 @@ export function closeUpShots(
       eye: middle.clone().addScaledVector(back, distance),
       target: middle.addScaledVector(down, RISE * halfHeight),
       fov: FOV,
+      offCenter: true,
     };
   });
 }

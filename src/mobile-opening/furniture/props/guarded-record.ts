@@ -63,7 +63,8 @@ export function parseStored(raw: unknown, maxLength: number, failure: string): u
   }
 }
 
+/** The browser's own refusals, such as of a full store, are English and name our keys. */
 export const messageOf = (error: unknown, fallback: string): string =>
-  (error as Partial<Error> | undefined)?.message || fallback;
+  (error instanceof Error && !(error instanceof DOMException) && error.message) || fallback;
 
 export const codePoints = (text: string) => [...text].length;

@@ -77,6 +77,8 @@ export function createPropControls() {
     /** "3 / 7" for the eye, and a sentence for a screen reader. */
     counter(target: Element, value: number, total: number, label: string, values?: UiValues) {
       keep(target, [value, total, values], () => {
+        // A label on a plain span is not read out.
+        target.role = target.hasAttribute("aria-live") ? "status" : "img";
         target.textContent = `${value} / ${total}`;
         target.setAttribute("aria-label", ui(label, values ?? { p0: value, p1: total }));
       });

@@ -49,7 +49,7 @@ function buildFrame(screen: Mesh): Group {
   mat.position.set(0, height / 2, 0.0075);
   screen.position.set(0, height / 2, 0.0085);
   const panel = new Group().add(
-    shadedMesh(new BoxGeometry(width, height, 0.014), "#7d4a2b", [0, height / 2, 0]),
+    shadedMesh(new BoxGeometry(width, height, 0.014), "#35302c", [0, height / 2, 0]),
     mat,
     screen,
   );

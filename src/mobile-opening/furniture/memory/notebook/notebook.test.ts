@@ -86,7 +86,7 @@ it("never overwrites another tab's words", async () => {
 it("holds on to words that a full store refused, until it takes them", async () => {
   const { memory, device, stored } = guestbook();
   const full = vi.spyOn(device.storage, "setItem").mockImplementation(() => {
-    throw new Error("");
+    throw new DOMException("Setting the value exceeded the quota.", "QuotaExceededError");
   });
   expect([await memory.setText("words"), await memory.save()]).toEqual([false, false]);
   expect(memory.snapshot()).toMatchObject({ status: "本机留言未保存，请重试", unpersisted: true });

@@ -1,17 +1,15 @@
 import type { Object3D, Vector3 } from "three";
+import type { EnvironmentEffect } from "../../../presence/commands/environment-effect.ts";
 import type { CameraShot } from "../../camera/camera-shot.ts";
 import type { FurnitureAction } from "../../world/furniture-action.ts";
 
 /** What the resident's hand does to a lamp. It is good for one touch, and only while nothing changes. */
-export interface LampTouchAction {
+export interface LampTouchAction extends EnvironmentEffect {
   id: string;
   kind: "lamp-base-touch";
   roomRoot: Object3D;
   evidence: { source: string; contact: string; physicalSwitch: false; modelSha256: string };
-  current(): boolean;
-  /** In the world. */
   target(): { point: Vector3; normal: Vector3; node: Object3D } | undefined;
-  commit(): boolean;
 }
 
 export interface LampController {

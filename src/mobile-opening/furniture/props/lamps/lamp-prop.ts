@@ -1,3 +1,4 @@
+import type { EnvironmentAction } from "../../../presence/commands/environment-effect.ts";
 import type { PresenceMenuAction } from "../../../presence/menu/menu-records.ts";
 import type { PropHost, RoomProp } from "../../controller/room-prop.ts";
 import type { ObjectSessionAdapter } from "../../object-view/object-session-adapter.ts";
@@ -26,7 +27,7 @@ class ControlledLamp implements RoomProp {
   #lastLevel = FIRST_LEVEL;
   #available = true;
   #removed = false;
-  #walkOver: { cancel?(reason: string): unknown } | null | undefined;
+  #walkOver: EnvironmentAction | null | undefined;
 
   constructor(host: PropHost, lamp: LampController) {
     this.#host = host;
@@ -150,7 +151,7 @@ class ControlledLamp implements RoomProp {
   }
 
   #cancelWalkOver(reason: string): void {
-    this.#walkOver?.cancel?.(reason);
+    this.#walkOver?.cancel(reason);
     this.#walkOver = undefined;
   }
 
