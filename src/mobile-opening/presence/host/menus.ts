@@ -57,7 +57,7 @@ function environmentAction(host: Host, action: PresenceMenuAction): PresenceMenu
     changed(host);
     return true;
   }
-  return { ...action, kind: "signature", run };
+  return { ...action, kind: "signature", inPlace: true, run };
 }
 
 function residentActions(host: Host, resident: Resident): PresenceMenuAction[] {

@@ -57,7 +57,8 @@ export function openDialogue(menu: MenuOpening, onInteraction: InteractionHandle
       onFocusUnavailable: (message) => valid() && card.status(message),
       onReturn,
     };
-    return { ...target, react: false as const, ...callbacks };
+    const actions = target.actions?.filter(({ inPlace }) => !inPlace);
+    return { ...target, actions, react: false as const, ...callbacks };
   }
 
   const reopen = () => (present() ? menu.open({ ...target, react: false }) : undefined);
@@ -67,7 +68,7 @@ export function openDialogue(menu: MenuOpening, onInteraction: InteractionHandle
     cancelPendingFocus();
     const request = { ...interaction(reopen), expandActions: true, initialAction };
     const { operation } = menu;
-    const answer = await onInteraction(request);
+    const answer = !initialAction.inPlace && (await onInteraction(request));
     // A request that a newer one has cancelled answers false too.
     const declined = answer === false && operation === menu.operation && valid();
     return declined ? initialAction.run() : answer;

@@ -11,6 +11,8 @@ export interface PresenceMenuAction {
   kind?: ActionKind;
   /** "resume-world" hands the actor back to its own day. */
   interactionIntent?: string;
+  /** It needs the furniture, which rests during a focus: it runs in place, and no focus lists it. */
+  inPlace?: boolean;
   /** False when it was refused or superseded; the message of an error is shown. */
   run(): boolean | Promise<boolean>;
 }

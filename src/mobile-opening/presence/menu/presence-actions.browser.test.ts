@@ -56,6 +56,19 @@ test("a declined action runs in place, the last one only, and a declined focus s
   expect(said(".npc-status")).toBe("暂时无法聚焦，请稍后再试");
 });
 
+test("an action at the furniture asks for no focus, and is not offered in one", async () => {
+  const handler = vi.fn<InteractionHandler>(() => true);
+  const run = vi.fn(() => true);
+  open(handler, {
+    actions: [{ id: "touch-lamp", label: "lamp", kind: "signature", inPlace: true, run }],
+  });
+  listed()[0].click();
+  await settled();
+  expect([run.mock.calls.length, handler.mock.calls.length]).toEqual([1, 0]);
+  find('[data-control="focus"]').click();
+  expect(handler.mock.calls[0][0].actions).toEqual([]);
+});
+
 test.each<[string, InteractionHandler]>([
   ["refused", () => undefined],
   ["failed", () => Promise.reject(new Error("no camera"))],
