@@ -100,12 +100,13 @@ export function bistroTable(top: Paint, iron: Paint, radius: number): Patch[] {
   ];
 }
 
-/** One moulded shell on splayed legs, facing +z. Its seat is a shallow bowl, nowhere flat. */
+/** One moulded shell on splayed legs, facing +z. Its seat is a low, raked scoop, nowhere flat. */
 export function shellChair(paint: Paint, legs: Paint): Patch[] {
-  const [seat, radius, back, lean] = [0.33, 0.1, 0.3, 1.36];
+  const [seat, radius, back, lean] = [0.33, 0.1, 0.42, 1.12];
+  const [bottom, rake, rim] = [0.27, 0.33, 0.1];
   const shell = createPatch({
     paint,
-    sheet: 0.008,
+    sheet: 0.016,
     us: 12,
     vs: 22,
     at(u, v) {
@@ -113,13 +114,16 @@ export function shellChair(paint: Paint, legs: Paint): Patch[] {
       const angle = Math.min(lean, Math.max(0, (along - seat) / radius));
       const up = Math.max(0, along - seat - radius * lean);
       const side = u * 2 - 1;
-      const curl = 0.04 * side ** 2;
       const front = Math.max(0, 1 - along / seat);
+      const curl = rim * Math.abs(side) ** 1.5 * (1 - 0.85 * front ** 1.5);
       const ends = 1 - 0.3 * Math.abs(v * 2 - 1) ** 6;
       const y =
-        radius * (1 - Math.cos(angle)) + up * Math.sin(lean) + 0.03 * front ** 2 * (1.6 - front);
+        radius * (1 - Math.cos(angle)) +
+        up * Math.sin(lean) +
+        rake * seat * front -
+        0.02 * front ** 8;
       const z = 0.23 - Math.min(along, seat) - radius * Math.sin(angle) - up * Math.cos(lean);
-      return [side * 0.235 * ends, 0.43 + y + curl * Math.cos(angle), z + curl * Math.sin(angle)];
+      return [side * 0.27 * ends, bottom + y + curl * Math.cos(angle), z + curl * Math.sin(angle)];
     },
   });
   const leg = (x: number, z: number) =>
@@ -128,7 +132,7 @@ export function shellChair(paint: Paint, legs: Paint): Patch[] {
       radius: [0.009, 0.015],
       path: [
         [x * 0.2, 0, z * 0.21],
-        [x * 0.11, 0.425, z * 0.09],
+        [x * 0.09, bottom + rake * (0.1 + z * 0.08), z * 0.08],
       ],
     });
   return [shell, ...[-1, 1].flatMap((x) => [-1, 1].flatMap((z) => leg(x, z)))];

@@ -1,5 +1,5 @@
 /** What a body is posed on. World metres, y up; rotations in plain records are [x, y, z, w]. */
-import type { BufferGeometry, Matrix4, Mesh, Object3D, Vector3 } from "three";
+import type { Box3, BufferGeometry, Matrix4, Mesh, Object3D, Vector3 } from "three";
 import type { Side } from "../../lib/game/character/character-rig.ts";
 import type { Triple } from "../../lib/numbers.ts";
 import type { FurnitureContactSurface } from "../body/surfaces/furniture-contact-surface.ts";
@@ -57,6 +57,8 @@ export interface SeatCursors {
 /** How a body was fitted to a seat. The fit adds what only it reads. */
 export interface SeatConstraint extends SeatCursors {
   curved?: boolean;
+  /** Present where the body was fitted to the very feet that it arrives on. */
+  arrivalFloorFeet?: object;
   supportMode?: string;
   /** From the seat up to the hip joint. */
   pelvisClearance?: number;
@@ -97,6 +99,14 @@ export interface PlantContact {
   matrix: Matrix4;
 }
 
+/** A piece of furniture or a wall near a seat. */
+export interface BodyObstacle {
+  key: string;
+  nodes: readonly Mesh[];
+  bounds(): Box3;
+  getRevision(): number;
+}
+
 /** A seat, bed or plant of the room, or a planner's copy of one with what it has fitted. */
 export interface ContactAnchor
   extends FurnitureAnchor,
@@ -112,6 +122,8 @@ export interface ContactAnchor
   seatEntryStanding?: { status: string; coverage?: string } | null;
   seatWalkingTail?: SeatWalkingTailDescriptor;
   seatConstraint?: SeatConstraint | null;
+  /** What a body on a curved seat must not touch. */
+  bodyObstacles?: readonly BodyObstacle[];
   contactTrajectory?: ContactTrajectory | null;
 
   /** Of a bed. */

@@ -9,10 +9,10 @@ import type { Diagnostic, Token } from "../body/pose/verdict.ts";
 import type { FurnitureContactSurface } from "../body/surfaces/furniture-contact-surface.ts";
 import type { ContactAnchor, FloorAnchor } from "./anchors.ts";
 import type { BedLyingPose } from "./bed/bed-entry-records.ts";
+import type { CurvedFit, CurvedFitOptions } from "./curved-seat/curved-records.ts";
 import type { ContactFrame, ContactTransition, SupportFrame } from "./motion-frame.ts";
 import type { StandingTurnRecipe } from "./standing/turn-recipe.ts";
 import type { WalkTerrainDiagnostic } from "./walking/walk-state.ts";
-
 /** A solver whose changes last one frame. */
 export interface Overlay extends StateChannel {
   /** Puts the bones back that it changed. */
@@ -169,7 +169,11 @@ export type PlanningSteps<Result> = Generator<{ stage: string }, Result>;
 export interface SeatBody extends Overlay, OwnsBones {
   plan(anchor: ContactAnchor, id: string): SeatBodyFit;
   planSteps(anchor: ContactAnchor, id: string): PlanningSteps<SeatBodyFit>;
-  planCurvedSteps(anchor: ContactAnchor, id: string, options?: object): PlanningSteps<SeatBodyFit>;
+  planCurvedSteps(
+    anchor: ContactAnchor,
+    id: string,
+    options?: CurvedFitOptions,
+  ): PlanningSteps<CurvedFit>;
   save(): void;
   solve(
     anchor: ContactAnchor,

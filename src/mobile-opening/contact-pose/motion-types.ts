@@ -62,6 +62,11 @@ export interface PlanningHooks {
 
 export type PosedCharacter = Character & PlanningHooks & WateringHints;
 
+/** A planning actor carries its own composer. */
+export interface WithPlanningMotion {
+  planningMotion?: Partial<Omit<PresenceMotion, "resetPlanningState">> & object;
+}
+
 /** Which solvers a composer has; a plan runs only on one that has those it was made with. */
 export interface ContactProducerCoverage {
   version: 3;

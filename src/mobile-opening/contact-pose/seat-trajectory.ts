@@ -14,6 +14,9 @@ export const seatCurve = (progress: number, side: boolean) => ({
   travel: side ? smooth((progress - 0.48) / 0.48) : smooth((progress - 0.3) / 0.63),
 });
 
+/** In body heights. The capsule starts clear of the cushion, so it meets all but the seat itself. */
+export const TORSO = { from: 0.11, to: 0.4, radius: 0.065 };
+
 type Producer = Partial<
   Pick<ContactProducerCoverage, "seatBody" | "arrivalSupportVersion" | "seatTurnSupportVersion">
 >;

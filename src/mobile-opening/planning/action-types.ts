@@ -3,6 +3,7 @@ import type { QuaternionTuple, Vector3, Vector3Tuple } from "three";
 import type { Side } from "../../lib/game/character/character-rig.ts";
 import type { Refusal } from "../body/pose/verdict.ts";
 import type { ContactAnchor } from "../contact-pose/anchors.ts";
+import type { CurvedBodyProposal } from "../contact-pose/curved-seat/curved-records.ts";
 import type { ContactProducerCoverage } from "../contact-pose/motion-types.ts";
 import type {
   ContactPlan,
@@ -31,16 +32,6 @@ export interface ActionRequest {
   readonly preparedOnly?: boolean;
 }
 
-/** A curved seat's body, proposed but not fitted yet. */
-export interface SeatBodyProposal {
-  /** Added to the seat's own facing. */
-  yaw?: number;
-  hipTarget?: readonly [x: number, z: number];
-  lateral?: number;
-  offset?: number;
-  supportMode?: string;
-}
-
 interface Remainder<Kind, Row> {
   schema: "marquil-original-seat-proposal-remainder/v1";
   kind: Kind;
@@ -54,7 +45,7 @@ interface Remainder<Kind, Row> {
 /** Other ways into the seat from the same standing point, should the real arrival not suit the plan. */
 export type ArrivalContinuation =
   | Remainder<"already-fitted-planar", { anchor: ContactAnchor }>
-  | Remainder<"curved-proposals", { spec: SeatBodyProposal; pointIndex?: number }>;
+  | Remainder<"curved-proposals", { spec: CurvedBodyProposal; pointIndex?: number }>;
 
 /** What the context reads of a solver's ready result. All else is carried along unchanged. */
 export interface SolvedPlan {

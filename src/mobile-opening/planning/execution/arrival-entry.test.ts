@@ -1,6 +1,7 @@
 import { Vector3 } from "three";
 import { describe, expect, test, vi } from "vitest";
 import type { ContactAnchor } from "../../contact-pose/anchors.ts";
+import type { CurvedFit } from "../../contact-pose/curved-seat/curved-records.ts";
 import { FRAME, poseOf } from "../../contact-pose/testing/sample-resident.ts";
 import {
   createSlowSkinCheck,
@@ -174,7 +175,7 @@ describe("an arrival", () => {
       copy.root.position.x = 7;
       yield { stage: "fitting" };
       resumedAt.add(copy.root.position.x);
-      return fits.shift()!;
+      return fits.shift() as CurvedFit;
     };
     const entry = await prepare({ yieldControl: async () => pausedAt.add(copy.root.position.x) });
     expect(entry).toMatchObject({ status: "ready", replacement: true, bodyTrials: 5 });

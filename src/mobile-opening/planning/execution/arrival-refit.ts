@@ -1,11 +1,13 @@
 /** Fits a body onto a curved seat anew, for the feet that the resident really arrived on. */
-import { type Quaternion, Vector3 } from "three";
+import type { Quaternion, Vector3 } from "three";
 import { MIXED_SEAT } from "../../body/pose/presence-seat-load-mode.ts";
 import { blocked } from "../../body/pose/verdict.ts";
 import { DEFAULT_HEIGHT, flatDistance, yawRotation } from "../../body/standing.ts";
 import type { ContactAnchor } from "../../contact-pose/anchors.ts";
+import type { CurvedBodyProposal } from "../../contact-pose/curved-seat/curved-records.ts";
+import { placeProposal, stationsBefore } from "../../contact-pose/curved-seat/seat-places.ts";
 import type { PlanningCursor } from "../../planning-copy/planning-cursor.ts";
-import type { Refusal, SeatBodyProposal } from "../action-types.ts";
+import type { Refusal } from "../action-types.ts";
 import type { ContextState } from "../context-state.ts";
 import { roomFacts } from "../solver/entry-search.ts";
 import { captureCursor } from "./binding.ts";
@@ -21,56 +23,32 @@ export interface EntrySearch {
 
 type Placed = ContactAnchor & { position: Vector3; quaternion: Quaternion };
 
-/** How far from a seat one may stand, as shares of the body's height. */
-const STATION_REACH = { least: 0.1, most: 0.55 };
-const STATION_LEVEL = 0.06;
-const NOT_BEHIND = -0.3;
-
 const refuse = (why: string) => blocked(`execution-arrival-consumer-${why}`);
 
 export const isAtLanding = ({ saved }: ExecutionArrivalState, point: Vector3) =>
   flatDistance(point, saved.rootPose.position) <= 1e-7;
 
-function proposeSeat({ state, arrival }: EntrySearch, spec: SeatBodyProposal): Placed {
+function proposeSeat({ state, arrival, planned }: EntrySearch, spec: CurvedBodyProposal): Placed {
   const { record, pair } = arrival.session;
   const source = record.source as Placed;
   const frame = source.seatFrame?.current();
   const position = frame?.mapPosition(source.position) ?? source.position.clone();
-  const yaw = (frame?.yaw ?? source.yaw) + (spec.yaw ?? 0);
-  const quaternion = yawRotation(yaw);
-  if (spec.hipTarget) {
-    const hip = pair.actor.contactMeasurements!.hip.clone().setY(0).applyQuaternion(quaternion);
-    position.setX(spec.hipTarget[0]).setZ(spec.hipTarget[1]).sub(hip);
-  } else {
-    position.add(new Vector3(spec.lateral ?? 0, 0, spec.offset ?? 0).applyQuaternion(quaternion));
-  }
+  const yaw = frame?.yaw ?? source.yaw;
+  const seat = { position, yaw, quaternion: yawRotation(yaw) };
   return {
     ...source,
     environmentSource: source,
     ...roomFacts(state.room),
     ...(record.id === "relax" && { deskSurface: null }),
-    position,
-    quaternion,
-    yaw,
+    bodyObstacles: planned.bodyObstacles,
+    ...placeProposal(seat, spec, pair.actor.contactMeasurements!.hip),
   };
 }
 
 /** The landing's rank among the standing points before the seat, nearest first; −1 if it is none. */
 function stationRank({ state: { room }, arrival }: EntrySearch, seat: Placed): number {
   const height = arrival.session.pair.actor.height || DEFAULT_HEIGHT;
-  const forward = new Vector3(0, 0, 1).applyQuaternion(seat.quaternion);
-  const away = (point: Vector3) => flatDistance(point, seat.position);
-  return (room.graph?.nodes ?? [])
-    .map(({ point }) => point)
-    .filter(
-      (point) =>
-        Math.abs(point.y - (seat.floorY ?? 0)) <= STATION_LEVEL &&
-        away(point) >= STATION_REACH.least * height &&
-        away(point) <= STATION_REACH.most * height &&
-        point.clone().sub(seat.position).setY(0).normalize().dot(forward) >= NOT_BEHIND,
-    )
-    .sort((a, b) => away(a) - away(b))
-    .findIndex((point) => isAtLanding(arrival, point));
+  return stationsBefore(seat, room, height).findIndex((point) => isAtLanding(arrival, point));
 }
 
 /** Work that starts from the landing and goes on where it left off, unseen by the session. */
@@ -105,7 +83,7 @@ function createFitCursor({ session, saved }: ExecutionArrivalState) {
   return { run, release };
 }
 
-async function fitBody(search: EntrySearch, seat: Placed, spec: SeatBodyProposal) {
+async function fitBody(search: EntrySearch, seat: Placed, spec: CurvedBodyProposal) {
   const { arrival, planned, isCurrent: current } = search;
   const { pair, record, budget } = arrival.session;
   const fit = createFitCursor(arrival);
@@ -144,7 +122,7 @@ async function fitBody(search: EntrySearch, seat: Placed, spec: SeatBodyProposal
 /** Null when the proposal doesn't fit. Only the station that the resident stands on is ever tried. */
 export async function refitCurvedSeat(
   search: EntrySearch,
-  spec: SeatBodyProposal,
+  spec: CurvedBodyProposal,
   lowestRank = -1,
 ): Promise<ContactAnchor | Refusal | null> {
   const seat = proposeSeat(search, spec);

@@ -1,13 +1,11 @@
 /** Whether a torso gets from a standing point down onto a seat without passing through anything. */
 import { MathUtils, Quaternion, Vector3 } from "three";
 import { flatDistance } from "../../body/standing.ts";
-import { seatCurve } from "../../contact-pose/seat-trajectory.ts";
+import { seatCurve, TORSO } from "../../contact-pose/seat-trajectory.ts";
 import { bodyMeasures, type EntryRole, type EntrySearch } from "./entry-search.ts";
 import type { EntryCandidate, FittedPair, Steps } from "./solver-types.ts";
 
 const LAST_SAMPLE = 10;
-/** In body heights. The capsule starts clear of the cushion, so it meets all but the seat itself. */
-const TORSO = { from: 0.11, to: 0.4, radius: 0.065 };
 const SOFA_REACH = 0.36;
 const CORNERS = [-0.075, 0.075].flatMap((x) => [-0.06, 0.06].map((z) => new Vector3(x, 0, z)));
 

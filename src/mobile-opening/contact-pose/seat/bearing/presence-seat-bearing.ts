@@ -103,7 +103,7 @@ function gapFigures(rows: readonly BearingSampleRow[]) {
   return { samples: rows.length, missing: rows.length - gaps.length, minGap, maxGap };
 }
 
-function loadPointsOf({ root, bones }: MeasuredActor): LoadPoints {
+export function loadPointsOf({ root, bones }: MeasuredActor): LoadPoints {
   const at = (name: string) => worldPoint(bones[name] ?? root).toArray();
   return { Hips: at("Hips"), Left: at("LeftUpLeg"), Right: at("RightUpLeg") };
 }

@@ -17,6 +17,10 @@ import { DEFAULT_HEIGHT } from "../../../body/standing.ts";
 import { evaluateSeatEnvelope } from "../../../body/surfaces/seat-envelope.ts";
 import { type ContactAnchor, inPoseBatch } from "../../anchors.ts";
 import type { FeetPort, PlanningSteps, SeatBody, SeatBodyFit } from "../../components.ts";
+import {
+  type CurvedSeatedBodyPlanner,
+  createCurvedSeatedBodyPlanner,
+} from "../../curved-seat/curved-body-planner.ts";
 import type { ContactTransition } from "../../motion-frame.ts";
 import { inspectPresenceSeatBearing } from "../bearing/presence-seat-bearing.ts";
 import { bySide, type FootGoals, measureLegs } from "../legs.ts";
@@ -205,6 +209,7 @@ export function createSeatedBodyContact(character: PinnedActor, parts: SeatBodyP
     ...bonesNamed(character.bones, ARM_BONES),
   ];
   let saved = NO_BONES;
+  let curved: CurvedSeatedBodyPlanner | undefined;
 
   function restore(): void {
     saved = restoreBones(character.root, saved);
@@ -220,10 +225,8 @@ export function createSeatedBodyContact(character: PinnedActor, parts: SeatBodyP
     plan: (anchor, id, { spec }: { spec?: PlanarSpec } = {}) =>
       planWith(rig, anchor, id, spec ? [spec] : PLANAR_SPECS),
     planSteps: (anchor, id) => planSteps(rig, anchor, id),
-    *planCurvedSteps() {
-      yield { stage: "curved-body-trial" };
-      return blocked("curved-seat-body-planner-not-available");
-    },
+    planCurvedSteps: (...request) =>
+      (curved ??= createCurvedSeatedBodyPlanner(rig)).planSteps(...request),
     save() {
       saved = saveBones(ownedBones, saved);
     },

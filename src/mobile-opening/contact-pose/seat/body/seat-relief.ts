@@ -14,21 +14,28 @@ export interface SeatRelief {
 
 /** How far the relief reaches above and below the seat's height; backs and frames lie outside. */
 const [RISE, DEPTH] = [0.04, 0.12];
+/** In a curved seat the body lies on the sides too. */
+const BOWL_RISE = 0.1;
 /** Where the top has fallen this far, the seat ends. */
 const EDGE_DROP = 0.02;
 const [EDGE_STEP, EDGE_REACH] = [0.01, 1];
 
-export function seatRelief({ seatSurface, surface }: ContactAnchor): SeatRelief | null {
+export function seatRelief({
+  seatSurface,
+  surface,
+  seatConstraint,
+}: ContactAnchor): SeatRelief | null {
   const indices = seatSurface?.isCurrent() && getSeatSurfaceQuery(seatSurface)?.indices();
   if (!indices || surface === undefined) return null;
-  const ceiling = surface + RISE;
+  const rise = seatConstraint?.curved ? BOWL_RISE : RISE;
+  const ceiling = surface + rise;
   const ray = new Ray(new Vector3(), new Vector3(0, -1, 0));
 
   const heightAt = ({ x, z }: Vector3) => {
     ray.origin.set(x, ceiling, z);
     let depth = Infinity;
     for (const index of indices)
-      depth = Math.min(depth, index.rayDistance(ray, RISE + DEPTH) ?? Infinity);
+      depth = Math.min(depth, index.rayDistance(ray, rise + DEPTH) ?? Infinity);
     return ceiling - depth;
   };
 

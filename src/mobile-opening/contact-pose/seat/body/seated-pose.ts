@@ -16,7 +16,7 @@ import { moveBone, turnBone, worldPoint } from "../../../body/two-bone.ts";
 import type { ContactAnchor } from "../../anchors.ts";
 import type { FeetPort } from "../../components.ts";
 import { seatCurve } from "../../seat-trajectory.ts";
-import { type FootGoals, type Legs, solveLeg } from "../legs.ts";
+import { type FootGoals, type Leg, type Legs, solveLeg } from "../legs.ts";
 import { bodyRegions } from "../presence-seat-body-witness.ts";
 import { facingOf } from "../support/leg-swing.ts";
 import { gapAbove, type SeatRelief } from "./seat-relief.ts";
@@ -61,6 +61,9 @@ const EDGE_MARGIN = 0.04;
 /** The body begins to bend here; before, it goes over from the frame's pose to the neutral one. */
 const BEGINNING = 0.2;
 
+export const kneePole = ({ sign }: Leg, heading: Quaternion) =>
+  new Vector3(0.05 * sign, 0.5, 1).applyQuaternion(heading);
+
 const leanAt = (seatedness: number) => LEAN * envelope(seatedness, BEGINNING, 0.38, 0.1, 0.32);
 
 /** How the pelvis makes up for feet that aren't where the fit had them. */
@@ -71,7 +74,8 @@ function accommodation(
   { seatedness, stance }: SeatedMoment,
 ) {
   const shift = new Vector3();
-  if (!stance?.weight || !anchor.position) return { swivel: 0, sideways: 0, shift };
+  const isForeseen = anchor.seatConstraint?.arrivalFloorFeet !== undefined;
+  if (!stance?.weight || !anchor.position || isForeseen) return { swivel: 0, sideways: 0, shift };
   const distance = shift.subVectors(stance.centre, anchor.position).setY(0).length();
   const { x, z } = shift.normalize().clone().applyQuaternion(facingOf(anchor).clone().invert());
   const swivel = clamp(SWIVEL_SHARE * Math.atan2(x, z), -MAX_SWIVEL, MAX_SWIVEL);
@@ -149,10 +153,9 @@ export function poseSeatedBody(
 
   let isReached = true;
   const bendLegs = () => {
-    const pole = (sign: number) => new Vector3(0.05 * sign, 0.5, 1).applyQuaternion(heading);
-    isReached = SIDES.map((side) => solveLeg(legs[side], goals[side], pole(legs[side].sign))).every(
-      Boolean,
-    );
+    isReached = SIDES.map((side) =>
+      solveLeg(legs[side], goals[side], kneePole(legs[side], heading)),
+    ).every(Boolean);
   };
   bendLegs();
   const lift = restOnSeat(rig, relief, seatedness, bendLegs);

@@ -70,7 +70,7 @@ interface Body {
 }
 
 /** A knee is never locked; metres. */
-const LEG_SLACK = 0.008;
+export const LEG_SLACK = 0.008;
 export const MAX_LENGTH_ERROR = 1e-6;
 
 export const refusal = (why: string, measured?: Partial<SupportDiagnostic>): SupportDiagnostic => ({
