@@ -17,14 +17,15 @@ import type { ArrivalEntryOptions } from "./execution-types.ts";
 vi.mock("../presence-action-plan.ts", { spy: true });
 vi.setConfig({ testTimeout: 120_000 });
 
-const [SOFA, CHAIR] = ["1", "3"];
+/** The first two stand in the studio, the shell in the café. */
+const [SOFA, CHAIR, SHELL] = ["1", "3", "4"];
 
-/** Plans a seat of the studio, skips the walk and lands before it. `remainder` edits the plan's. */
+/** Plans a seat, skips the walk and lands before it. `remainder` edits the plan's. */
 async function landBefore(
   key: string,
   remainder?: (planned: ContactAnchor) => Partial<ArrivalContinuation>,
 ) {
-  const { room } = await openAdaptiveRoom("studio");
+  const { room } = await openAdaptiveRoom(key === SHELL ? "cafe" : "studio");
   const stage = await openRehearsal(room);
   const request = { id: "relax", anchor: room.anchors.seats.find((seat) => seat.key === key) };
   let admission = ready(stage.context.resolveRequest(request));
@@ -150,6 +151,17 @@ describe("an arrival", () => {
     });
     ready(context.commitExecutionArrivalSelection(token, entry.selection, own));
     expect(plan.anchor!.position).toEqual(admission.anchor!.position);
+  });
+
+  test("that doesn't suit a shell's plan gets a body fitted to the feet that landed", async () => {
+    const { context, own, plan, token, prepare, spoil, move } = await landBefore(SHELL);
+    spoil();
+    const entry = ready(await prepare());
+    expect(entry.replacement).toBe(true);
+    ready(context.commitExecutionArrivalSelection(token, entry.selection, own));
+    context.releaseExecutionArrivalState(token, own);
+    expect(plan.anchor!.bodyObstacles?.length).toBeGreaterThan(0);
+    expect([...move(true)]).toHaveLength(entry.prediction.frames!);
   });
 
   test("refits curved proposals within what is left of the planner's trials", async () => {
