@@ -315,6 +315,14 @@ test("it finds a stand before a tub chair, whose rim hangs over the floor", asyn
   expect(director.actionRejection).toBeNull();
 });
 
+test("it departs from a stand with a shoe on the edge of a rug", async () => {
+  const { room } = await openAdaptiveRoom("living", { spawn: onFloor(0, 0.5) });
+  const { director, until } = await directResident(room);
+  const reservation = director.reserveFurniturePreparation({ id: "relax" });
+  await until(() => reservation.departure, 2);
+  expect(await reservation.ready).toMatchObject({ status: "ready", origin: room.home });
+});
+
 describe("without an action context", () => {
   async function unproved(reducedMotion: boolean) {
     const { room, character, root } = await inEmptyRoom();

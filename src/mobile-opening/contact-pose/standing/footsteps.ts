@@ -91,6 +91,12 @@ function meetsRoom({ geometry }: Ground, leg: Leg, goal: FootGoal, body: Vector3
   return ends.some((end) => geometry.rayDistance(ankle, end) !== null);
 }
 
+/** A posed foot is raised clear of what lies under any of its skin, which is right for a rug's edge only. */
+function wouldBeLifted(ground: Ground, leg: Leg, goal: FootGoal): boolean {
+  const clear = floorGoal(ground, leg.flatFoot, goal, true);
+  return clear !== null && clear.position.y - goal.position.y > MAX_UNEVENNESS;
+}
+
 /** The foot on level floor at a place, with room for it and a free way from the body's axis. */
 export function restingPlace(
   ground: Ground,
@@ -98,12 +104,12 @@ export function restingPlace(
   place: FootGoal,
   body: Vector3,
 ): FootGoal | Hindered {
-  // The posed leg is corrected by all of the foot's skin: one vertex over furniture would lift it there.
-  const goal = floorGoal(ground, leg.flatFoot, place, true);
+  const goal = floorGoal(ground, leg.flatFoot, place);
   if (!goal) return { fault: "floor-missing" };
   const isLevel = goal.supportGap <= SOLE_CONTACT.most && goal.unevenness <= MAX_UNEVENNESS;
   if (!isLevel) return { fault: "obstructed", at: place };
-  return meetsRoom(ground, leg, goal, body) ? { fault: "obstructed", at: goal } : goal;
+  const isHindered = meetsRoom(ground, leg, goal, body) || wouldBeLifted(ground, leg, goal);
+  return isHindered ? { fault: "obstructed", at: goal } : goal;
 }
 
 /** The stepping foot at a phase from 0 to 1: heel first into the air, and over what lies between. */
