@@ -2,9 +2,14 @@ import { Vector3 } from "three";
 import { describe, expect, test } from "vitest";
 import type { ContactAnchor } from "../contact-pose/anchors.ts";
 import { sampleCharacter } from "../contact-pose/testing/sample-resident.ts";
+import { finish } from "../geometry/presence-geometry-runtime.ts";
 import { openAdaptiveRoom } from "../room-model/testing/adaptive-room.ts";
 import { prepareEnvironmentAction } from "./prepare-environment-action.ts";
-import { type EnvironmentPlan, resolveEnvironmentAction } from "./presence-action-plan.ts";
+import {
+  type EnvironmentPlan,
+  resolveEnvironmentAction,
+  solveEnvironmentActionSteps,
+} from "./presence-action-plan.ts";
 import type { SolverActor } from "./solver/solver-types.ts";
 import { openRehearsal, ready } from "./testing/rehearsal.ts";
 
@@ -47,6 +52,14 @@ describe("the search for an entry", () => {
       chair.deskSurface,
       null,
     ]);
+  });
+
+  test("finds the same entry when each standing point tries its nearest target first", () => {
+    const request = { id: "relax", anchor: chair };
+    const steps = solveEnvironmentActionSteps(bare, room, request, room.home, { nearEntry: true });
+    expect(ready(finish(steps)).selectionSummary).toEqual(
+      ready(solve("relax", chair)).selectionSummary,
+    );
   });
 
   test("counts every standing point that it can't reach, and tries each once", () => {

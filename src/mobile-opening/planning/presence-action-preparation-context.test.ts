@@ -1,4 +1,5 @@
 import { expect, test, vi } from "vitest";
+import { poseOf } from "../contact-pose/testing/sample-resident.ts";
 import { openAdaptiveRoom } from "../room-model/testing/adaptive-room.ts";
 import { createPresenceActionPreparationContext } from "./presence-action-preparation-context.ts";
 import { openRehearsal, ready } from "./testing/rehearsal.ts";
@@ -68,7 +69,10 @@ test("a refusal is remembered, and solved anew only when asked for; a failure is
   expect(refusal).toMatchObject({ reason: "no-safe-entry", retryable: true });
   expect([peek(), context.resolveRequest(sit)]).toEqual(["blocked", refusal]);
   solves.mockRejectedValueOnce(new Error("broken"));
-  expect(await context.prepareRequest(sit)).toMatchObject({ reason: "seat-preparation-failed" });
+  expect(await context.prepareRequest(sit)).toMatchObject({
+    reason: "seat-preparation-failed",
+    detail: "broken",
+  });
   expect(peek()).toBe("not-prepared");
 });
 
@@ -84,4 +88,21 @@ test("the search for the nearest desk passes over seats that have none", async (
     reason: "missing-current-desktop",
     preparable: false,
   });
+});
+
+test("with a context that can't plan in slices, it plans on a copy of its own", async () => {
+  const { character, context: native } = await openRehearsal(room);
+  const resolvePreparedRequest = vi.fn(native.resolvePreparedRequest);
+  const context = createPresenceActionPreparationContext({
+    context: { ...native, resolvePreparedRequest, prepareEnvironmentRequest: undefined },
+    character,
+    room,
+    yieldControl: async () => {},
+  });
+  const pose = poseOf(character);
+  await context.prepareRequest(sit);
+  const offered = ready(resolvePreparedRequest.mock.lastCall?.[2]);
+  expect(offered.anchor.environmentSource).toBe(room.work);
+  expect(offered.path.at(-1)!.distanceTo(offered.anchor.approach)).toBeLessThan(0.01);
+  expect(poseOf(character)).toEqual(pose);
 });

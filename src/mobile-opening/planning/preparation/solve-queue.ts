@@ -1,7 +1,7 @@
 /** Furniture solves, in slices and strictly one after another: there is one planning actor. */
 import type { Vector3 } from "three";
 import { isAbortError } from "../../../lib/abort.ts";
-import { blocked } from "../../body/pose/verdict.ts";
+import { blocked, detailOf } from "../../body/pose/verdict.ts";
 import {
   createPlanningActor,
   type PlanningSandbox,
@@ -82,7 +82,8 @@ export function createSolveQueue(setting: PreparationSetting, pins: FactPins, ca
       const solved = await plan(entry, request);
       return isCurrent(entry) ? admit(solved) : blocked(CANCELLED);
     } catch (error) {
-      return blocked(isAbortError(error) || !isCurrent(entry) ? CANCELLED : FAILED);
+      if (isAbortError(error) || !isCurrent(entry)) return blocked(CANCELLED);
+      return blocked(FAILED, { detail: detailOf(error) });
     }
   }
 

@@ -69,6 +69,7 @@ const createBed = (host: Host) =>
       resident?.director?.commandInPlace("idle", "放松一下");
       changed(host);
     },
+    onRefused: () => host.speech.say("暂时无法上床"),
     onChange({ phase, reason }) {
       host.status.set("presenceBedAction", phase);
       host.status.set("presenceBedActionReason", reason ?? "");

@@ -2,12 +2,14 @@
  * "Go to bed" in the resident's menu. It stays there, whatever the hour, until the visitor wants
  * something else; the director does the walking, the lying down and the getting up.
  */
-
 import {
   createPresenceFurniturePreparation,
   type PreparationOwner,
 } from "../../commands/presence-furniture-preparation.ts";
-import type { ManualFurnitureRequest } from "../../commands/presence-furniture-state.ts";
+import {
+  furnitureActionState,
+  type ManualFurnitureRequest,
+} from "../../commands/presence-furniture-state.ts";
 import type {
   FurnitureRuntimeState,
   HumanFurnitureRuntime,
@@ -18,6 +20,8 @@ export interface BedRuntimeOptions {
   getOwner(): PreparationOwner | undefined;
   /** The resident stands again. */
   onFinish(): void;
+  /** No way into the bed was found. */
+  onRefused(): void;
   onChange(state: FurnitureRuntimeState): void;
 }
 
@@ -61,6 +65,7 @@ export function createBedRoomRuntime(host: BedRuntimeOptions): HumanFurnitureRun
       if (status === "commanded") enter("entering");
       else if (status === "preparing") enter("preparing");
       else if (phase === "preparing") enter("idle", why);
+      if (status === "rejected") host.onRefused();
     },
   });
 
@@ -74,24 +79,35 @@ export function createBedRoomRuntime(host: BedRuntimeOptions): HumanFurnitureRun
 
   function cancel(why = "cancelled"): boolean {
     if (phase === "idle" || phase === "leaving") return false;
-    const isOnItsWay = phase !== "preparing";
-    if (isOnItsWay) enter("leaving", why);
+    if (phase !== "preparing") {
+      if (!director?.commandInPlace("idle", "放松一下")) return false;
+      enter("leaving", why);
+    }
     preparation.cancel(why);
-    if (isOnItsWay) director?.commandInPlace("idle", "放松一下");
     return true;
   }
 
-  function follow(frame: ResidentFrame) {
-    const isOurs = frame.requestToken === request?.requestToken && frame.id === "sleep";
-    if (phase === "entering" && isOurs && frame.phase === "contact") enter("lying");
-    const hasEnded =
-      director?.sessionSnapshot?.terminal || director?.actionRequest !== request?.requestToken;
-    if ((phase === "entering" || phase === "lying") && hasEnded) {
-      enter("leaving", director?.sessionSnapshot?.reason);
-    } else if (phase === "leaving" && !frame.moving && (frame.phase === "free" || frame.blocked)) {
-      enter("idle", reason);
-      host.onFinish();
-    }
+  function followCommand(state: ResidentFrame) {
+    if (!request || !director) return;
+    const { actionRequest, actionRejection: rejection, contactRetirement: retirement } = director;
+    const progress = furnitureActionState({
+      key: request.key,
+      request,
+      state,
+      rejection,
+      retirement,
+    });
+    if (actionRequest !== request.requestToken) enter("leaving", "superseded");
+    else if (progress?.status === "contact") enter("lying");
+    else if (progress?.status !== "pending") enter("leaving", progress?.reason);
+  }
+
+  function followExit(frame: ResidentFrame) {
+    // Only this director knows the way that the body came, so a blocked one is not replaced.
+    if (frame.blocked) return enter("idle", frame.reason ?? reason);
+    if (frame.phase !== "free" || frame.moving) return;
+    enter("idle", reason);
+    host.onFinish();
   }
 
   function reset() {
@@ -111,7 +127,10 @@ export function createBedRoomRuntime(host: BedRuntimeOptions): HumanFurnitureRun
     snapshot,
     cancel,
     tick: () => null,
-    observe: (_dt, frame) => follow(frame),
+    observe(_dt, frame) {
+      if (phase === "entering" || phase === "lying") followCommand(frame);
+      else if (phase === "leaving") followExit(frame);
+    },
     reset,
     dispose() {
       reset();
