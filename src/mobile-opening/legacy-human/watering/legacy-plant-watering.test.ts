@@ -139,7 +139,7 @@ test.each([
   const { loaded, run, fetchResource, can } = atPlant("low", async () => answer());
   expect(run(1).reason).toBe("watering-prop-loading");
   await loaded;
-  expect(run(3)).toMatchObject({ phase: "prepare", reason });
+  expect(run(3)).toMatchObject({ phase: "unavailable", reason });
   expect(fetchResource).toHaveBeenCalledOnce();
   expect(can()).toBeUndefined();
 });

@@ -247,6 +247,7 @@ function before(watering: Watering, frame: WateringFrame): WateringToolTarget | 
     return refuse({ ...baseFact(kit), requestToken: owner.token, targetKey: keyOf(anchor) });
   }
   watering.can.prepare(kit.host);
+  if (watering.can.error) giveUp(owner, watering.can.error);
   followClock(owner, dt, time, reducedMotion);
   if (!owner.isPlantUnchanged(kit.roomRoot)) giveUp(owner, "watering-target-changed");
 
