@@ -80,13 +80,3 @@ export function linkAbort(parent?: AbortSignal | null, timeoutMs?: number): Link
     },
   };
 }
-
-/** Settles like `work`, or fails with the signal's reason when that aborts first. */
-export function orAborted<Value>(work: Promise<Value>, signal: AbortSignal): Promise<Value> {
-  return new Promise((resolve, reject) => {
-    const abort = () => reject(signal.reason);
-    if (signal.aborted) abort();
-    else signal.addEventListener("abort", abort, { once: true });
-    work.then(resolve, reject).finally(() => signal.removeEventListener("abort", abort));
-  });
-}

@@ -1,5 +1,4 @@
 import { config } from "../../distribution/deployment-config.ts";
-import { abortError } from "../../lib/abort.ts";
 import { sendPageEvent } from "../../lib/page-events.ts";
 import type { FurnitureContext } from "./furniture-context.ts";
 import type { SocialChannelOptions } from "./service/social-channel.ts";
@@ -10,7 +9,6 @@ export type FurnitureSocialPort = SocialChannelOptions;
 /** The page holds no credentials, so the account shell makes the request. */
 const transport: FurnitureSocialPort["transport"] = (request) =>
   new Promise((resolve, reject) => {
-    request.signal.addEventListener("abort", () => reject(abortError()));
     const detail = { ...request, resolve, reject };
     const isUntaken = sendPageEvent("marquil:space-interactions-request", detail, {
       cancelable: true,

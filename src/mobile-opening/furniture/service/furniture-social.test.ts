@@ -144,6 +144,17 @@ test.each<[string, Spoil]>([
   expect(client.commandStatus(handle)).toBe("accepted");
 });
 
+test.each<[string, () => Promise<Response>]>([
+  ["transport_error", () => new Promise(() => {})],
+  ["invalid_response", async () => new Response(new ReadableStream())],
+])("a transport that ignores the deadline still ends in %s", async (code, transport) => {
+  const { port, context } = connect();
+  context.authenticated = true;
+  const client = createFurnitureSocialClient({ ...port, transport, timeoutMs: 1 });
+  const sent = client.submit(client.prepare("water", PLANT, WATER));
+  await expect(sent).rejects.toMatchObject({ code, outcomeUnknown: true });
+});
+
 test("what is unsound is refused before any request", () => {
   const { port, client, context, signIn, sent } = connect();
   const refuses = (code: string, call: () => unknown) =>

@@ -1,4 +1,4 @@
-import { linkAbort } from "../../../lib/abort.ts";
+import { linkAbort, unlessAborted } from "../../../lib/abort.ts";
 import type { SpaceInteractionsRequest } from "../../../lib/page-events.ts";
 import {
   demandInput,
@@ -158,12 +158,16 @@ export function createSocialChannel(options: SocialChannelOptions) {
       throw new FurnitureSocialError(code, { outcomeUnknown: mutation });
     };
     const request = linkAbort(call.signal, timeoutMs);
+    // A host's transport may let a write run on, so the deadline is kept here.
+    const { signal } = request;
     inFlight.add(request);
     try {
-      const answer = await dispatch(as, call, request.signal);
+      const answer = await unlessAborted(dispatch(as, call, signal), signal);
       if (!isCurrent(as)) fail("identity_changed");
       if (!answer.ok) throw httpRefusal(answer.status, mutation);
-      const envelope: unknown = await answer.json().catch(() => fail("invalid_response"));
+      const envelope: unknown = await unlessAborted(answer.json(), signal).catch(() =>
+        fail("invalid_response"),
+      );
       if (!isCurrent(as)) fail("identity_changed");
       return structuredClone(
         envelopeData(envelope, as.publicationId) ?? fail("unsupported_response"),

@@ -1,6 +1,6 @@
 /** A visitor's furniture command under the adaptive engine: stand still, plan from there, command. */
 import type { Object3D, Vector3 } from "three";
-import { abortError, isAbortError, orAborted } from "../../../lib/abort.ts";
+import { abortError, isAbortError, unlessAborted } from "../../../lib/abort.ts";
 import { isFinitePoint } from "../../body/standing.ts";
 import type { PresenceActionPreparationContext } from "../../planning/presence-action-preparation-context.ts";
 import type { ResidentRoom, RoomWalker } from "../../room-model/resident-room.ts";
@@ -215,7 +215,7 @@ export class PresenceFurniturePreparation {
     const { intent, reservation, request } = entry;
     const { director, context } = entry.owner;
     if (!this.#keeps(entry)) return false;
-    const departure = await orAborted(reservation.ready, entry.abort.signal);
+    const departure = await unlessAborted(reservation.ready, entry.abort.signal);
     if (!this.#keeps(entry)) return false;
     if (departure.status !== "ready" || !isFinitePoint(departure.origin)) {
       const reason = departure.status === "ready" ? undefined : departure.reason;
@@ -224,7 +224,10 @@ export class PresenceFurniturePreparation {
     entry.origin = departure.origin.clone();
     if (!this.#keeps(entry, "furniture-preparation-origin-changed")) return false;
 
-    const plan = await orAborted(context.prepareRequest(intent, entry.origin), entry.abort.signal);
+    const plan = await unlessAborted(
+      context.prepareRequest(intent, entry.origin),
+      entry.abort.signal,
+    );
     if (!this.#keeps(entry)) return false;
     if (plan?.status !== "ready") {
       const reason = plan?.reason || "furniture-preparation-refused";
