@@ -1,6 +1,6 @@
 import { REVIEWED_ROOMS } from "../props/reviewed-rooms.ts";
 import type { FurnitureWorld } from "../world/furniture-world.ts";
-import type { PropSource } from "./room-prop.ts";
+import type { CreateProp, PropSource } from "./room-prop.ts";
 
 const { bedroom, cafe, greyblue } = REVIEWED_ROOMS;
 
@@ -11,37 +11,87 @@ const inRooms =
     rooms.some(({ roomId }) => roomId === metadata.shareId);
 
 /**
- * All props, each with the rooms that may have it. Their code is fetched on demand; then they are made
- * in this order, and of two that offer the same action the earlier one answers for it.
+ * Who answers for which kinds of action, and in which rooms; seats, beds and plants are the resident's.
+ * A prop's code is fetched on demand; then the props are made in this order, and of two that offer the
+ * same action the earlier one answers for it. A kind whose row has no code gets no dot.
  */
 export const PROP_SOURCES: readonly PropSource[] = [
   {
+    kinds: ["photo"],
     wanted: inStudio,
     load: async () => (await import("./wall-pictures.ts")).createWallPictures,
   },
   {
+    kinds: ["lamp"],
     wanted: inRooms(cafe, greyblue),
     load: async () => (await import("../props/lamps/lamp-prop.ts")).createLampProp,
   },
   {
+    kinds: ["curtain"],
     wanted: inStudio,
     load: async () => (await import("../props/curtain/curtain-prop.ts")).createCurtainProp,
   },
   {
+    kinds: ["graffiti"],
     wanted: inStudio,
     load: async () => (await import("../props/ink/ink-prop.ts")).createInkProp,
   },
   {
+    kinds: ["album", "digital-album", "guestbook"],
     wanted: ({ metadata }) => metadata.roomKey !== undefined,
     load: async () => (await import("../memory/memory-props.ts")).createMemoryProps,
   },
   {
+    kinds: ["gramophone", "cd-player", "computer"],
     wanted: inRooms(bedroom, cafe, greyblue),
     load: async () => (await import("../sound/sound-props.ts")).createSoundProp,
   },
   {
+    kinds: ["existing-reader"],
     wanted: inRooms(greyblue),
     load: async () =>
       (await import("../existing-daily/existing-daily-runtime.ts")).createExistingDailyRuntime,
   },
+  // Pictures and films on planes and published surfaces; albums in baked frames.
+  { kinds: ["album", "digital-album", "computer"] },
+  // The board product, and the private boards.
+  { kinds: ["original-board", "graffiti", "guestbook"] },
+  // The radio product, which opens outside the object view.
+  { kinds: ["radio"] },
+  // Plant care without the resident.
+  { kinds: ["watering"] },
+  // Everyday things besides the reader.
+  {
+    kinds: [
+      "existing-focus",
+      "focus-clock",
+      "reading-book",
+      "drink-station",
+      "desk-fan",
+      "aroma-humidifier",
+    ],
+  },
 ];
+
+/** The prop, held to the kinds of its row. */
+const routed =
+  (create: CreateProp, kinds: readonly string[]): CreateProp =>
+  (host) => {
+    const prop = create(host);
+    return (
+      prop && { ...prop, actions: () => prop.actions().filter(({ kind }) => kinds.includes(kind)) }
+    );
+  };
+
+/** A prop whose code doesn't arrive costs the room only that prop. */
+export async function fetchProps(
+  world: FurnitureWorld,
+  sources = PROP_SOURCES,
+): Promise<CreateProp[]> {
+  const arrivals = await Promise.allSettled(
+    sources.flatMap(({ kinds, wanted, load }) =>
+      load && wanted?.(world) ? [load().then((create) => routed(create, kinds))] : [],
+    ),
+  );
+  return arrivals.flatMap((arrival) => (arrival.status === "fulfilled" ? [arrival.value] : []));
+}

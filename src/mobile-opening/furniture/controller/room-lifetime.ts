@@ -3,11 +3,10 @@ import { isAbortError } from "../../../lib/abort.ts";
 import { setData } from "../dots/dot-entry.ts";
 import type { FurnitureContext } from "../furniture-context.ts";
 import { boxOf } from "../world/furniture-target.ts";
-import type { FurnitureWorld } from "../world/furniture-world.ts";
 import { loadFurnitureWorld } from "../world/room-targets.ts";
 import { publish } from "./action-registry.ts";
 import { allowed, type Controller, type FurnishedRoom } from "./controller-state.ts";
-import { PROP_SOURCES } from "./prop-sources.ts";
+import { fetchProps } from "./prop-sources.ts";
 import type { CreateProp, PropHost } from "./room-prop.ts";
 
 const ROOM_ATTRIBUTES = [
@@ -54,13 +53,6 @@ function propHost(controller: Controller, { world, signal }: FurnishedRoom): Pro
     requestClose: guard.request,
     clearView: view.clear,
   };
-}
-
-/** A prop whose code doesn't arrive costs the room only that prop. */
-async function fetchProps(world: FurnitureWorld): Promise<CreateProp[]> {
-  const wanted = PROP_SOURCES.filter((source) => source.wanted(world));
-  const arrivals = await Promise.allSettled(wanted.map((source) => source.load()));
-  return arrivals.flatMap((arrival) => (arrival.status === "fulfilled" ? [arrival.value] : []));
 }
 
 function addProps(room: FurnishedRoom, host: PropHost, makers: readonly CreateProp[]) {

@@ -50,7 +50,9 @@ export interface RoomProp {
 export type CreateProp = (host: PropHost) => RoomProp | undefined;
 
 export interface PropSource {
+  /** The kinds of action that are routed to it. */
+  kinds: readonly string[];
   /** Cheap, and without the prop's code: whether this room may have it at all. */
-  wanted(world: FurnitureWorld): boolean;
-  load(): Promise<CreateProp>;
+  wanted?(world: FurnitureWorld): boolean;
+  load?(): Promise<CreateProp>;
 }
