@@ -1,4 +1,5 @@
 import { isSha256 } from "../../lib/digest.ts";
+import { onPageEvent, sendPageEvent } from "../../lib/page-events.ts";
 import { isRecord } from "../../lib/strict-records.ts";
 import { readLoadedRoomIdentity } from "../room-files/loaded-room-identity.ts";
 import type { SceneResult } from "../room-files/scene-result.ts";
@@ -20,7 +21,6 @@ export interface FurnitureContextBridgeOptions {
   onReady?(): void;
 }
 
-const SCOPE_EVENT = "marquil:recommendation-scope";
 const ACCOUNT_SCOPE = /^account:[0-9a-f]{64}$/;
 const ENVIRONMENTS = ["dev", "test", "prod"];
 
@@ -99,8 +99,8 @@ export function createFurnitureContextBridge(options: FurnitureContextBridgeOpti
     if (next) onReady?.();
   }
 
-  function accept(event: Event) {
-    const value: unknown = (event as CustomEvent).detail?.scope;
+  function accept(detail?: { scope?: unknown }) {
+    const value = detail?.scope;
     const isScope = typeof value === "string" && (value === "guest" || ACCOUNT_SCOPE.test(value));
     const next = isScope ? value : undefined;
     if (next !== scope) change(next);
@@ -109,8 +109,9 @@ export function createFurnitureContextBridge(options: FurnitureContextBridgeOpti
   const localAlbumIdentity = (context = getContext()) =>
     albumIdentity(roomFacts(context), viewer(), epoch);
 
-  events?.addEventListener(SCOPE_EVENT, accept);
-  events?.dispatchEvent(new CustomEvent(`${SCOPE_EVENT}-request`));
+  const stopHearing =
+    events && onPageEvent("marquil:recommendation-scope", accept, { target: events });
+  if (events) sendPageEvent("marquil:recommendation-scope-request", undefined, { target: events });
 
   return {
     localAlbumIdentity,
@@ -146,7 +147,7 @@ export function createFurnitureContextBridge(options: FurnitureContextBridgeOpti
     dispose() {
       if (disposed) return;
       disposed = true;
-      events?.removeEventListener(SCOPE_EVENT, accept);
+      stopHearing?.();
       change(undefined);
     },
   };

@@ -4,10 +4,16 @@ import { isShownUnder } from "../../geometry/room-meshes.ts";
 import type { RequestToken } from "../../legacy-human/action-request.ts";
 import type { FurnitureActionState } from "../../presence/commands/presence-furniture-state.ts";
 import type {
+  AdaptiveBedAnchor,
+  AdaptiveSeatAnchor,
+} from "../../room-model/adaptive/adaptive-room.ts";
+import type {
+  BedAnchor,
   FurnitureAnchor,
   FurnitureItem,
   ResidentRoom,
 } from "../../room-model/resident-room.ts";
+import type { SeatFrameReading } from "../../room-model/seat-frame.ts";
 import type { FurnitureAction } from "../world/furniture-action.ts";
 import { validPoint } from "./camera-shot.ts";
 
@@ -27,19 +33,12 @@ export interface ContactFacingRequest {
   contactState: FurnitureActionState | null;
 }
 
-interface MeasuredFrame {
-  centre: Vector3;
-  forward: Vector3;
-  /** Carries a point from where the piece was measured to where it stands. */
-  mapPosition?(point: Vector3): Vector3;
-}
-
-/** What an engine may have measured on its anchors. */
-interface MeasuredAnchor extends FurnitureAnchor {
-  seatFrame?: { source: string; current(): MeasuredFrame | null } | null;
-  orientationSource?: string;
-  orientationFrame?: { current(): MeasuredFrame | null } | null;
-  contactSurface?: { isCurrent?(): boolean } | null;
+/** The default engine's anchors have no seat frame, and their bed frames can't map a position. */
+interface MeasuredAnchor
+  extends FurnitureAnchor,
+    Pick<BedAnchor, "orientationSource">,
+    Partial<Pick<AdaptiveSeatAnchor, "seatFrame"> & Pick<AdaptiveBedAnchor, "contactSurface">> {
+  orientationFrame?: { current(): Partial<SeatFrameReading> } | null;
 }
 
 /** The automatic orbit may come round to the side, and a little beyond. */
@@ -83,7 +82,7 @@ function bedFacing(anchor: MeasuredAnchor) {
   if (source !== "verified-profile" && source !== "measured-headboard") return undefined;
   const frame = anchor.orientationFrame?.current();
   if (!isRotation(quaternion) || !frame?.mapPosition) return undefined;
-  if (anchor.contactSurface?.isCurrent?.() === false) return undefined;
+  if (anchor.contactSurface?.isCurrent() === false) return undefined;
   const centre = bounds.getCenter(new Vector3());
   const foot = new Vector3(0, -1, 0).applyQuaternion(quaternion).add(centre);
   const origin = frame.mapPosition(centre).clone();
