@@ -41,6 +41,8 @@ function openOriginal(controller: Controller, kind: string, id: string): boolean
   if (!isOpen)
     Object.assign(state, isHandOver ? { selection, selectionEpoch } : { selection: undefined });
   syncHotspots(controller);
+  // The focus is in the panel already: a screen reader must not find the last view's title there.
+  controller.panel.paint(panelState(controller));
   controller.notify();
   controller.hooks.draw();
   return isOpen;

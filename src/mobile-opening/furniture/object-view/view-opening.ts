@@ -75,6 +75,9 @@ function begin(
   open.aspect = view.options.camera.aspect;
   if (!awaitingContact) planFocus(view, open);
   enterPhase(view, open, view.phase, awaitingContact);
+  // Also at a hand-over: the dot that had the focus has just gone.
+  const { back, focus, panel } = view.options.elements;
+  (back ?? focus ?? panel).focus({ preventScroll: true });
 }
 
 export function openAction(view: ObjectView, kind: string, id: string): boolean {
@@ -83,8 +86,6 @@ export function openAction(view: ObjectView, kind: string, id: string): boolean 
   const [adapter, world] = [options.resolve(kind, id), options.getWorld()];
   if (!adapter?.action || !world || adapter.enter() === false) return false;
   begin(view, adapter, { world, owner: {}, home: captureHome(options) });
-  const { back, focus, panel } = options.elements;
-  (back ?? focus ?? panel).focus({ preventScroll: true });
   return true;
 }
 

@@ -33,13 +33,18 @@ function write(element: Element, text: string) {
   if (element.textContent !== text) element.textContent = text;
 }
 
-/** The question before closing. Its buttons stay while it stands, so that they keep the focus. */
-function createPromptView(prompt: HTMLElement, back: HTMLElement) {
+/**
+ * The question before closing, during which the prop's own controls rest. Its buttons stay while it
+ * stands, so that they keep the focus; afterwards that goes back to where the visitor was at work.
+ */
+function createPromptView(prompt: HTMLElement, controls: HTMLElement, back: HTMLElement) {
+  const page = prompt.ownerDocument;
   const [question, detail, row] = prompt.children;
   let shown: CloseGuardSnapshot | undefined;
+  let workplace = back;
 
   function choiceButton({ id }: { id: string }, at: number) {
-    const button = prompt.ownerDocument.createElement("button");
+    const button = page.createElement("button");
     button.type = "button";
     button.className = at ? "furniture-button" : "furniture-button furniture-button--primary";
     button.dataset.choice = id;
@@ -47,14 +52,24 @@ function createPromptView(prompt: HTMLElement, back: HTMLElement) {
     return button;
   }
 
-  return (next: CloseGuardSnapshot | undefined) => {
+  return (state: FurniturePanelState | null) => {
+    const next = state?.confirmation;
     const before = shown;
     shown = next;
     if (!next && !before) return;
-    const hadFocus = prompt.contains(prompt.ownerDocument.activeElement);
+    const focused = page.activeElement as HTMLElement;
     prompt.hidden = !next;
-    if (!next) return void (hadFocus && back.focus({ preventScroll: true }));
-    if (!before) row.replaceChildren(...next.actions.map(choiceButton));
+    controls.inert = !prompt.hidden;
+    if (!next) {
+      // A text field that is focused as the view closes would flash a phone's keyboard.
+      if (prompt.contains(focused) && state?.phase === "viewing")
+        workplace.focus({ preventScroll: true });
+      return;
+    }
+    if (!before) {
+      workplace = controls.contains(focused) ? focused : back;
+      row.replaceChildren(...next.actions.map(choiceButton));
+    }
     write(question, next.label);
     write(detail, next.detail);
     const buttons = [...row.querySelectorAll("button")];
@@ -88,7 +103,7 @@ export function createFurniturePanelView(viewport: HTMLElement, display: Furnitu
   ].map(part);
   const title = panel.querySelector("h2")!;
   const back = part<HTMLButtonElement>("back");
-  const paintPrompt = createPromptView(part("prompt"), back);
+  const paintPrompt = createPromptView(part("prompt"), controls, back);
   const keepFocus = keepFocusIn(panel);
   for (const attribute of ["aria-label", "title"])
     display.sourceAttribute(back, attribute, "回到空间");
@@ -97,7 +112,7 @@ export function createFurniturePanelView(viewport: HTMLElement, display: Furnitu
     elements: { panel, label, back },
     controls,
     paint(state: FurniturePanelState | null) {
-      paintPrompt(state?.confirmation);
+      paintPrompt(state);
       keepFocus();
       if (!state) return;
       write(title, state.title);

@@ -1,0 +1,28 @@
+import { expect, onTestFinished, test } from "vitest";
+import { createFurnitureDisplay } from "./furniture-display.ts";
+import { furniturePanelContent } from "./furniture-panel-content.ts";
+import { createFurniturePanelView } from "./furniture-panel-view.ts";
+import type { CloseGuardSnapshot } from "./panel-records.ts";
+
+test("the question before closing takes the keyboard from the prop's controls, and gives it back", () => {
+  const view = createFurniturePanelView(document.body, createFurnitureDisplay());
+  onTestFinished(view.dispose);
+  const content = furniturePanelContent({ action: { kind: "guestbook" } })!;
+  const paint = (confirmation?: CloseGuardSnapshot) =>
+    view.paint({ ...content, phase: "viewing", confirmation });
+  const actions = ["save", "continue"].map((id) => ({
+    id,
+    label: id,
+    disabled: id === "save",
+    run: async () => true,
+  }));
+  const note = view.controls.appendChild(document.createElement("textarea"));
+  view.elements.panel.hidden = false;
+  note.focus();
+
+  paint({ label: "?", busy: false, detail: "", actions });
+  note.focus();
+  expect(document.activeElement?.textContent).toBe("continue");
+  paint();
+  expect(document.activeElement).toBe(note);
+});
