@@ -1,4 +1,6 @@
+import type { Page, Request } from "playwright";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { ACCOUNT_HEADER, SAMPLE_USER_ID } from "../sample-world/account-shell/account-service.ts";
 import { driveFrames } from "./harness/driven-frames.ts";
 import { data } from "./harness/room-page.ts";
 import { keepScreenshot, openSite, type TestSite } from "./harness/site.ts";
@@ -12,8 +14,23 @@ afterAll(() => site.close());
 const dot = (kind: string) => `.home-affordance--${kind}:not([hidden])`;
 const label = (text: string) => `.furniture-panel-label[data-ui-text="${text}"]`;
 
-test("dots have the resident sit and then water, which is recorded once although its answer is lost", {
-  timeout: 180_000,
+const setAccount = (page: Page, state: string) =>
+  page.evaluate((value) => {
+    localStorage.setItem("sample-account", value);
+    dispatchEvent(new StorageEvent("storage", { key: "sample-account" }));
+  }, state);
+
+/** Sends a write of the page's once more, and answers its receipt. */
+const repeat = (page: Page, request: Request) =>
+  page.evaluate(async ({ url, ...init }) => (await (await fetch(url, init)).json()).data, {
+    url: request.url(),
+    method: "POST",
+    body: request.postData(),
+    headers: { "content-type": "application/json", [ACCOUNT_HEADER]: SAMPLE_USER_ID },
+  });
+
+test("dots have the resident sit and water, which is recorded once whatever befalls the request", {
+  timeout: 300_000,
 }, async () => {
   const page = await site.visit(`/app/?room=${site.world.rows[0].public_share_id}`, {
     savesData: true,
@@ -24,10 +41,7 @@ test("dots have the resident sit and then water, which is recorded once although
       asked.push(request.url().split("/").at(-1)!);
   });
   await page.locator(dot("sofa")).waitFor();
-  await page.evaluate(() => {
-    localStorage.setItem("sample-account", "signed-in");
-    dispatchEvent(new StorageEvent("storage", { key: "sample-account" }));
-  });
+  await setAccount(page, "signed-in");
   await page.locator(dot("sofa")).waitFor();
   const frames = await driveFrames(page);
 
@@ -38,15 +52,31 @@ test("dots have the resident sit and then water, which is recorded once although
   expect(await page.locator(dot("sofa")).count()).toBe(0);
 
   site.faults.add(/POST \S+\/water/, "cut", 1);
+  const firstWrite = page.waitForRequest(/\/water$/, { timeout: 0 });
   await page.locator(dot("plant")).first().press("Enter");
+  expect(await page.locator(".furniture-panel-back:focus").count()).toBe(1);
   await frames.until(label("浇好了"));
   await frames.until('[data-furniture-watering-record="recorded"]');
   await keepScreenshot(page, "furniture-watered");
   expect(asked).toEqual(["surfaces", "water", "lookup"]);
+  expect(await repeat(page, await firstWrite)).toMatchObject({ revision: 1, replayed: true });
 
   await page.touchscreen.tap(380, 40);
   await frames.until('.phone[data-furniture-active="false"]');
   await frames.until(dot("sofa"));
   expect(JSON.parse((await data(page, "presenceFurnitureExit"))!)).toEqual({ status: "accepted" });
+
+  // The visitor signs out while the second watering is on its way to the service.
+  asked.length = 0;
+  await page.route(/\/water$/, (route) => setAccount(page, "").then(() => route.continue()), {
+    times: 1,
+  });
+  const secondAnswer = page.waitForResponse(/\/water$/, { timeout: 0 });
+  await page.locator(dot("plant")).first().press("Enter");
+  await frames.until('.phone[data-furniture-active="false"]');
+  const answer = await secondAnswer;
+  await frames.until(dot("sofa"));
+  expect([answer.status(), asked]).toEqual([200, ["surfaces", "water"]]);
+  expect(await repeat(page, answer.request())).toMatchObject({ revision: 2, replayed: true });
   expect(site.errors).toEqual([]);
 });
