@@ -30,11 +30,13 @@ type Placed = SkinRef & { at: Vector3 };
 export function locateSkin(refs: readonly SkinRef[]): Vector3[] {
   const skins = new Map<SkinnedMesh, ReturnType<typeof posedSkin>>();
   return refs.map(({ mesh, index }) => {
-    if (!skins.has(mesh)) {
+    let skin = skins.get(mesh);
+    if (!skin) {
       mesh.skeleton.update();
-      skins.set(mesh, posedSkin(mesh));
+      skin = posedSkin(mesh);
+      skins.set(mesh, skin);
     }
-    return skins.get(mesh)!.locate(index, new Vector3());
+    return skin.locate(index, new Vector3());
   });
 }
 

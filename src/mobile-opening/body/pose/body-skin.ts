@@ -115,7 +115,10 @@ export function createSkinSampler({ root, model, bones }: MeasuredActor) {
         patch.bounds.makeEmpty();
         for (const vertex of patch.vertices) {
           patch.bounds.expandByPoint(locate(vertex, point));
-          point.toArray(positions, 3 * vertex);
+          // `toArray` serves every kind of array in the page, which makes it slow here.
+          positions[3 * vertex] = point.x;
+          positions[3 * vertex + 1] = point.y;
+          positions[3 * vertex + 2] = point.z;
         }
         bounds.union(patch.bounds);
       }

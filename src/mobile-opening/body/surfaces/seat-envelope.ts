@@ -61,9 +61,11 @@ export interface EnvelopeOptions<Point> {
 export const SKIN_TOLERANCE = 0.002;
 const MIN_VOTES = 4;
 const REACH = 100;
+const ROOF_CELL = 0.03;
 
+const roofs = new WeakMap<MeshTriangleIndex, Map<number, number>>();
 const ray = new Ray();
-const region = new Box3();
+const [region, faceBox] = [new Box3(), new Box3()];
 const normal = new Vector3();
 
 /** A ray from a point along an axis or against it. */
@@ -109,6 +111,29 @@ function wayAlong(
   return { crossings, solids };
 }
 
+/** No triangle over the square of floor that a point is in reaches higher. Measured once a square. */
+function roofOver(index: MeshTriangleIndex, position: Readonly<Triple>): number {
+  const [column, row] = [Math.floor(position[0] / ROOF_CELL), Math.floor(position[2] / ROOF_CELL)];
+  const square = column * 2 ** 15 + row;
+  if (!roofs.has(index)) roofs.set(index, new Map());
+  const known = roofs.get(index)!;
+  let roof = known.get(square);
+  if (roof !== undefined) return roof;
+  roof = -Infinity;
+  region.min.set(column * ROOF_CELL, -REACH, row * ROOF_CELL);
+  region.max.set((column + 1) * ROOF_CELL, REACH, (row + 1) * ROOF_CELL);
+  index.query(region.expandByScalar(1e-6), ({ a, b, c }) => {
+    if (
+      faceBox.makeEmpty().expandByPoint(a).expandByPoint(b).expandByPoint(c).intersectsBox(region)
+    ) {
+      roof = Math.max(roof!, faceBox.max.y);
+    }
+    return false;
+  });
+  known.set(square, roof);
+  return roof;
+}
+
 /** Where the ray has left so many solids more than it entered. */
 function exitOf({ crossings }: Way, solids: number) {
   let left = 0;
@@ -122,6 +147,7 @@ function penetration(
   indices: readonly MeshTriangleIndex[],
   position: Readonly<Triple>,
 ): Penetration | null {
+  if (indices.every((index) => position[1] > roofOver(index, position))) return null;
   const up = wayAlong(indices, position, 1, 1);
   if (!up.solids) return null;
   const down = wayAlong(indices, position, 1, -1);

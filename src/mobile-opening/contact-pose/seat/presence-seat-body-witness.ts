@@ -1,5 +1,5 @@
 /** The skin that a seat concerns, and what overlaps of it mean. */
-import { Matrix4, type Object3D, type SkinnedMesh, type Vector3 } from "three";
+import { type Box3, Matrix4, type Object3D, type SkinnedMesh, type Vector3 } from "three";
 import { SIDES, type Side, skinnedMeshes } from "../../../lib/game/character/character-rig.ts";
 import { updateWorld } from "../../../lib/game/character/rig-space.ts";
 import {
@@ -97,7 +97,7 @@ export function snapshotSkin(
       if (!keep(point)) return;
       const { mesh, index } = all[region][at];
       points.push({
-        position: point.toArray(),
+        position: [point.x, point.y, point.z],
         meshId: mesh.uuid,
         index,
         region,
@@ -106,6 +106,19 @@ export function snapshotSkin(
     });
   }
   return points;
+}
+
+/** Arms are left to their own solvers. */
+export const SEATED_REGIONS: readonly BodyRegion[] = ["seat", "lower-leg", "footwear", "trunk"];
+
+/** The posed skin within a seat's box. */
+export function skinNear(
+  actor: MeasuredActor,
+  seat: { bounds(): Box3 } | null | undefined,
+  regions = SEATED_REGIONS,
+): SkinPoint[] {
+  const bounds = seat?.bounds();
+  return bounds ? snapshotSkin(actor, regions, (point) => bounds.containsPoint(point)) : [];
 }
 
 export interface SeatedBearing {

@@ -134,7 +134,11 @@ describe("the seat body's fit", () => {
     const before = poseOf(character);
     const steps = character.planSeatBodySteps!(seat, "relax");
     let [step, trials] = [steps.next(), 1];
-    for (; !step.done; step = steps.next(), trials += 1) expect(poseOf(character)).toEqual(before);
+    for (; !step.done; step = steps.next()) {
+      expect(poseOf(character)).toEqual(before);
+      if (step.value.stage === "seat-body-native-trial") trials += 1;
+    }
+    expect(step.value.anchor).toEqual(character.planSeatBody!(seat, "relax").anchor);
     expect(step.value).toMatchObject({
       status: "ready",
       trials,

@@ -19,7 +19,7 @@ import {
   inspectPresenceSeatBearing,
   inspectPresenceSurfaceBearing,
 } from "../bearing/presence-seat-bearing.ts";
-import { snapshotSkin } from "../presence-seat-body-witness.ts";
+import { SEATED_REGIONS, skinNear } from "../presence-seat-body-witness.ts";
 import { floorUnder, SOLE_GAP } from "../presence-seat-foot-contact.ts";
 import { solveSeatedLeg } from "../seat-leg-fit.ts";
 import { facingOf, fittedFeet } from "../support/leg-swing.ts";
@@ -113,7 +113,11 @@ function isClearOfRoom(
 }
 
 /** Why the pose that the actor holds is no way to sit there, or null. */
-function poseFault(rig: SeatedRig, anchor: Placed, mode: SeatLoadMode): string | null {
+function* poseFault(
+  rig: SeatedRig,
+  anchor: Placed,
+  mode: SeatLoadMode,
+): Generator<void, string | null> {
   const { character, feet } = rig;
   const soles = feet.inspect(anchor);
   if (mode === MIXED_SEAT) {
@@ -122,20 +126,25 @@ function poseFault(rig: SeatedRig, anchor: Placed, mode: SeatLoadMode): string |
   } else if (!soles || SIDES.some((side) => soles[side].minGap < SOLE_CONTACT.least)) {
     return "seat-hanging-sole-under-floor";
   }
+  yield;
   const { seatSurface, surface } = anchor;
   const bearing = inspectPresenceSurfaceBearing(character, seatSurface, surface);
   if (bearing.reason) return bearing.reason;
   if (bearing.restingSides.length < SIDES.length) return "seat-bears-only-thighs";
-  const unborne = mode === MIXED_SEAT && inspectPresenceSeatBearing(character, anchor).reason;
-  if (unborne) return unborne;
+  if (mode === MIXED_SEAT) {
+    yield;
+    const { reason } = inspectPresenceSeatBearing(character, anchor);
+    if (reason) return reason;
+  }
+  yield;
   if (!isClearOfRoom(rig, anchor)) return "seated-body-meets-room";
-  const bounds = seatSurface?.bounds();
-  const skin = snapshotSkin(character, ["seat", "lower-leg", "footwear", "trunk"], (point) =>
-    Boolean(bounds?.containsPoint(point)),
-  );
-  const scan = evaluateSeatEnvelope(skin, seatSurface);
-  if (scan.status === "invalid") return scan.reason;
-  return scan.intersectionCount ? `seated-skin-in-seat-${scan.intersections[0].region}` : null;
+  for (const region of SEATED_REGIONS) {
+    yield;
+    const scan = evaluateSeatEnvelope(skinNear(character, seatSurface, [region]), seatSurface);
+    if (scan.status === "invalid") return scan.reason;
+    if (scan.intersectionCount) return `seated-skin-in-seat-${region}`;
+  }
+  return null;
 }
 
 function place(rig: SeatedRig, given: Placed, relief: SeatRelief, { setback }: PlanarSpec) {
@@ -146,13 +155,16 @@ function place(rig: SeatedRig, given: Placed, relief: SeatRelief, { setback }: P
   return { anchor: { ...given, position, surface: relief.heightAt(position) }, toEdge };
 }
 
-/** The fitted anchor, or the reason why there is none. */
-export function fitPlanarSeat(
+/**
+ * The fitted anchor, or the reason why there is none. It pauses between its costly tests, and must
+ * find the actor as it left it.
+ */
+export function* fitPlanarSeat(
   rig: SeatedRig,
   given: ContactAnchor,
   id: string,
   spec: PlanarSpec,
-): ContactAnchor | string {
+): Generator<void, ContactAnchor | string> {
   const {
     character: { root },
     hip,
@@ -183,7 +195,7 @@ export function fitPlanarSeat(
     seatedness: 1,
     goals: fittedFeet(fitted, legs)!,
   });
-  const fault = isReached ? poseFault(rig, fitted, supportMode) : "seat-too-high-for-legs";
+  const fault = isReached ? yield* poseFault(rig, fitted, supportMode) : "seat-too-high-for-legs";
   return (
     fault ?? {
       ...fitted,

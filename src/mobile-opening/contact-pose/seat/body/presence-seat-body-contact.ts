@@ -11,10 +11,11 @@ import type { Reach } from "../../../body/pose/presence-reach.ts";
 import { inspectSeatLegFloor } from "../../../body/pose/presence-seat-load-mode.ts";
 import type { PinnedActor } from "../../../body/pose/rig-pins.ts";
 import { NO_BONES, restoreBones, saveBones } from "../../../body/pose/saved-bones.ts";
-import { blocked, unsupported } from "../../../body/pose/verdict.ts";
+import { blocked, type Refusal, unsupported } from "../../../body/pose/verdict.ts";
 import { smooth } from "../../../body/pose-curves.ts";
 import { DEFAULT_HEIGHT } from "../../../body/standing.ts";
 import { evaluateSeatEnvelope } from "../../../body/surfaces/seat-envelope.ts";
+import { finish } from "../../../geometry/presence-geometry-runtime.ts";
 import { type ContactAnchor, inPoseBatch } from "../../anchors.ts";
 import type { FeetPort, PlanningSteps, SeatBody, SeatBodyFit } from "../../components.ts";
 import {
@@ -24,7 +25,7 @@ import {
 import type { ContactTransition } from "../../motion-frame.ts";
 import { inspectPresenceSeatBearing } from "../bearing/presence-seat-bearing.ts";
 import { bySide, type FootGoals, measureLegs } from "../legs.ts";
-import { createSeatEnvelopeContactObserver, snapshotSkin } from "../presence-seat-body-witness.ts";
+import { createSeatEnvelopeContactObserver, skinNear } from "../presence-seat-body-witness.ts";
 import { MAX_LENGTH_ERROR } from "../support/double-support.ts";
 import { fittedFeet, swungFeet } from "../support/leg-swing.ts";
 import { fitPlanarSeat, PLANAR_SPECS, type PlanarSpec } from "./planar-fit.ts";
@@ -119,10 +120,7 @@ function createInspection({ character, feet }: SeatedRig): SeatBody["inspect"] {
   const makeObserver = createSeatEnvelopeContactObserver(character);
   return (anchor, visibleFeet, lengthError = 0, { loadBearingFeet, bearingRequired }) => {
     updateWorld(character.root);
-    const bounds = anchor.seatSurface?.bounds();
-    const near = snapshotSkin(character, ["seat", "lower-leg", "footwear", "trunk"], (point) =>
-      Boolean(bounds?.containsPoint(point)),
-    );
+    const near = skinNear(character, anchor.seatSurface);
     const observer = makeObserver();
     const scan = evaluateSeatEnvelope(near, anchor.seatSurface, {
       observeIntersection: observer.observe,
@@ -158,7 +156,7 @@ function planWith(
   const rejected: (PlanarSpec & { reason: string })[] = [];
   try {
     for (const spec of specs) {
-      const fit = inPoseBatch(anchor, () => fitPlanarSeat(rig, anchor, id, spec));
+      const fit = inPoseBatch(anchor, () => finish(fitPlanarSeat(rig, anchor, id, spec)));
       if (typeof fit !== "string") return { status: "ready", anchor: fit, rejected };
       rejected.push({ ...spec, reason: fit });
     }
@@ -171,29 +169,51 @@ function planWith(
   }
 }
 
+/** One spec, test by test. The pose that is being tried is put aside at every pause. */
+function* trialSteps(
+  rig: SeatedRig,
+  session: ReturnType<typeof createPresencePoseSession>,
+  anchor: ContactAnchor,
+  trial: ReturnType<typeof fitPlanarSeat>,
+): PlanningSteps<{ fit: ContactAnchor | string } | Refusal> {
+  const { root } = rig.character;
+  let tried = NO_BONES;
+  for (;;) {
+    if (!rig.feet.isCurrent() || anchor.seatSurface?.isCurrent() === false) {
+      return blocked("seat-owner-shape-changed-or-disposed");
+    }
+    const shown = session.capture();
+    if (!shown) return blocked("seat-planning-pose-source-changed");
+    try {
+      restoreBones(root, tried);
+      const step = inPoseBatch(anchor, () => trial.next());
+      if (step.done) return { fit: step.value };
+      tried = saveBones([root, ...rig.neutral.keys()]);
+    } finally {
+      session.restore(shown);
+      session.release(shown);
+    }
+    yield { stage: "seat-body-native-test" };
+  }
+}
+
 function* planSteps(rig: SeatedRig, anchor: ContactAnchor, id: string): PlanningSteps<SeatBodyFit> {
   const session = createPresencePoseSession(rig.character);
-  const rejected: { reason?: string | null }[] = [];
+  const rejected: (PlanarSpec & { reason: string })[] = [];
+  const trialCount = PLANAR_SPECS.length;
   try {
     for (const [trialIndex, spec] of PLANAR_SPECS.entries()) {
-      if (!rig.feet.isCurrent() || anchor.seatSurface?.isCurrent() === false) {
-        return { ...blocked("seat-owner-shape-changed-or-disposed"), rejected };
+      const end = yield* trialSteps(rig, session, anchor, fitPlanarSeat(rig, anchor, id, spec));
+      if (!("fit" in end)) return { ...end, rejected };
+      const { fit } = end;
+      if (typeof fit !== "string") {
+        return { status: "ready", anchor: fit, rejected, trials: trialIndex + 1 };
       }
-      const shown = session.capture();
-      if (!shown) return { ...blocked("seat-planning-pose-source-changed"), rejected };
-      let fit: SeatBodyFit;
-      try {
-        fit = planWith(rig, anchor, id, [spec]);
-      } finally {
-        session.restore(shown);
-        session.release(shown);
-      }
-      rejected.push(...(fit.rejected ?? []));
-      if (fit.status === "ready") return { ...fit, rejected, trials: trialIndex + 1 };
-      const trial = { trialIndex, trialCount: PLANAR_SPECS.length, spec, reason: fit.reason };
-      yield { stage: "seat-body-native-trial", ...trial, ...{ actualPoseRestored: true } };
+      rejected.push({ ...spec, reason: fit });
+      const failure = { trialIndex, trialCount, spec, reason: fit, actualPoseRestored: true };
+      yield { stage: "seat-body-native-trial", ...failure };
     }
-    return { ...blocked("no-current-posed-seat-body-fit"), rejected, trials: PLANAR_SPECS.length };
+    return { ...blocked("no-current-posed-seat-body-fit"), rejected, trials: trialCount };
   } finally {
     session.dispose();
   }

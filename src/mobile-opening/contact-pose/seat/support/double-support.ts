@@ -12,7 +12,7 @@ import {
 } from "../../../body/pose/saved-bones.ts";
 import { type SoleFloorReport, soleStands } from "../../../body/pose/sole-floor-report.ts";
 import type { Diagnostic } from "../../../body/pose/verdict.ts";
-import { DEFAULT_HEIGHT, UP } from "../../../body/standing.ts";
+import { DEFAULT_HEIGHT, flatDistance, UP } from "../../../body/standing.ts";
 import { moveBone, worldPoint } from "../../../body/two-bone.ts";
 import type { ContactAnchor } from "../../anchors.ts";
 import type { FeetDiagnostic, FeetPort, Solver } from "../../components.ts";
@@ -84,8 +84,6 @@ function spreadOf(root: Object3D, { Left, Right }: FootGoals): number {
   return Left.position.clone().sub(Right.position).dot(across);
 }
 
-const horizontalDistance = (a: Vector3, b: Vector3) => Math.hypot(a.x - b.x, a.z - b.z);
-
 function takeStance({ character: { root }, legs, feet }: Body, anchor: ContactAnchor): Stance {
   updateWorld(root);
   const [{ parent }, { poseGeometry }] = [root, anchor];
@@ -108,7 +106,7 @@ function neededDrop(legs: Legs, goals: FootGoals): number | SupportDiagnostic {
   for (const side of SIDES) {
     const [{ joints, upper, lower }, { position }] = [legs[side], goals[side]];
     const [hip, span] = [worldPoint(joints[0]), upper + lower - LEG_SLACK];
-    const horizontal = horizontalDistance(hip, position);
+    const horizontal = flatDistance(hip, position);
     if (horizontal >= span) return refusal("horizontal-reach", { side });
     drop = Math.max(drop, hip.y - position.y - Math.sqrt(span ** 2 - horizontal ** 2));
   }
@@ -144,7 +142,7 @@ function holdStance({ character, hips, legs, feet }: Body, stance: Stance): Supp
   const lengthError = legLengthError(legs);
   if (!(lengthError <= MAX_LENGTH_ERROR)) return refusal("original-bone-length", { lengthError });
   const shown = footGoals(legs);
-  const slips = SIDES.map((side) => horizontalDistance(shown[side].position, goals[side].position));
+  const slips = SIDES.map((side) => flatDistance(shown[side].position, goals[side].position));
   return {
     status: "contact",
     visible,
