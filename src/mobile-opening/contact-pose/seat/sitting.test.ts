@@ -8,6 +8,7 @@ import { finish } from "../../geometry/presence-geometry-runtime.ts";
 import { openAdaptiveBoxRoom, openAdaptiveRoom } from "../../room-model/testing/adaptive-room.ts";
 import { block } from "../../room-model/testing/box-room.ts";
 import type { ContactAnchor } from "../anchors.ts";
+import type { ArrivalFeet } from "../components.ts";
 import type { TransitionPlan } from "../motion-frame.ts";
 import { createSeatTrajectoryFacts } from "../seat-trajectory.ts";
 import type { SeatTransitionPlan } from "../seat-transition.ts";
@@ -242,6 +243,34 @@ describe("the seat support", { timeout: 120_000 }, () => {
     expect(anchor.seatConstraint?.entryFeet?.Left.position).toEqual(
       jointAt(character, "LeftFoot").toArray(),
     );
+  });
+
+  it("shows the last seated pose again when a frame's is refused", async () => {
+    const { anchor, sitDown, character, motion, play } = await plannedBench(0.4);
+    finish(sitDown(anchor, "relax"));
+    const seated = jointAt(character, "Head");
+    character.root.position.y += 0.1;
+    play({ id: "relax", anchor });
+    expect(motion.adaptiveContactDiagnostic).toMatchObject({
+      actionUnsupported: true,
+      rolledBack: true,
+    });
+    expect(jointAt(character, "Head")).toEqual(seated);
+  });
+
+  it("foresees the feet after a turn, and leaves the actor and its transactions as they were", async () => {
+    const { character, motion, floor } = await plannedBench(0.4);
+    const before = poseOf(character);
+    const feetAt = (point: Vector3) =>
+      motion.planSeatArrivalFeet(floor, point, facing(0), facing(Math.PI));
+    const { feet } = feetAt(new Vector3(1, 0.006, 0)) as ArrivalFeet;
+    expect(feet.Left.position[0]).toBeLessThan(0.95);
+    expect(feet.Right.position[0]).toBeGreaterThan(1.05);
+    expect(feetAt(new Vector3(50, 0.006, 0))).toMatchObject({
+      reason: "seat-arrival-original-floor-missing",
+    });
+    expect(poseOf(character)).toEqual(before);
+    expect(motion.beginPlanningTransaction()).not.toBeNull();
   });
 
   it("knows whether the seat bears, and whose feet were recorded on which floor", async () => {
