@@ -262,7 +262,7 @@ describe("the seat support", { timeout: 120_000 }, () => {
     const { character, motion, floor } = await plannedBench(0.4);
     const before = poseOf(character);
     const feetAt = (point: Vector3) =>
-      motion.planSeatArrivalFeet(floor, point, facing(0), facing(Math.PI));
+      motion.planSeatArrivalFeet(floor, point, yawRotation(0), yawRotation(Math.PI));
     const { feet } = feetAt(new Vector3(1, 0.006, 0)) as ArrivalFeet;
     expect(feet.Left.position[0]).toBeLessThan(0.95);
     expect(feet.Right.position[0]).toBeGreaterThan(1.05);
