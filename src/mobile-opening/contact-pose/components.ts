@@ -114,7 +114,7 @@ export interface LandingDiagnostic extends Diagnostic {
 export interface Landing extends Overlay {
   /** From the pose that is shown; "ready", or why not. */
   begin(floor: FloorAnchor): Diagnostic;
-  apply(progress: number): LandingDiagnostic | null;
+  apply(progress: number): LandingDiagnostic;
   clear(): void;
   readonly duration?: number;
   readonly diagnostic: LandingDiagnostic | null;
@@ -122,7 +122,7 @@ export interface Landing extends Overlay {
 
 /** Keeps the soles of a free-standing body on the floor. */
 export interface StandingFloor extends Overlay {
-  apply(floor: FloorAnchor, dt?: number): Diagnostic | null;
+  apply(floor: FloorAnchor, dt?: number): Diagnostic;
   reset(): void;
   /** `swingSide` names the foot that is closing up. */
   readonly diagnostic: (Diagnostic & { swingSide?: Side | null }) | null;
@@ -135,7 +135,7 @@ export interface StandingStopCertificate extends Diagnostic {
 
 export interface StandingStopPlanner {
   certify(floor: FloorAnchor, point: Vector3, quaternion: Quaternion): StandingStopCertificate;
-  inspect?(floor: FloorAnchor, options?: { maxFurnitureY?: number }): Record<Side, SoleGaps> | null;
+  inspect(floor: FloorAnchor, options?: { maxFurnitureY?: number }): Record<Side, SoleGaps> | null;
 }
 
 export interface SeatSupport extends Solver<FeetDiagnostic> {

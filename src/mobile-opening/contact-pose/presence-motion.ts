@@ -78,7 +78,7 @@ function redeem(receipt: Token, character: PosedCharacter, flags: MotionFlags): 
 function inspectSoles({ seatFeet, standingStop }: MotionState["parts"], floor: FloorAnchor) {
   const sampled = seatFeet?.inspect(floor);
   const hovers = sampled && SIDES.every((side) => sampled[side].minGap > SOLE_CONTACT.most);
-  return (hovers && standingStop?.inspect?.(floor)) || sampled;
+  return (hovers && standingStop.inspect(floor)) || sampled;
 }
 
 function createState(
@@ -95,7 +95,14 @@ function createState(
   const calibration = poseSession.exportCandidate();
   if (!calibration) throw cancelled();
   return {
-    ...{ character, planningOnly, flags, body, parts, poseSession, calibration, scalePins },
+    character,
+    planningOnly,
+    flags,
+    body,
+    parts,
+    poseSession,
+    calibration,
+    scalePins,
     ledger: readBones(body.bones),
     live: freshFrameState(flags.bedLowerContact),
     evaluator: createPresencePoseEvaluator(character, {
@@ -114,25 +121,18 @@ function operationsOf(state: MotionState): Omit<PresenceMotion, keyof MotionDiag
     targetPosition: (anchor, id) => targetPosition(state, anchor, id),
     transitionPlan: (anchor, id, entering) => transitionPlan(state, anchor, id, entering),
     planStandingActionTransition: (anchor) => planStandingActionTransition(state, anchor),
-    planStandingStop: (...stand) =>
-      parts.standingStop?.certify(...stand) ?? blocked("standing-stop-unavailable"),
+    planStandingStop: (...stand) => parts.standingStop.certify(...stand),
     beginStandingTurn(floor, target) {
-      parts.walkTerrain?.clearAcceptedSupport();
-      return parts.standingTurn?.begin(floor, target) ?? blocked("standing-turn-unavailable");
+      parts.walkTerrain.clearAcceptedSupport();
+      return parts.standingTurn.begin(floor, target);
     },
     beginLanding: (floor) => beginLanding(state, floor),
-    inspectOriginalHeadSupport: (anchor) =>
-      parts.surfaceHead?.inspectSupportDistances(anchor) ?? blocked("head-support-unavailable"),
+    inspectOriginalHeadSupport: (anchor) => parts.surfaceHead.inspectSupportDistances(anchor),
     setBedLowerBodyEnabled: (value) => setBedLowerBodyEnabled(state, value),
     getPlanningOptions: () => flags,
     planningOptions: flags,
     qualificationCharacter: state.character,
-    adaptiveMeasurements: parts.adaptive?.measurements ?? {
-      headSamples: 0,
-      handClearance: {},
-      handFootprints: {},
-      armLengths: {},
-    },
+    adaptiveMeasurements: parts.adaptive.measurements,
     bedLowerMeasurements: parts.bedLower?.measurements ?? null,
     diagnostics: bodyDiagnostics(state),
   };

@@ -181,8 +181,12 @@ export function createRoutePoseAvoidance(options: RouteAvoidanceOptions) {
   const limit = Number.isInteger(wanted) ? clamp(wanted, 1, MAX_VETOES) : MAX_VETOES;
   const revision = room.actionGeometry?.getRevision();
   const facts = () => [
-    ...[character.root, character.model, character.root.parent],
-    ...[room.graph, room.actionGeometry, room.actionGeometry?.getRevision()],
+    character.root,
+    character.model,
+    character.root.parent,
+    room.graph,
+    room.actionGeometry,
+    room.actionGeometry?.getRevision(),
   ];
   const pinned = facts();
   let vetoed: Edge[] = [];

@@ -157,7 +157,7 @@ function sampleWalk(state: MotionState, { dt, time, speed }: Frame): void {
     walk?.setEffectiveTimeScale(rate);
   }
   if (walk && body.leftStrike !== null) {
-    paceWalkClip(walk, body.leftStrike, parts.walkTerrain?.diagnostic ?? null, dt);
+    paceWalkClip(walk, body.leftStrike, parts.walkTerrain.diagnostic, dt);
   }
   sample(state, "idle", clock);
 }
@@ -246,7 +246,7 @@ export function animate(state: MotionState, given: MotionFrame): void {
   if (!scalesHold(state) || keepsSettledPlant(state, frame)) return;
   live.settledPlant = live.walkingFloorDiagnostic = null;
   if (frame.walking && !frame.standingTurn && !transition && floorAnchor) {
-    parts.walkTerrain?.useAcceptedSupport(floorAnchor);
+    parts.walkTerrain.useAcceptedSupport(floorAnchor);
   }
   for (const overlay of OVERLAYS) parts[overlay]?.restore();
   storeFrame(state, frame, given);

@@ -13,8 +13,8 @@ import { beginPlanningTransaction, rejectPlanningTransaction } from "./planning-
 /** Poses the end of the turn; answers its refusal, or null. */
 function finishTurn({ character, parts }: MotionState, floor: FloorAnchor, seated: Quaternion) {
   const turn = parts.standingTurn;
-  const begun = turn?.begin(floor, seated);
-  if (!turn || begun?.status !== "ready") return begun ?? blocked("standing-turn-unavailable");
+  const begun = turn.begin(floor, seated);
+  if (begun.status !== "ready") return begun;
   if (!begun.recipe?.steps) return null;
   character.root.quaternion.copy(seated);
   updateWorld(character.root);
@@ -43,7 +43,7 @@ function arrive(
   if (!stands() || floor.poseGeometry?.getRevision() !== revision) {
     return blocked("seat-arrival-original-terminal-floor-missing");
   }
-  const feet = parts.arrivalFeetSource?.capture(floor);
+  const feet = parts.arrivalFeetSource.capture(floor);
   return feet ?? blocked("seat-arrival-original-source-unavailable");
 }
 
@@ -83,7 +83,7 @@ export function captureActualSeatArrivalFeet(
   const transaction = seatFeet?.isCurrent() ? beginPlanningTransaction(state) : null;
   if (!transaction) return null;
   try {
-    return finishTurn(state, floor, seated) ? null : (arrivalFeetSource?.capture(floor) ?? null);
+    return finishTurn(state, floor, seated) ? null : arrivalFeetSource.capture(floor);
   } finally {
     rejectPlanningTransaction(state, transaction);
   }

@@ -25,7 +25,7 @@ export function bedTransitionPlan(
 ): TransitionPlan | RefusedTransition | null {
   const sit = measureBedEntryPose(character, parts.contact, anchor);
   // A refused beginning shows in the first frame, whose support is then missing.
-  parts.bedEntry?.begin(anchor, {
+  parts.bedEntry.begin(anchor, {
     entering,
     targetQuaternion: sit?.sitQ ?? character.root.quaternion,
   });
@@ -36,27 +36,26 @@ function planningBody(state: MotionState): BedPlanningBody {
   const { character, parts, poseSession } = state;
   const { seatFeet, bedUpper, bedLower, surfaceHands, standingFloor, standingStop } = parts;
   const bodyRefs = bedLower?.bodyRefs ?? [];
-  const terminalFeet = (bed: ContactAnchor) => bedUpper?.terminalFeet(bed) ?? null;
+  const { terminalFeet } = bedUpper;
   return {
     character,
     contact: parts.contact,
     bodyRefs,
     isAvailable: (bed) =>
       Boolean(bed.poseGeometry && bed.contactSurface?.isCurrent() && seatFeet?.isCurrent()) &&
-      Boolean(bedUpper?.isCurrent(bed)),
+      bedUpper.isCurrent(bed),
     resetToNeutral() {
-      for (const overlay of [surfaceHands, bedUpper, standingFloor]) overlay?.reset();
+      for (const overlay of [surfaceHands, bedUpper, standingFloor]) overlay.reset();
       return poseSession.applyCandidate(state.calibration, { preserveRoot: true });
     },
-    certifyStop: (...stand) =>
-      standingStop?.certify(...stand) ?? blocked("standing-stop-unavailable"),
-    fitSoles: (floor) => standingFloor?.apply(floor) ?? blocked("standing-floor-unavailable"),
+    certifyStop: (...stand) => standingStop.certify(...stand),
+    fitSoles: (floor) => standingFloor.apply(floor),
     createSupport: () => createPresenceBedEntry(character, seatFeet, { terminalFeet, bodyRefs }),
     poseBody(bed, transition) {
       seated(state, bed, transition.seatWeight ?? 0);
-      bedUpper?.apply(bed, transition);
+      bedUpper.apply(bed, transition);
     },
-    poseHands: (bed) => surfaceHands?.apply(bed),
+    poseHands: (bed) => surfaceHands.apply(bed),
     evaluate: (context) => state.evaluator.evaluate(context, { roles: [], solvers: {} }),
   };
 }

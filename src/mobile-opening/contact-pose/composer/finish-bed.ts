@@ -30,7 +30,7 @@ const swingsIn = ({ transition }: ContactFrame) =>
   transition?.support?.requestedPhase === "body" && !transition.support.finalLying;
 
 const isCalibrated = ({ parts }: MotionState, bed: ContactAnchor) =>
-  bed.bedCalibration === REPAIRED || Boolean(parts.bedUpper?.isCurrent(bed));
+  bed.bedCalibration === REPAIRED || parts.bedUpper.isCurrent(bed);
 
 function laysLegs({ live, flags }: MotionState, frame: ContactFrame): boolean {
   const isMeasured = activeAnchor(frame)?.orientationSource === "measured-headboard";
@@ -57,7 +57,7 @@ function headAllowsLegs(head: HeadDiagnostic, bed: ContactAnchor, { transition }
 
 function layLegs({ character, parts, live }: MotionState, frame: ContactFrame): void {
   const { adaptive, bedLower } = parts;
-  const head = adaptive?.diagnostic;
+  const head = adaptive.diagnostic;
   const anchor = activeAnchor(frame);
   const surface = anchor?.contactSurface;
   const up = new Vector3(0, 0, 1).transformDirection(character.root.matrixWorld).y;
@@ -100,18 +100,18 @@ function layLegs({ character, parts, live }: MotionState, frame: ContactFrame): 
 function refreshBed(state: MotionState, frame: ContactFrame): void {
   const { parts, live } = state;
   if (isTransferring(frame)) {
-    parts.adaptive?.restore();
+    parts.adaptive.restore();
     parts.bedLower?.clear();
     live.combinedContactDiagnostic = {
       status: "settling",
       reason: null,
       ...placeOf(frame),
       supportScope: "bed-transfer-pose-requires-original-support-proof",
-      upperBody: parts.bedUpper?.diagnostic,
+      upperBody: parts.bedUpper.diagnostic,
     };
     return;
   }
-  parts.adaptive?.apply(frame);
+  parts.adaptive.apply(frame);
   live.combinedContactDiagnostic = null;
   if (laysLegs(state, frame)) layLegs(state, frame);
   else parts.bedLower?.clear();
@@ -120,7 +120,7 @@ function refreshBed(state: MotionState, frame: ContactFrame): void {
 /** Lays head and legs anew after the root was raised or lowered. */
 const refreshing = (state: MotionState, frame: ContactFrame) => () => {
   state.parts.bedLower?.restore();
-  state.parts.adaptive?.restore();
+  state.parts.adaptive.restore();
   refreshBed(state, frame);
 };
 
@@ -139,7 +139,7 @@ function calibrate(state: MotionState, frame: ContactFrame, bed: ContactAnchor |
     return;
   }
   // While the body swings in, the entry's support settles it together with the feet.
-  if (!swingsIn(frame) || !parts.bedEntry?.owns(bed)) {
+  if (!swingsIn(frame) || !parts.bedEntry.owns(bed)) {
     const calibration = measuredBed.apply(bed, transition, dt, refreshing(state, frame));
     if (calibration?.status === "unsupported") {
       refuse(state, frame, { ...calibration, transientCollision: Boolean(transition) });
@@ -152,7 +152,7 @@ function calibrate(state: MotionState, frame: ContactFrame, bed: ContactAnchor |
 
 export function layOnBed(state: MotionState, frame: ContactFrame): void {
   const bed = bedOf(frame);
-  if (bed) state.parts.bedUpper?.apply(bed, frame.transition);
+  if (bed) state.parts.bedUpper.apply(bed, frame.transition);
   refreshBed(state, frame);
   calibrate(state, frame, bed);
   if (laysLegs(state, frame)) recordOwned(state, state.parts.bedLower);
@@ -161,8 +161,8 @@ export function layOnBed(state: MotionState, frame: ContactFrame): void {
 function proposeSupport(state: MotionState, frame: ContactFrame, phase: string): Diagnostic {
   const { bedEntry, measuredBed } = state.parts;
   const [bed, transition] = [activeAnchor(frame), frame.transition!];
-  if (!bed || !bedEntry?.owns(bed)) {
-    const arrival = bedEntry?.diagnostic;
+  if (!bed || !bedEntry.owns(bed)) {
+    const arrival = bedEntry.diagnostic;
     const refusal = {
       ...blocked(arrival?.reason ?? "bed-entry-actual-arrival-unavailable"),
       arrival,
@@ -196,10 +196,10 @@ export function clearBedTransfer(state: MotionState, frame: ContactFrame): void 
   const [bed, support] = [activeAnchor(frame), frame.transition?.support];
   if (frame.id !== "sleep" || !bed || support?.kind !== "bed-transfer") return;
   if (swingsIn(frame)) {
-    surfaceHead?.apply(bed);
+    surfaceHead.apply(bed);
     recordOwned(state, surfaceHead);
   }
   if (support.requestedPhase === "turn") return;
-  surfaceHands?.apply(bed);
+  surfaceHands.apply(bed);
   recordOwned(state, surfaceHands);
 }

@@ -52,7 +52,7 @@ export function bodySeatOf(state: MotionState, frame: ContactFrame): BodySeat | 
     anchor,
     transition,
     isStanding: Boolean(left),
-    isSupportOwned: anchor.contactTrajectory?.version === 3 && !!parts.seatSupport?.owns(anchor),
+    isSupportOwned: anchor.contactTrajectory?.version === 3 && parts.seatSupport.owns(anchor),
     seatBody: isFitted ? parts.seatBody : null,
   };
 }
@@ -87,7 +87,7 @@ function holdStance(state: MotionState, frame: ContactFrame, anchor: ContactAnch
   const { live, parts } = state;
   const { seatSupport } = parts;
   const support = frame.transition?.support;
-  if (!seatSupport || frame.walking || !seatLike(frame.id, anchor)) return;
+  if (frame.walking || !seatLike(frame.id, anchor)) return;
   if (support?.schema !== "original-seat-support-v1" && !seatSupport.owns(anchor)) return;
   const result = inPoseBatch(anchor, () => seatSupport.apply(anchor, support));
   if (result.status !== "contact") {
@@ -143,7 +143,7 @@ export function supportOnSeat(state: MotionState, frame: ContactFrame, seat: Bod
   const { anchor, seatBody } = seat;
   holdStance(state, frame, anchor);
   if (!seatBody) return;
-  parts.surfaceHands?.apply(anchor);
+  parts.surfaceHands.apply(anchor);
   recordOwned(state, parts.surfaceHands);
 
   const inspection = inspect(state, seat, seatBody);

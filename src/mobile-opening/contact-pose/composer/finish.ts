@@ -60,10 +60,10 @@ function standOnFloor(state: MotionState, dt: number): void {
   const { live, parts } = state;
   const { walkingFloorAnchor, standingFloorAnchor, landingProgress } = live;
   const walks = walkingFloorAnchor && parts.seatFeet?.isCurrent();
-  if (walks) live.walkingFloorDiagnostic = parts.walkTerrain?.apply(walkingFloorAnchor, dt) ?? null;
-  else parts.walkTerrain?.reset();
-  if (standingFloorAnchor) parts.standingFloor?.apply(standingFloorAnchor, dt);
-  if (landingProgress !== null) parts.landing?.apply(landingProgress);
+  if (walks) live.walkingFloorDiagnostic = parts.walkTerrain.apply(walkingFloorAnchor, dt);
+  else parts.walkTerrain.reset();
+  if (standingFloorAnchor) parts.standingFloor.apply(standingFloorAnchor, dt);
+  if (landingProgress !== null) parts.landing.apply(landingProgress);
   if (walks || standingFloorAnchor || landingProgress !== null) recordPose(state);
 }
 
@@ -86,14 +86,14 @@ export function finishFrame(state: MotionState, frame: ContactFrame): void {
   standOnFloor(state, frame.dt);
   clearBedTransfer(state, frame);
   if (frame.standingTurn) {
-    standingTurn?.apply(standingTurn.anchor, frame.standingTurn.progress);
+    standingTurn.apply(standingTurn.anchor, frame.standingTurn.progress);
     recordPose(state);
   }
   if (!seat && !live.interactionFrame?.hands && frame.floorAnchor) {
-    walkArms?.apply(frame.floorAnchor);
+    walkArms.apply(frame.floorAnchor);
     recordOwned(state, walkArms);
-  } else walkArms?.clear();
-  if (parts.bedUpper?.diagnostic?.status === "posed") recordOwned(state, parts.bedUpper);
+  } else walkArms.clear();
+  if (parts.bedUpper.diagnostic?.status === "posed") recordOwned(state, parts.bedUpper);
 
   character.syncAppearance();
   parts.plantSkinSafety.recordControlledPoseScales();

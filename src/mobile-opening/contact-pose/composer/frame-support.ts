@@ -8,7 +8,7 @@ import { STANDING } from "../proof/presence-pose-evaluator.ts";
 import type { MotionState } from "./motion-state.ts";
 
 function seatTurnDiagnostic({ live, parts }: MotionState) {
-  const turn = parts.seatSupport?.diagnostic;
+  const turn = parts.seatSupport.diagnostic;
   const place = { phase: "enter", targetKey: activeAnchor(live.contactFrame)?.key ?? null };
   if (turn?.status === "contact") return { ...turn, status: "settling", ...place };
   const reason = turn?.reason ?? "seat-turn-support-unavailable";
@@ -21,7 +21,7 @@ export function contactVerdict(state: MotionState): MotionDiagnostics["adaptiveC
   if (isSeatTurn(frame?.transition)) return seatTurnDiagnostic(state);
   if (frame?.id === "plant" && frame.anchor?.plantContact) return live.plantDiagnostic;
   const verdict =
-    live.seatFrameDiagnostic ?? live.combinedContactDiagnostic ?? parts.adaptive?.diagnostic;
+    live.seatFrameDiagnostic ?? live.combinedContactDiagnostic ?? parts.adaptive.diagnostic;
   const rejection = frame && settledSeatFootRejection(frame, live.seatFootDiagnostic);
   return rejection ? { ...verdict, ...rejection } : (verdict ?? null);
 }
@@ -46,9 +46,9 @@ export function frameSupport(state: MotionState): NativeProof {
   if (!frame) return STANDING;
   const { id, transition } = frame;
   const anchor = activeAnchor(frame);
-  if (frame.standingTurn) return only("standing-turn-support", parts.standingTurn?.diagnostic);
+  if (frame.standingTurn) return only("standing-turn-support", parts.standingTurn.diagnostic);
   if (frame.walking) return only("walk-support", live.walkingFloorDiagnostic);
-  if (isSeatTurn(transition)) return only("standing-turn-support", parts.seatSupport?.diagnostic);
+  if (isSeatTurn(transition)) return only("standing-turn-support", parts.seatSupport.diagnostic);
   if (seatLike(id, anchor)) return only("seat-support", contactVerdict(state));
   if (id === "sleep" && anchor) return bedSupport(state, transition?.support);
   if (id === "plant" && anchor?.plantContact && live.plantDiagnostic) {
@@ -57,10 +57,10 @@ export function frameSupport(state: MotionState): NativeProof {
       roles: ["floor-feet", "plant-contact"],
     };
   }
-  const stance = frame.floorAnchor?.closeStance ? parts.standingFloor?.diagnostic : null;
+  const stance = frame.floorAnchor?.closeStance ? parts.standingFloor.diagnostic : null;
   if (stance?.swingSide) return only("standing-turn-support", stance);
   if (live.landingProgress === null) return STANDING;
-  const landing = only("landing-contact", live.landingBeginFailure ?? parts.landing?.diagnostic);
+  const landing = only("landing-contact", live.landingBeginFailure ?? parts.landing.diagnostic);
   return live.landingProgress < 1
     ? landing
     : { ...landing, roles: ["floor-feet", "landing-contact"] };

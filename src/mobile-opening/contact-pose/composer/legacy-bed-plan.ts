@@ -65,7 +65,7 @@ function captureLying(trial: Trial, bed: Bed) {
   const { hits, minGap } = gapOverBed(bed, trial.lower.bodyRefs);
   if (hits) raiseRoot(character, LYING_GAP - minGap);
   layLegs(trial, bed);
-  return parts.bedUpper?.capture(bed);
+  return parts.bedUpper.capture(bed);
 }
 
 /** The anchor to lie on, or why this drop doesn't serve. */

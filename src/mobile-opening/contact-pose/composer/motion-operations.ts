@@ -66,7 +66,7 @@ export function planningOperations(state: MotionState): PlanningOperations {
     },
     poseSurfaceHands(anchor) {
       if (!planningOnly) return blocked("hand-proposal-requires-isolated-owner");
-      return parts.surfaceHands?.apply(anchor) ?? blocked("surface-hands-unavailable");
+      return parts.surfaceHands.apply(anchor);
     },
     ensureContactProducer: (action) => ensureContactProducer(state, action?.id),
     resetPlanningState: () => resetPlanningState(state),
@@ -138,7 +138,7 @@ export function transitionPlan(
 }
 
 export function beginLanding({ parts, live }: MotionState, floor: FloorAnchor): boolean {
-  const begun = parts.landing?.begin(floor) ?? blocked("landing-unavailable");
+  const begun = parts.landing.begin(floor);
   live.landingBeginFailure = begun.status === "ready" ? null : begun;
   return !live.landingBeginFailure;
 }

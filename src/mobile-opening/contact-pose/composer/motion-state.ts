@@ -58,29 +58,29 @@ export interface NeutralBody extends OverlayBody {
   leftStrike: number | null;
 }
 
-/** The solvers. One that is null isn't built, and what needs it is refused. */
+/** The solvers. One that the flags leave out is null, and what needs it is refused. */
 export interface MotionParts {
   readonly contact: ContactMeasurements;
   readonly reach: Reach;
   readonly plantFeet: FootPlant;
   readonly seatFeet: FeetPort | null;
-  readonly walkArms: WalkArms | null;
-  readonly walkTerrain: WalkTerrain | null;
-  readonly standingTurn: StandingTurn | null;
-  readonly landing: Landing | null;
-  readonly standingFloor: StandingFloor | null;
-  readonly standingStop: StandingStopPlanner | null;
-  readonly seatSupport: SeatSupport | null;
-  readonly arrivalFeetSource: SeatArrivalSource | null;
+  readonly walkArms: WalkArms;
+  readonly walkTerrain: WalkTerrain;
+  readonly standingTurn: StandingTurn;
+  readonly landing: Landing;
+  readonly standingFloor: StandingFloor;
+  readonly standingStop: StandingStopPlanner;
+  readonly seatSupport: SeatSupport;
+  readonly arrivalFeetSource: SeatArrivalSource;
   /** May be built later; it then stays. */
   seatBody: SeatBody | null;
-  readonly surfaceHands: SurfaceHands | null;
-  readonly adaptive: AdaptiveContact | null;
-  readonly surfaceHead: SurfaceHead | null;
-  readonly bedUpper: BedUpper | null;
+  readonly surfaceHands: SurfaceHands;
+  readonly adaptive: AdaptiveContact;
+  readonly surfaceHead: SurfaceHead;
+  readonly bedUpper: BedUpper;
   readonly bedLower: BedLower | null;
   readonly measuredBed: MeasuredBed | null;
-  readonly bedEntry: BedEntry | null;
+  readonly bedEntry: BedEntry;
   readonly plantSkinSafety: PlantSkinSafety;
   readonly plantHandFeature: PlantHandFeature;
 }

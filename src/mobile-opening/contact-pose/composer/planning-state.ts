@@ -88,7 +88,7 @@ export function releasePlanningState({ poseSession }: MotionState, kept?: Planni
 
 export function beginPlanningTransaction(state: MotionState): Token | null {
   if (state.transaction) return null;
-  state.parts.walkTerrain?.checkAcceptedSupportSource();
+  state.parts.walkTerrain.checkAcceptedSupportSource();
   const before = capturePlanningState(state);
   if (!before) return null;
   state.transaction = { token: newToken(), before, walkSupport: null };
@@ -101,10 +101,10 @@ function acceptPending({ parts, poseSession, transaction }: MotionState): boolea
   if (!poseSession.isCurrent() || !owners.every((owner) => !owner || owner.acceptPending())) {
     return false;
   }
-  walkTerrain?.acceptHandoff();
+  walkTerrain.acceptHandoff();
   const stance = transaction?.walkSupport;
-  const holds = stance?.context.current?.() === true && stance.turn === standingTurn?.diagnostic;
-  if (holds && stance.token) walkTerrain?.acceptStandingSupport(stance.token);
+  const holds = stance?.context.current?.() === true && stance.turn === standingTurn.diagnostic;
+  if (holds && stance.token) walkTerrain.acceptStandingSupport(stance.token);
   return true;
 }
 
@@ -136,8 +136,8 @@ export function resetPlanningState(
   const pose = poseSession.capture();
   if (!pose) return blocked("planning-reset-source-unavailable");
   retireOverlays(state);
-  parts.standingFloor?.reset();
-  parts.landing?.clear();
+  parts.standingFloor.reset();
+  parts.landing.clear();
   const { walkTerrain, walkArms, bedUpper, seatBody, surfaceHead, surfaceHands } = parts;
   const solvers = [walkTerrain, walkArms, bedUpper, seatBody, surfaceHead, surfaceHands];
   for (const solver of [...solvers, parts.seatSupport, parts.standingTurn, parts.bedEntry]) {

@@ -40,10 +40,10 @@ function isOfLastFrame({ live }: MotionState, { id, sampledId = id }: PoseContex
 
 function stageWalkSupport(state: MotionState, context: PoseContext, { requiredRoles }: ProvedPose) {
   const { standingTurn, floorAnchor } = state.live.contactFrame ?? {};
-  const turn = state.parts.standingTurn?.diagnostic;
+  const turn = state.parts.standingTurn.diagnostic;
   if (!standingTurn || !floorAnchor || turn?.progress !== 1) return null;
   if (!requiredRoles.includes("standing-turn-support")) return null;
-  const token = state.parts.walkTerrain?.stageStandingSupport(
+  const token = state.parts.walkTerrain.stageStandingSupport(
     floorAnchor,
     turn,
     context.requestToken,
@@ -58,7 +58,7 @@ export function capturePoseCandidate(
   const { character, live, parts, transaction } = state;
   if (live.authoredScaleRejection) return { ...live.authoredScaleRejection, status: "blocked" };
   if (!isOfLastFrame(state, context)) return blocked("pose-sampled-action-mismatch");
-  if (parts.walkTerrain?.handoffMatches(context.requestToken ?? null) === false) {
+  if (parts.walkTerrain.handoffMatches(context.requestToken ?? null) === false) {
     return blocked("walk-support-handoff-owner-changed");
   }
   const proof = state.evaluator.evaluate(context, frameSupport(state));

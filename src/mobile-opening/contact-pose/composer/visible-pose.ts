@@ -56,13 +56,13 @@ export function captureVisiblePose({ character, body }: MotionState): VisiblePos
 }
 
 function retireContacts({ parts, live }: MotionState): void {
-  parts.bedUpper?.reset();
-  parts.walkArms?.clear();
+  parts.bedUpper.reset();
+  parts.walkArms.clear();
   parts.seatFeet?.restore();
   parts.seatBody?.restore();
   parts.bedLower?.restore();
   parts.bedLower?.clear();
-  parts.adaptive?.restore();
+  parts.adaptive.restore();
   parts.measuredBed?.clear();
   live.blend = live.standingSeat = live.seatLastVisible = null;
   live.seatFootDiagnostic = live.seatFrameDiagnostic = live.combinedContactDiagnostic = null;

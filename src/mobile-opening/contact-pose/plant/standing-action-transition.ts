@@ -62,8 +62,8 @@ export function planStandingActionTransition(
   const facing = anchor.quaternion ?? yawRotation(anchor.yaw);
   const turn = measurePresenceStandingTurn(character, character.root.quaternion, facing);
   if (turn.steps) {
-    const begun = parts.standingTurn?.begin(floorAtPlant(state, anchor), facing);
-    if (begun?.status !== "ready") return blocked(begun?.reason ?? "standing-turn-unavailable");
+    const begun = parts.standingTurn.begin(floorAtPlant(state, anchor), facing);
+    if (begun.status !== "ready") return blocked(begun.reason ?? "standing-turn-unavailable");
   }
   const transitionSource = turn.steps ? "stepping-turn-and-reach" : "reach";
   return { status: "ready", plan: createPlan(state, anchor, turn), transitionSource };

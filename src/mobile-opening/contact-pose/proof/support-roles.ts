@@ -42,7 +42,10 @@ function duringGesture({ context, height, soles }: PosedBody): RoleVerdict | nul
   const { freeStandingSupport, phase, anchor, standingTurn, transition } = context;
   const standingPolicy = classifyFreeStandingSoleSupport({
     ...freeStandingSupport,
-    ...{ height, phase, anchor, floor: soles() },
+    height,
+    phase,
+    anchor,
+    floor: soles(),
     turning: Boolean(standingTurn),
     transitioning: Boolean(transition),
   });

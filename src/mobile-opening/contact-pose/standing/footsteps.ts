@@ -33,6 +33,8 @@ export interface Footstep {
 export interface StepPlan {
   start: Footprints;
   steps: readonly Footstep[];
+  /** The hips go up with shoes that rest higher than the root, as on the edge of a rug. */
+  upright?: boolean;
 }
 
 /** Where a body stands, and which way it faces. */
@@ -184,6 +186,14 @@ function shiftWeight(legs: Legs, overlay: LegOverlay, { position }: FootGoal, ph
   moveHips(legs, overlay, towards, distance * Math.sin(Math.PI * phase));
 }
 
+/** By as much as the lower foot must rise, so that the knees stay as straight as they were. */
+function raiseHips(legs: Legs, overlay: LegOverlay, goals: Footprints): void {
+  const lowest = (pose: (side: Side) => FootGoal) =>
+    Math.min(...SIDES.map((side) => pose(side).position.y));
+  const rise = lowest((side) => goals[side]) - lowest((side) => footPose(legs[side]));
+  if (rise > 0) moveHips(legs, overlay, UP, rise);
+}
+
 /** Poses the legs after `done` steps of a plan, which needn't be a whole number. */
 export function poseSteps(
   legs: Legs,
@@ -205,6 +215,7 @@ export function poseSteps(
     goals[swingSide] = pose;
     shiftWeight(legs, overlay, goals[supportSide], phase);
   }
+  if (plan.upright) raiseHips(legs, overlay, goals);
   const grounding = step ? [supportSide] : SIDES;
   const posed = poseLegs(legs, overlay, ground, goals, grounding);
   if ("fault" in posed) return posed;

@@ -66,7 +66,7 @@ export function createPresenceStandingFloor(walker: Walker, feet: StandingFeet) 
         const plan = planStanding(ground, legs, closes);
         if (!plan) return refuse("floor-missing");
         const [owner, isSameRoot] = [supportOwner(walker, floor), pinRootPose(legs.root)];
-        standing = { ...plan, floor, owner, isSameRoot, closes };
+        standing = { ...plan, floor, owner, isSameRoot, closes, upright: true };
         Object.assign(state, { standing, seconds: 0 });
       }
       state.seconds += Math.max(0, dt);

@@ -131,7 +131,10 @@ function exitsOf(hit: Hit, inward: Vector3, clearance: number): Withdrawal[] {
   const planeDistance = top.height - position[1];
   const rise = planeDistance + clearance;
   const witness: ExitWitness = {
-    ...{ ...vertex, axisExit: rise, planeDistance, triangle: top.faceIndex },
+    ...vertex,
+    axisExit: rise,
+    planeDistance,
+    triangle: top.faceIndex,
     normal: [0, 1, 0],
     source: "actual-original-upward-face-exit",
   };

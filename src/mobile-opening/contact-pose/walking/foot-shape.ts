@@ -212,8 +212,15 @@ function scanFoot(
     const { mesh, index, footWeight } = refs[at];
     result.requiredLift = height + clearance - point.y;
     result.worstWitness = {
-      ...{ mesh: mesh.name, meshId: mesh.uuid, index, footWeight, position: point.toArray() },
-      ...{ height, meshKey, normalY, triangleWitness },
+      mesh: mesh.name,
+      meshId: mesh.uuid,
+      index,
+      footWeight,
+      position: point.toArray(),
+      height,
+      meshKey,
+      normalY,
+      triangleWitness,
       ...(poseProjection && { sourcePosition: posed[at].toArray() }),
     };
   }

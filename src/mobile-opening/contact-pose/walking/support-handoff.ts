@@ -25,7 +25,10 @@ type Staged = Omit<AcceptedStandingSupport, "goals" | "toes" | "lateral" | "veri
 
 const treeOf = (nodes: readonly Object3D[]) =>
   nodes.flatMap((node) => [
-    ...[node, node.parent, node.visible, node.matrixAutoUpdate],
+    node,
+    node.parent,
+    node.visible,
+    node.matrixAutoUpdate,
     ...(node.matrixAutoUpdate ? [] : node.matrix.elements),
   ]);
 
@@ -91,7 +94,12 @@ export function createSupportHandoff(
       if (!accepted.isSamePose({ ignoreRoot: true })) return false;
       const { goals, toes, side, lateral, owner, key, requestToken } = accepted;
       Object.assign(state, {
-        ...{ footprints: goals, stanceToes: toes, stanceSide: side, step: null, lateral, owner },
+        footprints: goals,
+        stanceToes: toes,
+        stanceSide: side,
+        step: null,
+        lateral,
+        owner,
         handoff: { source: "accepted-native-standing-turn", key, supportSide: side },
         lease: requestToken,
       } satisfies Partial<WalkState>);

@@ -125,8 +125,12 @@ function describeSwing({
   peak,
 }: FootSwing): WalkContact["swing"] {
   return {
-    ...{ side: swing, duration, elapsed: t, lift },
-    ...{ from: from.position.toArray(), to: to.position.toArray() },
+    side: swing,
+    duration,
+    elapsed: t,
+    lift,
+    from: from.position.toArray(),
+    to: to.position.toArray(),
     ...(peak !== undefined && { trajectory: "lift-traverse-lower", peak }),
   };
 }

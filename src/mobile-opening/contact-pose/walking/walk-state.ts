@@ -128,9 +128,15 @@ export function supportOwner(
   const { poseGeometry: geometry, navigationGraph: graph, floorY } = floor;
   root.parent?.updateWorldMatrix(true, false);
   return [
-    ...[geometry, geometry?.getRevision(), floorY],
-    ...[graph, graph?.nodes, graph?.nodes.length, graph?.maxStep],
-    ...[rigRevision ?? model.userData.rigRevision, root.parent],
+    geometry,
+    geometry?.getRevision(),
+    floorY,
+    graph,
+    graph?.nodes,
+    graph?.nodes.length,
+    graph?.maxStep,
+    rigRevision ?? model.userData.rigRevision,
+    root.parent,
     ...(root.parent?.matrixWorld.elements ?? []),
   ];
 }
