@@ -7,7 +7,7 @@ import { SIDES } from "../../lib/game/character/character-rig.ts";
 import { createPresencePoseSession } from "../body/pose/presence-pose-session.ts";
 import { pinRig } from "../body/pose/rig-pins.ts";
 import { SOLE_CONTACT } from "../body/pose/sole-floor-report.ts";
-import { blocked, newToken, type Token } from "../body/pose/verdict.ts";
+import { newToken, type Token } from "../body/pose/verdict.ts";
 import { pinAuthoredScales } from "../body/scale-pins.ts";
 import { finish } from "../geometry/presence-geometry-runtime.ts";
 import type { FloorAnchor } from "./anchors.ts";

@@ -1,3 +1,4 @@
+import { Vector3 } from "three";
 import { describe, expect, it } from "vitest";
 import { addContactFiles, sha256 } from "../../../sample-world/export/room-files.ts";
 import { buildRoom } from "../../../sample-world/rooms/index.ts";
@@ -9,6 +10,7 @@ import {
   forgetLoadedRoomIdentity,
 } from "../room-files/loaded-room-identity.ts";
 import type { ReadResource } from "../room-files/sidecar-reads.ts";
+import { preparePresenceRoom } from "./presence-room.ts";
 import { collectFurniture } from "./room-furniture.ts";
 import { readRoomSemantics } from "./room-semantics.ts";
 
@@ -66,18 +68,21 @@ function publish() {
     if (name !== "checksums.json") edit("checksums.json", (sums) => (sums[name] = sha256(bytes)));
   }
 
-  async function read(onRead?: (name: string) => void, signal?: AbortSignal) {
+  /** Answers a reader of the files. */
+  async function load(onRead?: (name: string) => void): Promise<ReadResource> {
     const owner = { generation: 1, roomId: "room", result };
     bindLoadedRoomIdentity(root, await captureLoadedRoomIdentity(MODEL, owner), owner);
-    const reader: ReadResource = async (url, { type }) => {
+    return async (url, { type }) => {
       const name = url.slice(REVISION.length);
       onRead?.(name);
       const bytes = files.get(name);
       if (!bytes) throw new Error("not found");
       return type === "arrayBuffer" ? bytes.slice().buffer : JSON.parse(text(bytes));
     };
-    return readRoomSemantics(context, signal, { reader });
   }
+
+  const read = async (onRead?: (name: string) => void, signal?: AbortSignal) =>
+    readRoomSemantics(context, signal, { reader: await load(onRead) });
 
   /** Changes the first object's contact block in both documents. */
   function editBlock(change: (block: Json) => unknown): void {
@@ -86,7 +91,7 @@ function publish() {
     }
   }
 
-  return { ...context, files, edit, editBlock, read };
+  return { ...context, files, edit, editBlock, load, read };
 }
 
 type Published = ReturnType<typeof publish>;
@@ -109,6 +114,30 @@ describe("a room with a contact catalogue", () => {
     const roleOf = (wanted: string) =>
       furniture.find(({ key }) => key === wanted)?.contactHints?.surfaces[0].role;
     expect([roleOf("1"), roleOf("5")]).toEqual(["mattress", "seat"]);
+  });
+
+  it("lends its hints to the adaptive room's reports, until the model is loaded anew", async () => {
+    const published = publish();
+    published.editBlock((block) => {
+      block.surfaces.push({ ...block.surfaces[0], role: "stand" });
+      block.references = { entries: [{ role: "mattress", centre: block.surfaces[0].centre }] };
+    });
+    published.result.contact_surfaces.surfaces += 1;
+    const options = { reader: await published.load(), yieldControl: () => {} };
+    const room = await preparePresenceRoom(published, new Vector3(0.5, 0.006, 0.8), options);
+    const bedRecords = () =>
+      room.getContactSurfaceReport().records.filter(({ sourceInstance }) => sourceInstance === "1");
+    expect(room.getContactSurfaceReport().loadedBytesSha256Verified).toBe(true);
+    expect(bedRecords().map(({ role }) => role)).toEqual(["mattress", "stand"]);
+    expect(room.getEnvironmentSurfaceReport().records).toContainEqual(
+      expect.objectContaining({ source: "catalogue-hint", status: "measured-candidate" }),
+    );
+
+    forgetLoadedRoomIdentity(root);
+    expect(bedRecords()).toMatchObject([
+      { role: "mattress", identity: { status: "unsupported", reason: "loaded-room-changed" } },
+    ]);
+    expect(room.getEnvironmentSurfaceReport().reason).toBe("loaded-room-changed");
   });
 
   const contacts = (change: (document: Json) => unknown) => (room: Published) =>

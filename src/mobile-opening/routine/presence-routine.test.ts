@@ -28,6 +28,15 @@ async function inEmptyRoom(options?: Parameters<typeof directResident>[1]) {
 }
 
 describe("on the floor", () => {
+  test("a walk arrives in the long frames of reduced motion, whose steps are short", async () => {
+    const { room } = await openAdaptiveBoxRoom();
+    const { director, until, root } = await directResident(room, { reducedMotion: true }, 0.6);
+    const target = onFloor(0, 1.5);
+    director.dispatch(walkTo(target));
+    await until(ended);
+    expect(root.position.distanceTo(target)).toBeLessThan(0.003);
+  });
+
   test("a command to a place behind: it turns on the spot, walks, brakes and stands", async () => {
     const { director, until, root, said } = await inEmptyRoom();
     const target = onFloor(0, -1.5);

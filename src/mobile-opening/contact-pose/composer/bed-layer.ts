@@ -1,5 +1,4 @@
 /** Binds the way into bed, and its planners, to a composer. */
-import { blocked } from "../../body/pose/verdict.ts";
 import { finish } from "../../geometry/presence-geometry-runtime.ts";
 import type { ContactAnchor } from "../anchors.ts";
 import { proposeBedEdgeSteps } from "../bed/bed-edge-proposer.ts";

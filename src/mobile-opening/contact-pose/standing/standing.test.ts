@@ -3,7 +3,7 @@ import { describe, expect, it } from "vitest";
 import { flatDistance, yawRotation } from "../../body/standing.ts";
 import { openAdaptiveBoxRoom } from "../../room-model/testing/adaptive-room.ts";
 import { block } from "../../room-model/testing/box-room.ts";
-import { FRAME } from "../testing/sample-resident.ts";
+import { FRAME, jointAt } from "../testing/sample-resident.ts";
 import { createSlowSkinCheck, watchPlantedFeet } from "../testing/slow-check.ts";
 import { type FloorWalker, openFloorWalker } from "../walking/testing/floor-walker.ts";
 import {
@@ -145,6 +145,16 @@ describe("the end of a walk", () => {
     expect(
       flatDistance(ankles().Left, before.Left) + flatDistance(ankles().Right, before.Right),
     ).toBeLessThan(1e-6);
+  });
+
+  it("stands as upright with its toes on a rug as on the bare floor", async () => {
+    const legLength = async (things: Mesh[]) => {
+      const { character, play } = await standingAmong(things);
+      play({}, 20);
+      return jointAt(character, "LeftUpLeg").distanceTo(jointAt(character, "LeftFoot"));
+    };
+    const rug = block(1, [-1, 0, 0.05], [1, 0.014, 1]);
+    expect(await legLength([rug])).toBeCloseTo(await legLength([]), 2.5);
   });
 
   it.each<[string, Mesh[], Vector3, string | undefined]>([

@@ -1,5 +1,6 @@
 import { type AnimationAction, MathUtils } from "three";
 import { clamp } from "../../../lib/numbers.ts";
+import { swingSeconds } from "./foot-swing.ts";
 import type { WalkTerrainDiagnostic } from "./walk-state.ts";
 
 /** Cycles a second; the hurried steps of starting and stopping aren't followed all the way. */
@@ -23,7 +24,8 @@ export function paceWalkClip(
   const { stanceSide, swing, landedSide } = last;
   const { duration } = walk.getClip();
   const strike = leftStrike + (stanceSide === "Left" ? 0 : 0.5);
-  const stepped = swing ? (swing.elapsed + dt) / swing.duration : dt / USUAL_SWING_SECONDS;
+  const stepped =
+    ((swing?.elapsed ?? 0) + swingSeconds(dt)) / (swing?.duration ?? USUAL_SWING_SECONDS);
   const now = walk.time / duration;
   const behind = wrapped(strike + Math.min(1, stepped) / 2 - now + 0.5) - 0.5;
   // A walk begins with the feet side by side, and with the clip not yet blended in.

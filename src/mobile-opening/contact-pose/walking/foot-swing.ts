@@ -1,6 +1,7 @@
 /** The way of the free foot from one footprint to the next. */
 import { Box3, Quaternion, Vector3 } from "three";
 import type { Side } from "../../../lib/game/character/character-rig.ts";
+import { clamp } from "../../../lib/numbers.ts";
 import { SOLE_CONTACT } from "../../body/pose/sole-floor-report.ts";
 import { smooth } from "../../body/pose-curves.ts";
 import { flatDistance, headingOf } from "../../body/standing.ts";
@@ -62,6 +63,12 @@ const SECOND_CHOICES = [
   [1, 0.5],
   [-0.5, 0],
 ];
+
+/**
+ * The seconds by which a swing advances in a frame. The root makes only a short step however long
+ * the frame is, and a foot that kept real time would land out of its leg's reach.
+ */
+export const swingSeconds = (dt: number) => clamp(dt, 0, 0.1);
 
 export const between = (from: FootGoal, to: FootGoal, share: number): FootGoal => ({
   position: from.position.clone().lerp(to.position, share),

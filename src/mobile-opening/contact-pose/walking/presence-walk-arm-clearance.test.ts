@@ -1,5 +1,6 @@
-import { type Mesh, Vector3 } from "three";
+import { Float32BufferAttribute, type Mesh, Vector3 } from "three";
 import { expect, it } from "vitest";
+import { skinnedMeshes } from "../../../lib/game/character/character-rig.ts";
 import { openAdaptiveBoxRoom } from "../../room-model/testing/adaptive-room.ts";
 import { block } from "../../room-model/testing/box-room.ts";
 import { floorOfRoom, sampleCharacter } from "../testing/sample-resident.ts";
@@ -7,17 +8,19 @@ import { createSlowSkinCheck, posedVertices } from "../testing/slow-check.ts";
 import { createPresenceWalkArmClearance } from "./presence-walk-arm-clearance.ts";
 
 /** A person whose left fingertips hang over a box that is made for the place where they are. */
-async function handOver(box: (tip: Vector3) => Mesh) {
+async function handOver(box: (tip: Vector3, outermost: number) => Mesh) {
   const character = await sampleCharacter();
   character.rotate("LeftForeArm", -0.4);
-  const hand = posedVertices(character).filter(({ bone }) => bone === "LeftHand");
+  const skin = posedVertices(character);
+  const hand = skin.filter(({ bone }) => bone === "LeftHand");
   const tip = hand.reduce((low, { at }) => (at.y < low.y ? at : low), new Vector3(0, 9, 0));
-  const thing = box(tip);
+  const thing = box(tip, Math.max(...skin.map(({ at }) => at.x)));
   const { room } = await openAdaptiveBoxRoom([thing], { spawn: new Vector3(-1, 0.006, 0) });
   const arms = createPresenceWalkArmClearance(character);
   const overlaps = createSlowSkinCheck(room.geometryRoot);
-  const depth = () => overlaps(character).find(({ bone }) => bone === "LeftHand")?.depth ?? 0;
-  return { arms, floor: floorOfRoom(room), depth, thing };
+  const depth = () =>
+    overlaps(character).find(({ bone }) => /Left(Hand|ForeArm)/.test(bone))?.depth ?? 0;
+  return { character, arms, floor: floorOfRoom(room), depth, thing };
 }
 
 const topAbove = (instance: number, rise: number) => (tip: Vector3) =>
@@ -55,4 +58,35 @@ it("proposes nothing against a room of which a part is missing", async () => {
   expect(arms.apply(floor)).toMatchObject({ reason: "walk-arm-original-world-mesh-unavailable" });
   floor.geometryRoot!.add(thing);
   expect(arms.apply(floor).status).toBe("posed");
+});
+
+it("draws a hand sideways out of a cupboard that is too tall to lift it over", async () => {
+  const { arms, floor, depth } = await handOver((_, outermost) =>
+    block(1, [outermost - 0.01, 0, -0.4], [0.8, 1.8, 0.4]),
+  );
+  expect(depth()).toBeGreaterThan(0.008);
+  expect(arms.apply(floor)).toMatchObject({
+    status: "posed",
+    hands: { Left: { remainingIntersections: 0 } },
+  });
+  expect(depth()).toBeLessThan(0.0021);
+});
+
+it("sees skin that only a morph brings to the furniture, until the morphs are exchanged", async () => {
+  const { character, floor } = await handOver(topAbove(1, -0.08));
+  const meshes = skinnedMeshes(character.model);
+  for (const mesh of meshes) {
+    mesh.geometry = mesh.geometry.clone();
+    const { count } = mesh.geometry.attributes.position;
+    const sagging = Array.from({ length: count }, () => [0.1, -0.1, 0]).flat();
+    mesh.geometry.morphAttributes = { position: [new Float32BufferAttribute(sagging, 3)] };
+    mesh.geometry.morphTargetsRelative = true;
+    mesh.updateMorphTargets();
+  }
+  const arms = createPresenceWalkArmClearance(character);
+  expect(arms.apply(floor).status).toBe("unchanged");
+  for (const mesh of meshes) mesh.morphTargetInfluences![0] = 1;
+  expect(arms.apply(floor).status).toMatch(/posed|unresolved/);
+  for (const { geometry } of meshes) geometry.morphAttributes = {};
+  expect(arms.apply(floor)).toMatchObject({ reason: "walk-arm-original-context-unavailable" });
 });

@@ -49,6 +49,18 @@ it("lifts its feet over a sill", async () => {
   expect(lift).toBeGreaterThan(0.1);
 });
 
+it("lifts, carries and lowers a foot whose toes stand against a step", async () => {
+  const walker = await walkerAmong([block(1, [-2, 0, -0.79], [2, 0.16, -0.74])]);
+  const overlaps = createSlowSkinCheck(walker.room.geometryRoot);
+  const trajectories = new Set<string | undefined>();
+  for (const frame of walker.walk([on(0)])) {
+    if (frame.status !== "contact") throw new Error(frame.reason);
+    trajectories.add(frame.swing?.trajectory);
+    expect(overlaps(walker.character).filter(({ bone }) => /Foot|Toe/.test(bone))).toEqual([]);
+  }
+  expect(trajectories).toContain("lift-traverse-lower");
+});
+
 it("refuses a step into a pit", async () => {
   const walker = await walkerAmong([], [block(-1, [-2, -0.1, -2], [2, 0, -0.3])]);
   expect([...walker.walk([on(1)])].at(-1)).toMatchObject({ reason: "walk-terrain-next-floor" });

@@ -7,7 +7,7 @@ import { SOLE_CONTACT } from "../../body/pose/sole-floor-report.ts";
 import { flatDistance } from "../../body/standing.ts";
 import { worldPoint } from "../../body/two-bone.ts";
 import { bySide } from "../seat/legs.ts";
-import { type Course, type FootSwing, planSwing, swingGoal } from "./foot-swing.ts";
+import { type Course, type FootSwing, planSwing, swingGoal, swingSeconds } from "./foot-swing.ts";
 import { floorGoal, type Ground, openGround, type RealFloor } from "./ground.ts";
 import { imposeToes, isSunk, type PosedLegs, poseLegs } from "./leg-overlay.ts";
 import {
@@ -110,7 +110,7 @@ function chooseGoals(frame: Frame, dt: number): Footprints | Fault {
   const step = state.step ?? nextSwing(frame, footprints);
   if ("fault" in step) return step;
   if (!state.step && hasArrived(frame, step)) return footprints;
-  state.step = { ...step, t: Math.min(step.duration, step.t + Math.max(0, dt)) };
+  state.step = { ...step, t: Math.min(step.duration, step.t + swingSeconds(dt)) };
   const goal = swingGoal(ground, frame.legs[step.swing], clip[step.swing], state.step);
   return "fault" in goal ? goal : { ...footprints, [step.swing]: goal };
 }

@@ -29,7 +29,11 @@ export interface Frame extends RoutineFrameState {
 }
 
 /** A sample person at home in the room, wired as a host wires it, on a clock that the test drives. */
-export async function directResident(room: AdaptiveRoom, options: RoutineDirectorOptions = {}) {
+export async function directResident(
+  room: AdaptiveRoom,
+  options: RoutineDirectorOptions = {},
+  dt = FRAME,
+) {
   const { gltf, animations } = await openSamplePerson();
   const character = new Character(gltf, true, {
     animationClips: animations.animations,
@@ -63,8 +67,8 @@ export async function directResident(room: AdaptiveRoom, options: RoutineDirecto
 
   async function tick(): Promise<Frame> {
     const before = root.position.clone();
-    time += FRAME;
-    const state = director.tick(FRAME, time);
+    time += dt;
+    const state = director.tick(dt, time);
     do {
       solving = false;
       await nextTask();
@@ -75,7 +79,7 @@ export async function directResident(room: AdaptiveRoom, options: RoutineDirecto
   /** Up to and with the frame that `done` accepts. Throws if none does in time, or one is blocked. */
   async function until(done: (frame: Frame) => unknown, seconds = 30): Promise<Frame[]> {
     const frames: Frame[] = [];
-    while (frames.length * FRAME < seconds) {
+    while (frames.length * dt < seconds) {
       const frame = await tick();
       frames.push(frame);
       if (done(frame)) return frames;
