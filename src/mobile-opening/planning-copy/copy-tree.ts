@@ -1,4 +1,5 @@
 import { Bone, Color, Group, Mesh, type Object3D, Skeleton, SkinnedMesh } from "three";
+import { placeAt } from "../../lib/game/character/character-pose.ts";
 import { isMathsValue, isNumberBuffer, isRecord } from "./borrowed.ts";
 import { morphsOf } from "./pose-authority.ts";
 
@@ -63,7 +64,7 @@ export function copyTree(visible: Object3D): CopyTree {
       visible.parent?.updateWorldMatrix(true, false);
       if (visible.parent) parent.matrix.copy(visible.parent.matrixWorld);
       else parent.matrix.identity();
-      copyTransform(visible, root);
+      placeAt(root, visible);
       parent.updateMatrixWorld(true);
     },
     syncMorphs() {
@@ -75,12 +76,6 @@ export function copyTree(visible: Object3D): CopyTree {
       }
     },
   };
-}
-
-export function copyTransform(from: Object3D, to: Object3D): void {
-  to.position.copy(from.position);
-  to.quaternion.copy(from.quaternion);
-  to.scale.copy(from.scale);
 }
 
 /** Only plain facts cross into the sandbox: functions and instances of classes are dropped. */

@@ -3,6 +3,7 @@ import { Bone, Object3D, Vector3 } from "three";
 import type { Character, PlanningAdapters } from "../../lib/game/character/character.ts";
 import {
   type PoseSnapshot,
+  placeAt,
   restorePose,
   snapshotPose,
 } from "../../lib/game/character/character-pose.ts";
@@ -16,7 +17,7 @@ import {
   type PlanningActor,
   type WateringHints,
 } from "./copy-actor.ts";
-import { cloneData, copyTransform, copyTree, type NodeCopies } from "./copy-tree.ts";
+import { cloneData, copyTree, type NodeCopies } from "./copy-tree.ts";
 import type { AnimationCheckpoints } from "./planning-cursor.ts";
 import { mintPoseEvidence, type PoseEvidence } from "./pose-authority.ts";
 import { sameItems } from "./presence-planning-world.ts";
@@ -127,7 +128,7 @@ export function createPlanningActor(visible: Character & WateringHints): Plannin
       }),
     adoptVisiblePose() {
       startOver(() => {
-        for (const [node, copy] of nodes) if (node instanceof Bone) copyTransform(node, copy);
+        for (const [node, copy] of nodes) if (node instanceof Bone) placeAt(copy, node);
       });
       const adopted = generation;
       const isUnchanged = pinAdoptedPose(visible, nodes);

@@ -3,6 +3,7 @@ import type { Object3D, Vector3 } from "three";
 import type { Character } from "../../lib/game/character/character.ts";
 import type { ContactAnchor, FloorAnchor } from "../contact-pose/anchors.ts";
 import type { MotionFrame } from "../contact-pose/motion-frame.ts";
+import { roomFloor } from "../contact-pose/room-floor.ts";
 import type { Handle, RootPose } from "../planning/execution/execution-types.ts";
 import { resolveEnvironmentAction } from "../planning/presence-action-plan.ts";
 import type {
@@ -156,10 +157,7 @@ export const geometryRevision = ({ room }: Director): number | null =>
   room.actionGeometry?.getRevision() ?? null;
 
 export const floorAnchor = ({ room }: Director): FloorAnchor => ({
-  floorY: room.floorY ?? room.graph?.floorY,
-  poseGeometry: room.actionGeometry,
-  navigationGraph: room.graph,
-  furniture: room.furniture,
+  ...roomFloor(room),
   geometryRoot: room.geometryRoot,
 });
 

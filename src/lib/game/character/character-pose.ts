@@ -16,6 +16,12 @@ export interface PoseBlend {
   duration: number;
 }
 
+export function placeAt(node: Object3D, { position, quaternion, scale }: BonePose): void {
+  node.position.copy(position);
+  node.quaternion.copy(quaternion);
+  node.scale.copy(scale);
+}
+
 export function snapshotPose(bones: Iterable<Object3D>): PoseSnapshot {
   const pose: PoseSnapshot = new Map();
   for (const bone of bones) {
@@ -30,11 +36,7 @@ export function snapshotPose(bones: Iterable<Object3D>): PoseSnapshot {
 
 /** World matrices are left to the caller. */
 export function restorePose(pose: PoseSnapshot): void {
-  for (const [bone, { position, quaternion, scale }] of pose) {
-    bone.position.copy(position);
-    bone.quaternion.copy(quaternion);
-    bone.scale.copy(scale);
-  }
+  for (const [bone, saved] of pose) placeAt(bone, saved);
 }
 
 const rotation = new Quaternion();

@@ -1,5 +1,6 @@
 import { Vector3 } from "three";
 import { describe, expect, test, vi } from "vitest";
+import { yawTowards } from "../../body/standing.ts";
 import type { ContactAnchor } from "../../contact-pose/anchors.ts";
 import type { CurvedFit } from "../../contact-pose/curved-seat/curved-records.ts";
 import { FRAME, poseOf } from "../../contact-pose/testing/sample-resident.ts";
@@ -37,7 +38,7 @@ async function landBefore(
   }
   const run = stage.run(admission);
   const [from, to] = admission.path.slice(-2);
-  stage.standAt(to, Math.atan2(to.x - from.x, to.z - from.z));
+  stage.standAt(to, yawTowards(from, to));
   const standing = run.show({ frame: { id: "idle" } });
   const landed = run.land();
   const { token } = ready(stage.context.captureExecutionArrivalState(landed, run.own));

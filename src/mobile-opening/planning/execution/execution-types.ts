@@ -1,5 +1,6 @@
 /** What passes between the director and the action context while an admitted action runs. */
 import type { Quaternion, QuaternionTuple, Vector3, Vector3Tuple } from "three";
+import type { BonePose } from "../../../lib/game/character/character-pose.ts";
 import type { MotionFrame, SourceTime, TransitionPath } from "../../contact-pose/motion-frame.ts";
 import type { MotionDiagnostics } from "../../contact-pose/motion-types.ts";
 import type {
@@ -18,11 +19,7 @@ export interface InSession {
   sessionId?: SessionId | null;
 }
 
-export interface RootPose {
-  position: Vector3;
-  quaternion: Quaternion;
-  scale: Vector3;
-}
+export type RootPose = BonePose;
 
 export interface RootPoseInput {
   position?: Vector3 | Vector3Tuple;

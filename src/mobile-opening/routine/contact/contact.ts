@@ -1,5 +1,6 @@
 /** Starts the ways into and out of furniture; `transition-frame` walks them. */
 import type { Quaternion, Vector3 } from "three";
+import { yawRotation } from "../../body/standing.ts";
 import type { ContactAnchor } from "../../contact-pose/anchors.ts";
 import { copyRootPose } from "../../planning/execution/root-pose.ts";
 import { type BeginOptions, begin } from "../commands/action-start.ts";
@@ -23,7 +24,6 @@ import {
   releaseRecoveryHistory,
   retirement,
 } from "../retirement.ts";
-import { yawRotation } from "../root-pose.ts";
 import { AcceptedStateHistory } from "../sessions/accepted-state-history.ts";
 import { forgetRejectedContact, rememberRejectedContact } from "../sessions/refusals.ts";
 import { automaticIdle, setDesired } from "../sessions/requests.ts";

@@ -1,5 +1,8 @@
 /** The one way by which a pose reaches the screen: sampled on the copy, proved, then committed. */
+
+import { placeAt } from "../../../lib/game/character/character-pose.ts";
 import { blocked, detailOf } from "../../body/pose/verdict.ts";
+import { rotationGap } from "../../body/standing.ts";
 import type { MotionFrame } from "../../contact-pose/motion-frame.ts";
 import type {
   ExecutionPoseSample,
@@ -13,7 +16,6 @@ import { type Director, sessionOf } from "../director-state.ts";
 import type { FrameState } from "../director-types.ts";
 import type { ExecutionPhase, Finding, RoutineActionContext } from "../ports.ts";
 import { ownerFailure, retireOnOwnerFailure, retireOwner } from "../retirement.ts";
-import { placeAt, rotationGap } from "../root-pose.ts";
 import {
   type ActionSession,
   type ContactTransition,

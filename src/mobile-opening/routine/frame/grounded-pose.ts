@@ -1,6 +1,6 @@
 /** The latest proved pose of standing free, which gestures are proved against and return to. */
 
-import { flatDistance } from "../../body/standing.ts";
+import { flatDistance, rotationGap } from "../../body/standing.ts";
 import { copyRootPose } from "../../planning/execution/root-pose.ts";
 import {
   type Director,
@@ -18,7 +18,6 @@ import {
   releaseGroundedPose,
   retireOnOwnerFailure,
 } from "../retirement.ts";
-import { rotationGap } from "../root-pose.ts";
 import { rememberRejectedStandingAction } from "../sessions/refusals.ts";
 import { automaticIdle, queueRequest, sessionRequest } from "../sessions/requests.ts";
 import { inSession, standsFree } from "../sessions/session-records.ts";

@@ -1,9 +1,10 @@
 import type { Character } from "../../../lib/game/character/character.ts";
+import { placeAt } from "../../../lib/game/character/character-pose.ts";
 import type { RootPose } from "../../planning/execution/execution-types.ts";
 import { copyRootPose } from "../../planning/execution/root-pose.ts";
 import type { Director } from "../director-state.ts";
 import { retireOwner } from "../retirement.ts";
-import { copyPoints, placeAt } from "../root-pose.ts";
+import { copyPoints } from "../root-pose.ts";
 import type { SessionExecution } from "../sessions/session-records.ts";
 import { cloneSessionValue } from "../sessions/session-values.ts";
 

@@ -3,6 +3,7 @@
  * then goes on around the edge that it was on.
  */
 import { Quaternion, Vector3 } from "three";
+import { placeAt } from "../../../lib/game/character/character-pose.ts";
 import { flatDistance } from "../../body/standing.ts";
 import {
   createRoutePoseAvoidance,
@@ -33,7 +34,6 @@ import {
   retirement,
   retireOwner,
 } from "../retirement.ts";
-import { placeAt } from "../root-pose.ts";
 import { AcceptedStateHistory, HISTORY_LIMIT } from "../sessions/accepted-state-history.ts";
 import { dropRequest, markReplaced } from "../sessions/requests.ts";
 import type { StopRequest, WalkRecovery } from "../sessions/session-records.ts";

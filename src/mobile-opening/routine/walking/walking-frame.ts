@@ -1,5 +1,6 @@
 import { Vector3 } from "three";
 import { clamp, isTriple } from "../../../lib/numbers.ts";
+import { yawRotation } from "../../body/standing.ts";
 import { begin } from "../commands/action-start.ts";
 import { enter } from "../contact/contact.ts";
 import { beginLanding } from "../contact/landing-frame.ts";
@@ -20,7 +21,7 @@ import {
 } from "../frame/pose-checkpoints.ts";
 import type { Finding } from "../ports.ts";
 import { block, retireOwner } from "../retirement.ts";
-import { copyPoints, yawRotation } from "../root-pose.ts";
+import { copyPoints } from "../root-pose.ts";
 import { rejectAction } from "../sessions/refusals.ts";
 import { beginWalkRouteRecovery, isRefusal, rememberWalkState } from "./walk-recovery.ts";
 import { recoverRejectedWalk } from "./walking-paths.ts";

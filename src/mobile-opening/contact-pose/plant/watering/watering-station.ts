@@ -15,7 +15,7 @@ import {
   impactOf,
   openTraceScope,
 } from "../../../body/plant-care/watering/stream-trace.ts";
-import { flatDistance, UP } from "../../../body/standing.ts";
+import { flatDistance, UP, yawTowards } from "../../../body/standing.ts";
 import { type Limb, measureLimb } from "../../../body/two-bone.ts";
 import type { ContactAnchor } from "../../anchors.ts";
 import { standingCandidates } from "../../seat-trajectory.ts";
@@ -140,7 +140,7 @@ export function createStationFinder(options: WateringOptions, palm: Palm, can: O
 
 /** The can at a palm, its spout towards `spot`, tipped forward by so many radians. */
 export function canTowards(grip: Vector3, spot: Vector3, tilt: number): GripFrame {
-  const yaw = Math.atan2(spot.x - grip.x, spot.z - grip.z);
+  const yaw = yawTowards(grip, spot);
   const rotation = new Quaternion()
     .setFromAxisAngle(UP, yaw + Math.PI / 2)
     .multiply(new Quaternion().setFromAxisAngle(TIPPING, tilt));
