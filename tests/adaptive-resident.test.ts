@@ -64,3 +64,26 @@ test("a resident of the adaptive engine lives through a day", { timeout: 600_000
   await reaches(page, frames, "relax", "3");
   await waters(page, frames, "17");
 });
+
+test("its menu sends it to bed, and a tap gets it up again", { timeout: 600_000 }, async () => {
+  const page = await visitAdaptive(site, ROUTINE_ROOM_ID);
+  const frames = await driveFrames(page);
+  await page.evaluate(() =>
+    dispatchEvent(new CustomEvent("marquil:interact-companion", { detail: { kind: "human" } })),
+  );
+  await frames.play(30);
+  await page.getByRole("button", { name: "动作", exact: true }).click();
+  await page.getByRole("button", { name: "上床休息" }).click();
+  await frames.until('#viewport[data-presence-bed-action="lying"]');
+  await frames.play(30);
+  await keepScreenshot(page, "adaptive-bed");
+  expect(await page.evaluate(() => window.presence.commandFurniture("relax", "3"))).toBe(false);
+  expect(await page.evaluate(() => [...window.heardModes])).toContain("walk");
+
+  const tapFloor = () =>
+    page.evaluate(() => window.presence.interactAt({ clientX: 195, clientY: 470 }));
+  expect(await tapFloor()).toBe(true);
+  await frames.until('#viewport[data-presence-bed-action="idle"]');
+  await sendWalking(page);
+  await frames.until('#viewport[data-presence-tap-result*="arrived"]');
+});

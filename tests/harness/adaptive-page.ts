@@ -6,14 +6,22 @@ declare global {
   interface Window {
     /** The hosts of a page that `visitAdaptive` opened. */
     presence: ReturnType<typeof createRoomPresenceGroup>;
+    /** What the soundscape was told that the resident does. */
+    heardModes: Set<string | undefined>;
   }
 }
 
 const ADAPTIVE_HOST = `
   import { createRoomPresenceGroup as real } from "./room-presence-delivery.js?real";
   export * from "./room-presence-delivery.js?real";
-  export const createRoomPresenceGroup = (options) =>
-    (window.presence = real({ ...options, humanAlgorithm: "adaptive" }));`;
+  window.heardModes = new Set();
+  export function createRoomPresenceGroup(options) {
+    const onSoundFrame = (frame) => {
+      heardModes.add(frame?.mode);
+      options.onSoundFrame(frame);
+    };
+    return (window.presence = real({ ...options, onSoundFrame, humanAlgorithm: "adaptive" }));
+  }`;
 
 /** The page has no switch for the engine, so the module by which the home makes its hosts is wrapped. */
 export async function visitAdaptive(

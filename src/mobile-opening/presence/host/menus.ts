@@ -47,7 +47,7 @@ function bedAction(host: Host, resident: Resident, entry: PresenceMenuAction): P
     changed(host);
     return true;
   }
-  return { ...entry, kind: "signature", run };
+  return { ...entry, kind: "signature", inPlace: true, run };
 }
 
 function environmentAction(host: Host, action: PresenceMenuAction): PresenceMenuAction {
