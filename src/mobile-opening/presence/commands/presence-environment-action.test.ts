@@ -33,6 +33,7 @@ test("the resident walks up to a switch, touches it once, and stands as before",
   const commit = vi.fn(() => true);
   const { resident, phases, state } = await reachFor(SWITCH, commit);
   expect(state).toMatchObject({ reason: null, committed: true });
+  expect(state.handError).toBeLessThan(0.003);
   expect(phases).toEqual(["planning", "approach", "stand", "turn", "reach", "recover", "complete"]);
   expect(commit).toHaveBeenCalledOnce();
   expect((await resident.run(1)).some(({ blocked }) => blocked)).toBe(false);

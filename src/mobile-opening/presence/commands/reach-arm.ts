@@ -38,6 +38,8 @@ const RADIUS = { torso: 0.09, arm: 0.025 };
 const HAND_SHARE = 0.25;
 /** From the wrist, in lengths of the palm. */
 const FINGERTIP = 1.8;
+/** The hand turns with the forearm, so each move of the wrist only takes the tip part of the way. */
+const AIM = { rounds: 16, tolerance: 0.002 };
 const SIDEWAYS = new Vector3(1, 0, 0);
 
 export const armsOf = ({ bones }: Pick<Character, "bones">) =>
@@ -126,7 +128,7 @@ export function createReachArm(character: Character) {
       goal.y += 0.18 * Math.sin(Math.PI * weight);
       const axis = SIDEWAYS.clone().applyQuaternion(root.getWorldQuaternion(new Quaternion()));
       turnBone(waist, new Quaternion().setFromAxisAngle(axis, lean * weight));
-      for (let round = 0; round < 4 && weight > 0; round++) {
+      for (let round = 0; round < AIM.rounds && tip().distanceTo(goal) > AIM.tolerance; round++) {
         reach(arm, worldPoint(wrist).sub(tip()).add(goal), { wristFrame: "forearm" });
       }
       return tip().distanceTo(contact);

@@ -15,7 +15,7 @@ import { disposeProp, shadedMesh } from "../prop-scene.ts";
 export const BASE = { radius: 0.07, height: 0.009 };
 export const SHADE = { radius: 0.125, y: 0.24 };
 
-const DARK = new Color("#cfc3ad");
+const DARK = new Color("#e8dcc4");
 /** Beyond white, to outshine the shading of the dome. */
 const LIT = new Color(2.6, 1.75, 0.8);
 const GLOW_SIZE = 32;
