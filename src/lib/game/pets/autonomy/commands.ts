@@ -54,8 +54,10 @@ export async function moveTo(member: Member, point: PetPoint, gait: PetGait): Pr
   try {
     const route = await path(member, copyPoint(point));
     if (!isCurrent()) return false;
-    if (!route) giveUp("no-path");
-    return walk(member, route, "observe", gait);
+    if (walk(member, route, "observe", gait)) return true;
+    // Another pet may have taken the goal during the search.
+    if (member.activity === "planning") giveUp("no-path");
+    return false;
   } catch (error) {
     if (!isCurrent()) return false;
     giveUp("path-failed");

@@ -182,6 +182,8 @@ interface Recovery {
   lastPosition?: PetPoint;
   /** It is going back along them. */
   retracing: boolean;
+  /** How often it has waited for another pet on the way. */
+  retraceWaits: number;
   /** Another pet wants to jump down to `point`. */
   yieldExit?: { owner: PetAutonomyMember; surfaceId: string; point: PetPoint };
 }
@@ -285,6 +287,7 @@ export function createMember(
     egressSpent: false,
     track: [],
     retracing: false,
+    retraceWaits: 0,
     storyCursor: 2 * members.size,
     surfaceVisits: 0,
   };

@@ -4,17 +4,21 @@
  */
 import { clamp } from "../../../numbers.ts";
 import { groundDistance, type PetPoint, petTurnDelta, pointAhead } from "../ground/ground-step.ts";
+import { bodiesMeet } from "../ground/pet-size.ts";
 import { hold, stand, walk } from "./conduct.ts";
 import { LONG_STEP, type PetAutonomyMember as Member, type PetPlace } from "./member.ts";
 import { path } from "./planning.ts";
 import { behind, NEAR, releaseRecovery } from "./recovery.ts";
-import { placeOf } from "./senses.ts";
+import { GOAL_MARGIN, othersOf, placeOf } from "./senses.ts";
 
 /** By then every heading of the fan has been tried, and an egress has had its chance. */
 export const FAILURES_BEFORE_RETRACING = 12;
 const MAX_EDGES = 64;
 /** Metres after which the pet tries again to turn round. */
 const MAX_STEP = 0.4;
+const CROWD_MARGIN = MAX_STEP + NEAR + GOAL_MARGIN;
+const WAIT_SECONDS = 2;
+const MAX_WAITS = 8;
 const TURN_SECONDS = 2.5;
 const SAME_HEADING = 0.01;
 const TURNS_ROUND = [0.97, -0.97, 0.75, -0.75].map((share) => share * Math.PI);
@@ -39,7 +43,7 @@ function startAfresh(member: Member): void {
   member.retracing = member.recoveryNeeded = false;
   member.retry = undefined;
   member.localFailures = [];
-  member.routeFailures = 0;
+  member.routeFailures = member.retraceWaits = 0;
 }
 
 async function turnRound(member: Member, { point, yaw }: PetPlace): Promise<boolean> {
@@ -50,6 +54,23 @@ async function turnRound(member: Member, { point, yaw }: PetPlace): Promise<bool
     if (walk(member, route, "observe")) return true;
   }
   return false;
+}
+
+/** Whether another pet stands, or is about to, where it may bar a step from here. */
+const isCrowded = (member: Member, point: PetPoint) =>
+  othersOf(member).some((other) =>
+    [other.actor.getPosition(), other.reservation].some(
+      (taken) =>
+        taken && bodiesMeet(point, member.choice.height, taken, other.choice.height, CROWD_MARGIN),
+    ),
+  );
+
+/** Pets move on, and the track is the only way out: it is kept, even when patience ends. */
+function waitForRoom(member: Member): boolean {
+  member.retraceWaits += 1;
+  if (member.retraceWaits > MAX_WAITS) startAfresh(member);
+  else hold(member, "egress-plan", WAIT_SECONDS);
+  return true;
 }
 
 /** Turns to the edge's heading, or if it has that goes some way towards its start. */
@@ -65,7 +86,7 @@ async function undoEdge(
     facing: edge.yaw,
     directOnly: true,
   });
-  if (!route) return false;
+  if (!route) return isCrowded(member, point) && waitForRoom(member);
   if (isAlong(edge, yaw)) return walk(member, route, back > 0 ? "recovery" : "observe");
   stand(member, "egress-turn", TURN_SECONDS);
   member.actor.facePoint(pointAhead(point, edge.yaw, 1));
