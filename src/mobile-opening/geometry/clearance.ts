@@ -157,7 +157,7 @@ export function createClearance(registry: MeshRegistry, indices: IndexStore) {
       const isValid =
         maxContactDepth >= 0 &&
         maxContactDepth <= 0.04 &&
-        [...start, ...end, radius].every(Number.isFinite) &&
+        Number.isFinite(start.manhattanLength() + end.manhattanLength() + radius) &&
         (!seatFrontContact || validSelectedSeatFrontContact(seatFrontContact, maxContactDepth));
       if (!isValid) return false;
       const capsule = new Capsule(start, end, radius);

@@ -179,7 +179,8 @@ export function createMeshRegistry(
     const { tree } = finder;
     const found: number[] = [];
     visitRegion(tree, region, (first, end) => {
-      for (const number of tree.order.subarray(first, end)) {
+      for (let place = first; place < end; place += 1) {
+        const number = tree.order[place];
         if (touches(entries[number], region)) found.push(number);
       }
       return false;

@@ -52,6 +52,11 @@ export interface BoundaryCrossing extends MeshSurfaceHit {
   previousBoundary: MeshSurfaceHit | null;
 }
 
+/** A triangle that looks upwards, in world coordinates. */
+export interface UpwardFace extends Omit<MeshSurfaceHit, "y" | "triangleWitness"> {
+  triangle: Triangle;
+}
+
 /** One meeting of the line with a triangle, which is reused. */
 interface Meeting {
   entry: MeshEntry;
@@ -259,6 +264,31 @@ export function createSurfaceScans(registry: MeshRegistry, indices: IndexStore) 
         if (Number.isFinite(lowest)) raiseFloor(Math.max(minY, lowest - MERGE));
       });
       return hits;
+    },
+
+    /** Copies of the triangles that are level enough and touch a box, for many looks at one spot. */
+    upwardFaces(box: Box3, minNormalY: number): UpwardFace[] {
+      const faces: UpwardFace[] = [];
+      const extent = new Box3();
+      registry.batch(() => {
+        for (const entry of registry.nearby(box)) {
+          const { id, kind } = entry.object;
+          indices.indexOf(entry).query(box, (triangle) => {
+            const normalY = triangle.getNormal(normal).y;
+            const { a, b, c } = triangle;
+            if (normalY >= minNormalY && extent.setFromPoints([a, b, c]).intersectsBox(box))
+              faces.push({
+                id,
+                kind,
+                meshKey: entry.mesh.uuid,
+                normalY,
+                triangle: triangle.clone(),
+              });
+            return false;
+          });
+        }
+      });
+      return faces;
     },
 
     /**

@@ -2,6 +2,7 @@
 import { abortError } from "../../../lib/abort.ts";
 import type { PetChoice } from "../../../lib/game/pets/catalog/pet-catalog.ts";
 import type { PetHabitat } from "../../../lib/game/pets/habitat/pet-habitat.ts";
+import type { PetActivityMap } from "../../../lib/game/pets/habitat/surface-discovery.ts";
 import type { PetSquad } from "../../../lib/game/pets/squad/pet-squad.ts";
 import type {
   createPresenceLoadingDiagnostics,
@@ -119,6 +120,7 @@ export interface Controller {
   /** The last load failed before there was a squad: no pet is in anybody's way. */
   settledEmpty?: PetLoad;
   lastReportMs: number;
+  reportedMap?: PetActivityMap;
 
   reveal?: RevealOwner;
   detached?: DetachedPreparation;

@@ -177,8 +177,8 @@ function update(pets: Controller, dt: number, lightingPosition: number, cue?: Pe
   batch(() => squad.update(dt, lightingPosition, cue));
   pets.options.onSoundFrame?.({
     pets: squad
-      .getState()
-      .members.flatMap(({ selectedId: id, motionId, motionSequence, motionTime, motionPlaying }) =>
+      .getMembers()
+      .flatMap(({ selectedId: id, motionId, motionSequence, motionTime, motionPlaying }) =>
         id
           ? { id, motionId, sequence: motionSequence, time: motionTime, playing: motionPlaying }
           : [],

@@ -38,10 +38,17 @@ function describeMember({ footprints }: Controller, member: PetSquadMember) {
   };
 }
 
+/** Some tens of kilobytes, which stop changing a few seconds into a room. */
+function reportActivityMap(pets: Controller): void {
+  const map = pets.ground?.habitat.getActivityMap();
+  if (map && map !== pets.reportedMap) pets.dataset.petActivitySurfaces = JSON.stringify(map);
+  pets.reportedMap = map;
+}
+
 export function report(pets: Controller): void {
-  const { dataset, ground, attachment } = pets;
+  const { dataset, attachment } = pets;
   const { selectedIds = [], pendingIds = [], error, members } = attachment?.squad.getState() ?? {};
-  if (ground) dataset.petActivitySurfaces = JSON.stringify(ground.habitat.getActivityMap());
+  reportActivityMap(pets);
   pets.footprints.update(members ?? []);
   const described = members?.map((member) => describeMember(pets, member));
   dataset.pets = JSON.stringify({ selectedIds, pendingIds, error, members: described });

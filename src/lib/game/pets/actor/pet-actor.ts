@@ -79,11 +79,24 @@ export interface PetActor {
   dispose(): void;
 }
 
+/** Taken several times in a frame, and a spread of the state would make it many times dearer. */
 function snapshot(pet: ActorState): PetSnapshot {
   const { state, actor, travel } = pet;
   const { gait, diagnostics } = actor ? reverseOf(actor) : NO_REVERSE;
   return {
-    ...state,
+    selectedId: state.selectedId,
+    pendingId: state.pendingId,
+    behavior: state.behavior,
+    behaviors: state.behaviors,
+    loadMs: state.loadMs,
+    bytes: state.bytes,
+    triangles: state.triangles,
+    clip: state.clip,
+    motionId: state.motionId,
+    motionSequence: state.motionSequence,
+    pendingMotion: state.pendingMotion,
+    motionPlaying: state.motionPlaying,
+    error: state.error,
     errorSource: state.error ? state.errorSource : undefined,
     motionTime: state.motionId ? pet.motionElapsed : undefined,
     position: actor ? pet.position.toArray() : undefined,
@@ -98,7 +111,7 @@ function snapshot(pet: ActorState): PetSnapshot {
     reverseUnavailableReason: diagnostics.reason,
     reverseDiagnostics: diagnostics,
     arrived: travel.status === "arrived",
-    travel: { ...travel, target: travel.target && copyPoint(travel.target) },
+    travel: travel.target ? { ...travel, target: copyPoint(travel.target) } : { ...travel },
   };
 }
 

@@ -3,7 +3,7 @@ import { Box3 } from "three";
 import { abortError, linkAbort } from "../../../abort.ts";
 import { finitePetPoint, type PetPoint } from "../ground/ground-step.ts";
 import { REFERENCE_HEIGHT } from "../ground/pet-size.ts";
-import { PAW_REACH } from "./paw-support.ts";
+import { PAW_REACH } from "./ground-tiles.ts";
 import { isOwned, type PetGeometry, type PetGeometryPreparation } from "./pet-geometry.ts";
 
 /** Both kinds of preparing answer a promise only when there is work, and throw once it is retired. */

@@ -1,5 +1,6 @@
 import type { PetPoint } from "../ground/ground-step.ts";
 import type { PetFootprintProfile } from "../model/footprint.ts";
+import type { GroundTiles } from "./ground-tiles.ts";
 import type { PetGeometry, PetSurfaceHit } from "./pet-geometry.ts";
 import type { SceneActivityPlane } from "./plane-scan.ts";
 import { isOnlyVertical } from "./scene-activity-policy.ts";
@@ -8,6 +9,7 @@ import type { SceneActivitySurfaces } from "./scene-activity-surfaces.ts";
 /** The room as the tests of a body see it. They run inside a batch of its geometry. */
 export interface Ground {
   geometry: PetGeometry;
+  tiles: GroundTiles;
   scanner: SceneActivitySurfaces;
   /** Whether a disc of this radius lies inside the room. */
   boundary(x: number, z: number, radius: number): boolean;

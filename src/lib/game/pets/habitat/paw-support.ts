@@ -1,6 +1,7 @@
 /** Whether the ground carries all paws of a pet. */
 import type { PawPlace } from "../model/footprint.ts";
 import { allowedHit, type Body, findPlane, type Ground, type Support } from "./ground.ts";
+import { STEEPEST_NORMAL_Y } from "./ground-tiles.ts";
 import {
   measuredPaws,
   type PawGroup,
@@ -10,13 +11,8 @@ import {
 } from "./paw-layouts.ts";
 import { type PetSurfaceHit, SUPPORT_NORMAL_Y } from "./pet-geometry.ts";
 
-/** Metres above and below a pet's height within which a paw finds ground. */
-export const PAW_REACH = { above: 0.055, below: 0.075 };
 const MAX_SPREAD = 0.07;
 const RING_RADII = [0.003, 0.006];
-const LEVEL = { minNormalY: SUPPORT_NORMAL_Y, maxHits: 8 };
-/** The second finds the bevels of floorboards. */
-const LEVEL_OR_STEEP = [{ minNormalY: SUPPORT_NORMAL_Y }, { minNormalY: 0.05 }];
 
 interface PawTest {
   probe(place: PawPlace): PetSurfaceHit | undefined;
@@ -29,23 +25,29 @@ interface PawTest {
 const isArchitecture = ({ kind }: PetSurfaceHit) => kind === "architecture";
 
 function spreadOf(hits: readonly PetSurfaceHit[]): number {
-  const heights = hits.map(({ y }) => y);
-  return Math.max(...heights) - Math.min(...heights);
+  let [low, high] = [Number.POSITIVE_INFINITY, Number.NEGATIVE_INFINITY];
+  for (const { y } of hits) {
+    low = Math.min(low, y);
+    high = Math.max(high, y);
+  }
+  return high - low;
 }
 
+/** Only a measured paw stands on the bevel of a floorboard. */
 function createProbe(
-  { geometry }: Ground,
+  { tiles }: Ground,
   { point, yaw }: Body,
   isMeasured: boolean,
 ): PawTest["probe"] {
   const [sin, cos] = [Math.sin(yaw), Math.cos(yaw)];
-  const [top, bottom] = [point.y + PAW_REACH.above, point.y - PAW_REACH.below];
+  const groundAt = tiles.near(point.y);
   return ({ forward, side }) => {
     const x = point.x + forward * sin + side * cos;
     const z = point.z + forward * cos - side * sin;
-    if (!isMeasured) return geometry.surfaceDown(x, z, top, bottom, LEVEL)[0];
-    const [level, steep] = geometry.surfaceDownByNormals(x, z, top, bottom, LEVEL_OR_STEEP);
-    return level ?? (steep && isArchitecture(steep) ? steep : undefined);
+    const level = groundAt(x, z, SUPPORT_NORMAL_Y);
+    if (level || !isMeasured) return level;
+    const steep = groundAt(x, z, STEEPEST_NORMAL_Y);
+    return steep && isArchitecture(steep) ? steep : undefined;
   };
 }
 

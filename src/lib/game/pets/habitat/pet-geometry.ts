@@ -1,5 +1,5 @@
 /** What the pets ask of a room's collision geometry. World metres, y up. */
-import type { Box3, Vector3 } from "three";
+import type { Box3, Triangle, Vector3 } from "three";
 import type { Yield } from "../../../yielding.ts";
 
 type MeshKind = "architecture" | "furniture";
@@ -11,6 +11,10 @@ export interface PetSurfaceHit {
   kind: MeshKind;
   meshKey: string;
   normalY: number;
+}
+
+export interface PetFace extends Omit<PetSurfaceHit, "y"> {
+  triangle: Triangle;
 }
 
 /** Its boxes and its `userData` are computed at every read. */
@@ -50,13 +54,7 @@ export interface PetGeometry {
     minY: number,
     filter?: PetHitFilter,
   ): PetSurfaceHit[];
-  surfaceDownByNormals(
-    x: number,
-    z: number,
-    maxY: number,
-    minY: number,
-    requests: readonly { minNormalY: number }[],
-  ): (PetSurfaceHit | null)[];
+  upwardFaces(box: Box3, minNormalY: number): PetFace[];
   capsuleClear(start: Vector3, end: Vector3, radius: number, maxContactDepth?: number): boolean;
   verticalRange(): { min: number; max: number };
   beginPreparation?(options: {

@@ -11,6 +11,7 @@ import {
   type PetContactPreparation,
 } from "./contact-preparation.ts";
 import type { Ground } from "./ground.ts";
+import { createGroundTiles } from "./ground-tiles.ts";
 import { candidateJump, canJump, provedJump } from "./jump-planner.ts";
 import type { PetGeometry, PetGeometryPreparation } from "./pet-geometry.ts";
 import type { PetSurface } from "./plane-discovery.ts";
@@ -18,8 +19,8 @@ import type { SceneActivity } from "./scene-activity-policy.ts";
 import { createSceneActivitySurfaces } from "./scene-activity-surfaces.ts";
 import type { SceneObjectHint } from "./scene-objects.ts";
 import {
-  activityMap,
   advanceDiscovery,
+  createActivityMapReader,
   interruptDiscovery,
   type PetActivityMap,
   type PetDiscoveryCache,
@@ -51,6 +52,7 @@ export interface PetHabitat {
   contact: PetContact;
   canOccupy(point: PetPoint, yaw: number, size: number): boolean;
   autonomy: PetAutonomyEnvironment;
+  /** The same record until more is found. */
   getActivityMap(): PetActivityMap;
   /** Drops all waiting for geometry. What was found stays. */
   cancelPreparation(): void;
@@ -139,9 +141,10 @@ export function createPetHabitat(
     ...hint,
   }));
   const scanner = createSceneActivitySurfaces(geometry, hints, surfacePreparation);
-  const ground: Ground = { geometry, scanner, boundary };
+  const ground: Ground = { geometry, tiles: createGroundTiles(geometry), scanner, boundary };
   const preparations = pathPreparation && createContactPreparations(geometry, pathPreparation);
   const caches = new Map<string, PetDiscoveryCache>();
+  const readActivityMap = createActivityMapReader();
 
   function cancelPreparation(): void {
     scanner.cancelPreparation();
@@ -156,7 +159,7 @@ export function createPetHabitat(
       ),
     canOccupy: (point, yaw, size) => geometry.batch(() => clear(ground, { point, yaw, size })),
     autonomy: createEnvironment(ground, choices, caches, preparations),
-    getActivityMap: () => activityMap(scanner.getState(), caches.values()),
+    getActivityMap: () => readActivityMap(scanner.getState(), [...caches.values()]),
     cancelPreparation,
     dispose(): void {
       scanner.dispose();

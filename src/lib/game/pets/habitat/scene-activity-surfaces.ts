@@ -127,11 +127,12 @@ function passMarker(scanner: Scanner): boolean {
 
 function runSlice(scanner: Scanner, maxMs: number, maxSteps: number): void {
   if (scanner.disposed) return;
+  const revision = scanner.geometry.getRevision();
+  if (revision === scanner.revision && !scanner.steps) return;
   if (!isOwned(scanner.hooks)) {
     if (scanner.scope || scanner.pending) cancelPreparation(scanner);
     return;
   }
-  const revision = scanner.geometry.getRevision();
   if (revision !== scanner.revision) reset(scanner, revision);
   const end = performance.now() + clamp(maxMs, 0.1, MAX_SLICE_MS);
   let left = Math.min(MAX_SLICE_STEPS, maxSteps);

@@ -94,7 +94,7 @@ export function advanceDiscovery(
 export type PetActivityMap = ReturnType<typeof activityMap>;
 
 /** What the scan and each pet's discovery have found, as plain data. */
-export function activityMap(state: SceneActivityState, caches: Iterable<PetDiscoveryCache>) {
+function activityMap(state: SceneActivityState, caches: readonly PetDiscoveryCache[]) {
   const { revision, complete, objects, planes } = state;
   return {
     revision,
@@ -116,7 +116,7 @@ export function activityMap(state: SceneActivityState, caches: Iterable<PetDisco
         };
       },
     ),
-    actors: Array.from(caches, ({ pet, revision, index, results, targets }) => ({
+    actors: caches.map(({ pet, revision, index, results, targets }) => ({
       id: pet.id,
       revision,
       complete: complete && index >= planes.length,
@@ -128,5 +128,21 @@ export function activityMap(state: SceneActivityState, caches: Iterable<PetDisco
       targets,
       capabilities: [...results.values()],
     })),
+  };
+}
+
+/** Answers the same record for as long as nothing more is found. */
+export function createActivityMapReader() {
+  let last: { progress: string; map: PetActivityMap } | undefined;
+  return (state: SceneActivityState, caches: readonly PetDiscoveryCache[]): PetActivityMap => {
+    const progress = JSON.stringify([
+      state.revision,
+      state.complete,
+      state.planes.length,
+      state.objects.map(({ status }) => status),
+      caches.map(({ pet, revision, index, results }) => [pet.id, revision, index, results.size]),
+    ]);
+    if (last?.progress !== progress) last = { progress, map: activityMap(state, caches) };
+    return last.map;
   };
 }
