@@ -26,6 +26,9 @@ export async function openSamplePet(id = "cat-orange"): Promise<SamplePet> {
   return { choice, bytes, gltf: await parseModel(bytes) };
 }
 
+/** A pet drops packs and asks for them again all its life. */
+const served = new Map<PetChoice, ReturnType<typeof petFiles>>();
+
 /** A model, coat, pack or portrait by its address under any asset base; nothing if no pet has it. */
 export async function samplePetFile(address: string): Promise<Uint8Array | undefined> {
   const pathOf = (url = "") => /assets\/pets\/[^?]+/.exec(url)?.[0];
@@ -37,7 +40,9 @@ export async function samplePetFile(address: string): Promise<Uint8Array | undef
     const url = [pet.url, pet.coat, pet.thumbnail, ...packs].find(
       (own) => own && pathOf(own) === path,
     );
-    if (url) return (await petFiles(pet))[url];
+    if (!url) continue;
+    if (!served.has(pet)) served.set(pet, petFiles(pet));
+    return (await served.get(pet)!)[url];
   }
   return undefined;
 }

@@ -1,0 +1,3 @@
+import { testHalfAnHour } from "../testing/half-an-hour.ts";
+
+testHalfAnHour("two cats and a collie");
