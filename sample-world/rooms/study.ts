@@ -176,10 +176,7 @@ function readingCorner(seed: number): Item[] {
         seats: 2,
         fabric: tufted("#e9e2d3", 0.013, 0.7),
         legs: ash,
-        pillows: [
-          { at: -1, size: 0.42, fabric: cloth("#44586e") },
-          { at: 0.95, size: 0.42, fabric: cloth("#d0874f") },
-        ],
+        pillows: [{ at: -1, size: 0.42, fabric: cloth("#44586e") }],
       }),
     },
     {

@@ -18,9 +18,6 @@ const CASTS = {
   "two cats and a collie": ["cat-white", "cat-black", "free-border_collie"],
 };
 
-/** Its sofa is the one seat that is large enough, and the table stands where a cat would jump from. */
-const WITHOUT_PERCH = "study";
-
 const heightOf = ({ selectedId }: PetSquadMember) => findPetChoice(selectedId)!.height;
 const placeOf = ({ position }: PetSquadMember) => new Vector3(...position!);
 
@@ -78,7 +75,6 @@ async function liveIn(room: RoomKey, cast: string[]): Promise<void> {
   });
 
   expect([...faults]).toEqual([]);
-  if (room === WITHOUT_PERCH) return;
   const { planes } = habitat.getActivityMap();
   const visited = diaries
     .filter((_, at) => cast[at].startsWith("cat-"))
