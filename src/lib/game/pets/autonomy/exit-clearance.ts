@@ -6,6 +6,7 @@ import { hold, interrupt, observe, walk } from "./conduct.ts";
 import type { PetAutonomyMember as Member } from "./member.ts";
 import { path } from "./planning.ts";
 import {
+  after,
   bodySpacing,
   canReverse,
   draw,
@@ -16,12 +17,15 @@ import {
   positionOf,
 } from "./senses.ts";
 
+const UNASKED_SECONDS = 30;
+
 export function requestExitClearance(owner: Member, { id, approach }: PetSurface): void {
   for (const other of othersOf(owner)) {
     const position = positionOf(other);
     const isBusy =
       other.surface || other.task || other.deciding || other.yieldExit || isAirborne(other);
-    if (other.mode !== "auto" || isBusy || !position) continue;
+    const isOnItsWay = other.retracing || owner.autonomy.clock < other.unaskedUntil;
+    if (other.mode !== "auto" || isBusy || isOnItsWay || !position) continue;
     if (!bodiesMeet(approach, owner.choice.height, position, other.choice.height, GOAL_MARGIN))
       continue;
     interrupt(other);
@@ -51,6 +55,9 @@ export async function clearExit(member: Member): Promise<boolean> {
     return true;
   }
   member.reason = "exit-yield-blocked";
+  // Asked again every second, it would be called off every way out, and both would stay for ever.
+  member.unaskedUntil = after(member, UNASKED_SECONDS);
+  member.retracing = true;
   observe(member, 1);
   return true;
 }

@@ -186,6 +186,8 @@ interface Recovery {
   retraceWaits: number;
   /** Another pet wants to jump down to `point`. */
   yieldExit?: { owner: PetAutonomyMember; surfaceId: string; point: PetPoint };
+  /** It couldn't step aside, and is left to find its own way until then. */
+  unaskedUntil: number;
 }
 
 export interface PetStoryRun {
@@ -288,6 +290,7 @@ export function createMember(
     track: [],
     retracing: false,
     retraceWaits: 0,
+    unaskedUntil: 0,
     storyCursor: 2 * members.size,
     surfaceVisits: 0,
   };
