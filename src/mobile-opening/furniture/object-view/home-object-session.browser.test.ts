@@ -2,6 +2,7 @@ import { afterEach, expect, test, vi } from "vitest";
 import type { Triple } from "../../../lib/numbers.ts";
 import { yieldTask } from "../../../lib/yielding.ts";
 import { bindBlankSessionExit } from "../panel/blank-session-exit.ts";
+import { createFurnitureDisplay } from "../panel/furniture-display.ts";
 import { createSceneTransitionCovers } from "../scene-transition-covers.ts";
 import { boxRoom, cameraAt } from "../testing/box-room.ts";
 import { furnitureTarget } from "../world/furniture-target.ts";
@@ -26,7 +27,9 @@ function setUp(homeDistance: number) {
   const covers = createSceneTransitionCovers({ canvas, getBackground: () => room.background });
   const log: string[] = [];
   const adapters = new Map<string, ObjectSessionAdapter>();
+  const display = createFurnitureDisplay();
   const view = createHomeObjectSession({
+    display,
     ...{ camera, plazaControls: true, transitionCovers: covers, elements: { panel, label } },
     getWorld: () => room.world,
     getHomeShot: () => ({ camera: home, target: TARGET }),
@@ -60,7 +63,7 @@ function setUp(homeDistance: number) {
     return seen;
   }
   const told = () => log.splice(0).join(", ");
-  return { view, camera, home, room, offer, play, told, viewport, canvas, panel };
+  return { view, camera, home, room, offer, play, told, viewport, canvas, panel, display };
 }
 
 test.each([
@@ -135,7 +138,7 @@ test("a blocked shot, or a hand on the camera, leaves the action usable where th
 });
 
 test("a command of the resident waits for its contact, and hands over without closing", () => {
-  const { view, offer, play, told } = setUp(4);
+  const { view, offer, play, told, panel, display } = setUp(4);
   const [exit, adoptCommandExit] = [() => true, vi.fn()];
   const seated = {
     focusAfterContact: true,
@@ -154,7 +157,9 @@ test("a command of the resident waits for its contact, and hands over without cl
     "sofa released, chair ready false, chair released, owned true, bed ready true",
   );
   expect([view.inputOwner === owner, adoptCommandExit.mock.calls]).toEqual([true, [[exit]]]);
+  display.sourceText(panel.querySelector("p")!, "resting");
   expect(view.refocus([{ eye: CLOSE, target: TARGET }])).toBe(true);
+  expect(panel.textContent).toBe("resting");
   expect(play(3)).toBeGreaterThan(0);
   expect([view.cancelRefocus(), play(200)]).toEqual([true, 0]);
 });

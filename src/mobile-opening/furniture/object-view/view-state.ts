@@ -59,6 +59,8 @@ export interface OpenAction {
   subject: CameraSubject | undefined;
   /** For which the focus was planned. */
   aspect: number;
+  /** What the view last wrote. It isn't written again, for a command tells its progress in its place. */
+  label?: string;
   viewReady?: boolean;
   /** The resident is framed only when it has arrived. */
   awaitingContact?: boolean;
@@ -165,7 +167,9 @@ export function paint({ options, display, phase, open }: ObjectView, { silent = 
   panel.hidden = phase === "idle";
   setData(panel, "phase", phase);
   setData(panel, "kind", open?.adapter.action.kind ?? "");
-  display.sourceText(label, labelOf(phase, open?.adapter.action));
+  const text = labelOf(phase, open?.adapter.action);
+  if (text !== open?.label) display.sourceText(label, text);
+  if (open) open.label = text;
   if (back) back.disabled = phase === "leaving" || phase === "finishing";
   if (!silent) options.onChange?.();
 }
