@@ -71,7 +71,7 @@ test("a light is seen through a wall that is cut away, but not through its shade
   expect(lightSourcesVisible(request)).toEqual([false, false]);
 });
 
-test("care finds the soil of the studio's fig", async () => {
+test("care finds the soil of a pot in the studio", async () => {
   const { world } = await openRoom("studio");
   const { instanceId = "", assetId = "", bounds } = onlyStoryObject(world, 16)!;
   const pot = { sourceInstance: 16, instanceId, assetId, ...bounds! };

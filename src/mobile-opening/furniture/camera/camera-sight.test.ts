@@ -190,6 +190,7 @@ test("only a real measurement gives a contact its front", () => {
   ]);
   expect(front("sleep", bed(frame))).toBeUndefined();
   expect(front("plant", {})).toEqual([0, 0, 1]);
+  expect(front("plant", {}, { room: { anchors: noAnchors() } })).toEqual([0, 0, 1]);
   expect([front("plant", { nodes: [] }), front("plant", {}, { contactState: null })]).toEqual([
     undefined,
     undefined,

@@ -95,11 +95,14 @@ function measuredFacing(request: ContactFacingRequest): ContactFacing | undefine
   if (!group || !item?.nodes.length || item.key !== String(action.anchorKey)) return undefined;
   const anchors: MeasuredAnchor[] = room?.anchors[group] ?? [];
   const anchor = anchors.find(({ key }) => key === item.key);
+  // A published room lists no plant that was prepared on demand, and this facing needs no measure of it.
+  const { nodes } = anchor ?? item;
   const isSamePiece =
-    anchor?.nodes.length === item.nodes.length &&
-    anchor.nodes.every((node) => item.nodes.includes(node) && isShownUnder(node, root));
+    nodes.length === item.nodes.length &&
+    nodes.every((node) => item.nodes.includes(node) && isShownUnder(node, root));
   if (!isSamePiece) return undefined;
   if (group === "plants") return plantFacing(request, item.key);
+  if (!anchor) return undefined;
   if (group === "seats") return seatFacing(anchor);
   return item.bounds.isEmpty() ? undefined : bedFacing(anchor);
 }

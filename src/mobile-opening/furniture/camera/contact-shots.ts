@@ -30,9 +30,10 @@ const AROUND_JOINTS = new Vector3(0.14, 0.08, 0.14);
 const ABOVE_HEAD = 0.22;
 const SAMPLES = 8;
 const MIN_SEEN = 0.6;
-/** Radians off the facing, the best first. A plant stands in front of whoever waters it. */
-const RESTING_SIDES = [0.55, 0.95, 0.15, 1.35];
-const WATERING_SIDES = [1.25, 0.9, 1.6, 0.55];
+/** Radians off the facing, to the resident's left; the best first. */
+const RESTING_SIDES = [0.55, 0.95, 0.15, 1.35].flatMap((side) => [side, -side]);
+/** The plant stands in front of whoever waters it, and the can is in the right hand. */
+const WATERING_SIDES = [-1.25, -0.9, -1.6, -0.55, 1.25, 0.9, 1.6, 0.55];
 const RISES = [0.32, 0.62];
 
 function spread<Item>(items: readonly Item[]): Item[] {
@@ -72,9 +73,7 @@ function candidateShots({ actor, targetBounds, facing, camera }: ContactShotRequ
   const sides = facing.source.includes("plant") ? WATERING_SIDES : RESTING_SIDES;
   const { aspect } = camera;
   return RISES.flatMap((rise) =>
-    sides
-      .flatMap((side) => [front + side, front - side])
-      .map((yaw) => fitShot(points, centre, { yaw, rise, aspect })),
+    sides.map((side) => fitShot(points, centre, { yaw: front + side, rise, aspect })),
   );
 }
 
