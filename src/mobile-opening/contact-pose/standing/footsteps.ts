@@ -19,8 +19,16 @@ import {
   moveHips,
   type PosedLegs,
   poseLegs,
+  reachGoals,
 } from "../walking/leg-overlay.ts";
-import { type Footprints, footPose, type Leg, type Legs, otherSide } from "../walking/legs.ts";
+import {
+  type Footprints,
+  footPose,
+  type Leg,
+  type Legs,
+  lowestOf,
+  otherSide,
+} from "../walking/legs.ts";
 import { yawOf } from "./turn-recipe.ts";
 
 export interface Footstep {
@@ -186,13 +194,18 @@ function shiftWeight(legs: Legs, overlay: LegOverlay, { position }: FootGoal, ph
   moveHips(legs, overlay, towards, distance * Math.sin(Math.PI * phase));
 }
 
-/** By as much as the lower foot must rise, so that the knees stay as straight as they were. */
-function raiseHips(legs: Legs, overlay: LegOverlay, goals: Footprints): void {
-  const lowest = (pose: (side: Side) => FootGoal) =>
-    Math.min(...SIDES.map((side) => pose(side).position.y));
-  const rise = lowest((side) => goals[side]) - lowest((side) => footPose(legs[side]));
-  if (rise > 0) moveHips(legs, overlay, UP, rise);
-}
+const lowerAnkle = (legs: Legs) => lowestOf(SIDES.map((side) => footPose(legs[side]).position));
+
+/** Like `poseLegs`, but the hips rise by as much as the lower foot had to. */
+const poseUpright: typeof poseLegs = (legs, overlay, ...stance) => {
+  const before = lowerAnkle(legs);
+  const posed = poseLegs(legs, overlay, ...stance);
+  if ("fault" in posed) return posed;
+  // The pelvis was lowered for goals that the soles may have raised since.
+  const rise = Math.max(0, lowerAnkle(legs) - before) + posed.drop;
+  moveHips(legs, overlay, UP, rise);
+  return { ...posed, ...reachGoals(legs, overlay, posed.goals) };
+};
 
 /** Poses the legs after `done` steps of a plan, which needn't be a whole number. */
 export function poseSteps(
@@ -215,9 +228,8 @@ export function poseSteps(
     goals[swingSide] = pose;
     shiftWeight(legs, overlay, goals[supportSide], phase);
   }
-  if (plan.upright) raiseHips(legs, overlay, goals);
   const grounding = step ? [supportSide] : SIDES;
-  const posed = poseLegs(legs, overlay, ground, goals, grounding);
+  const posed = (plan.upright ? poseUpright : poseLegs)(legs, overlay, ground, goals, grounding);
   if ("fault" in posed) return posed;
   const { soleGaps } = posed;
   const floats = grounding.some((side) => soleGaps[side].min > SOLE_CONTACT.most);

@@ -147,14 +147,20 @@ describe("the end of a walk", () => {
     ).toBeLessThan(1e-6);
   });
 
-  it("stands as upright with its toes on a rug as on the bare floor", async () => {
+  it("stands as upright with its toes or heels on a rug as on the bare floor", async () => {
     const legLength = async (things: Mesh[]) => {
       const { character, play } = await standingAmong(things);
       play({}, 20);
       return jointAt(character, "LeftUpLeg").distanceTo(jointAt(character, "LeftFoot"));
     };
-    const rug = block(1, [-1, 0, 0.05], [1, 0.014, 1]);
-    expect(await legLength([rug])).toBeCloseTo(await legLength([]), 2.5);
+    const bare = await legLength([]);
+    for (const [from, to] of [
+      [0.05, 1],
+      [-1, -0.01],
+    ]) {
+      const rug = block(1, [-1, 0, from], [1, 0.014, to]);
+      expect(await legLength([rug])).toBeCloseTo(bare, 2.5);
+    }
   });
 
   it.each<[string, Mesh[], Vector3, string | undefined]>([
