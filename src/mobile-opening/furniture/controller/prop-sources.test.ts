@@ -13,7 +13,16 @@ test("every kind of dot has its row, but for the resident's and the one that is 
 
 test("a room gets the props that it wants and that arrive, each for the kinds of its row only", async () => {
   const offered = ["lamp", "radio", "curtain"].map((kind) => ({ kind }) as FurnitureAction);
-  const load = async () => () => ({ actions: () => offered }) as unknown as RoomProp;
+  class Lamp {
+    readonly #offered = offered;
+    actions() {
+      return this.#offered;
+    }
+    dispose() {
+      this.#offered.length = 0;
+    }
+  }
+  const load = async () => () => new Lamp() as unknown as RoomProp;
   const sources: PropSource[] = [
     { kinds: ["radio"] },
     { kinds: ["curtain"], wanted: () => false, load },
@@ -21,5 +30,8 @@ test("a room gets the props that it wants and that arrive, each for the kinds of
     { kinds: ["lamp"], wanted: () => true, load },
   ];
   const makers = await fetchProps(boxRoom().world, sources);
-  expect(makers.flatMap((create) => create({} as PropHost)?.actions())).toEqual([{ kind: "lamp" }]);
+  const props = makers.map((create) => create({} as PropHost)!);
+  expect(props.flatMap((prop) => prop.actions())).toEqual([{ kind: "lamp" }]);
+  props[0].dispose();
+  expect(offered).toEqual([]);
 });

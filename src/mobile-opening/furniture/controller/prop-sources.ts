@@ -78,9 +78,11 @@ const routed =
   (create: CreateProp, kinds: readonly string[]): CreateProp =>
   (host) => {
     const prop = create(host);
-    return (
-      prop && { ...prop, actions: () => prop.actions().filter(({ kind }) => kinds.includes(kind)) }
-    );
+    if (!prop) return undefined;
+    // A copy would lose the methods of a prop that is an instance of a class.
+    const offered = prop.actions.bind(prop);
+    prop.actions = () => offered().filter(({ kind }) => kinds.includes(kind));
+    return prop;
   };
 
 /** A prop whose code doesn't arrive costs the room only that prop. */
