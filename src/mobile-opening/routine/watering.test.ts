@@ -1,25 +1,18 @@
-import { readFileSync } from "node:fs";
 import { expect, test } from "vitest";
 import type { RoomKey } from "../../../sample-world/rooms/index.ts";
-import { CAN_FILE } from "../body/plant-care/watering/can-model.ts";
-import { createPresenceWatering } from "../contact-pose/plant/presence-watering.ts";
 import { createSlowSkinCheck, watchPlantedFeet } from "../contact-pose/testing/slow-check.ts";
 import { openAdaptiveRoom } from "../room-model/testing/adaptive-room.ts";
 import { directResident, FRAME, type Frame, phasesOf } from "./testing/directed-resident.ts";
+import { giveCan } from "./testing/watering-can.ts";
 
 const SLOW = { timeout: 120_000 };
 
 async function sendToPlant(roomKey: RoomKey, plantKey: string, { hasCan = true } = {}) {
   const { room, context } = await openAdaptiveRoom(roomKey);
   const resident = await directResident(room);
-  const { character, motion, director } = resident;
+  const { character, director } = resident;
   const [roomRoot, scene] = [context.root!, character.root.parent!];
-  const watering = createPresenceWatering({
-    ...{ character, motion, roomRoot, scene, enabled: true },
-    ...{ floorGeometry: room.actionGeometry, navigationGraph: room.graph },
-    fetchResource: async () => new Response(readFileSync(`public/${CAN_FILE}`)),
-  });
-  await watering.prepare();
+  const watering = await giveCan(resident, room);
   if (!hasCan) Object.assign(character, { wateringApproach: null, wateringToolReach: null });
   const anchor = room.anchors.plants.find(({ key }) => key === plantKey)!;
   const revision = room.actionGeometry.getRevision();

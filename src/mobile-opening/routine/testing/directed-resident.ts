@@ -125,6 +125,7 @@ export async function directResident(
     root,
     motion,
     context,
+    native,
     director,
     said,
     tick,
@@ -133,6 +134,8 @@ export async function directResident(
     sendTo,
   };
 }
+
+export type DirectedResident = Awaited<ReturnType<typeof directResident>>;
 
 /** The phases in their order, each run of frames once. */
 export const phasesOf = (frames: readonly RoutineFrameState[]) =>
