@@ -16,17 +16,53 @@ afterEach(async () => {
 });
 afterAll(() => site.close());
 
+interface Action {
+  id: string;
+  targetKey: string | null;
+}
+
+const between = (low: number, high: number) =>
+  expect.toSatisfy((value: number) => value > low && value < high, `${low} to ${high}`);
+
 const session = (page: Page) => page.evaluate(() => window.presence.tourContext().sessionState());
 
-/** Plays until the resident is on the furniture, for at most 90 seconds of the page's time. */
-async function reaches(page: Page, frames: DrivenFrames, id: string, targetKey: string) {
-  for (let seconds = 0; seconds < 90; seconds++) {
-    const now = await session(page);
-    if (now?.id === id && now.phase === "contact") break;
-    await frames.play(30);
+/** Plays until the action is in its phase, at its own piece of furniture. */
+async function reaches(page: Page, frames: DrivenFrames, action: Action, phase = "contact") {
+  await frames.untilTrue(
+    ({ id, phase }) => {
+      const now = window.presence.tourContext().sessionState();
+      return now?.id === id && now.phase === phase;
+    },
+    { id: action.id, phase },
+  );
+  expect(await session(page)).toMatchObject({ ...action, phase });
+}
+
+/** Where joints are in the room, and the box of a piece of furniture. */
+const measure = (page: Page, names: string[], key: string) =>
+  page.evaluate(
+    ({ names, key }) => {
+      const { actorBones, room } = window.presence.tourContext();
+      const joints = names.map((name) => {
+        const [x, y, z] = actorBones![name]!.matrixWorld.elements.slice(12);
+        return { x, y, z };
+      });
+      return { joints, ...room!.furniture.find((piece) => piece.key === key)!.bounds };
+    },
+    { names, key },
+  );
+
+/** The joints lie over the piece, at a height between these two. */
+async function expectOver(page: Page, key: string, names: string[], [low, high]: number[]) {
+  const { joints, min, max } = await measure(page, names, key);
+  for (const joint of joints) {
+    expect(joint).toEqual({
+      x: between(min.x, max.x),
+      y: between(low, high),
+      z: between(min.z, max.z),
+    });
   }
-  expect(await session(page)).toMatchObject({ id, targetKey, phase: "contact" });
-  await keepScreenshot(page, `adaptive-${id}`);
+  await keepScreenshot(page, `adaptive-${(await session(page))?.id}-${key}`);
 }
 
 async function waters(page: Page, frames: DrivenFrames, key: string) {
@@ -37,10 +73,7 @@ async function waters(page: Page, frames: DrivenFrames, key: string) {
       return { revision, ...watering(), phase: plantWateringState(plant)?.phase };
     }, key);
   const { revision } = await read();
-  expect(
-    await page.evaluate((plant) => window.presence.commandFurniture("plant", plant), key),
-  ).toBe(true);
-  await reaches(page, frames, "plant", key);
+  await reaches(page, frames, { id: "plant", targetKey: key });
   const tick = async () => {
     await frames.play(6);
     return read();
@@ -57,12 +90,33 @@ async function waters(page: Page, frames: DrivenFrames, key: string) {
 test("a resident of the adaptive engine lives through a day", { timeout: 600_000 }, async () => {
   const page = await visitAdaptive(site, ROUTINE_ROOM_ID);
   const frames = await driveFrames(page);
-  await reaches(page, frames, "read", "3");
-  await sendWalking(page);
-  await frames.until('#viewport[data-presence-tap-result*="arrived"]');
-  expect(await page.evaluate(() => window.presence.commandFurniture("relax", "3"))).toBe(true);
-  await reaches(page, frames, "relax", "3");
+  const slider = page.locator("#timeSlider");
+  await reaches(page, frames, { id: "read", targetKey: "3" });
+  await frames.play(20);
+  await expectOver(page, "1", ["LeftHand", "RightHand"], [0.76, 0.86]);
+
+  await slider.fill("0.77");
   await waters(page, frames, "17");
+
+  await slider.fill("2");
+  await reaches(page, frames, { id: "sleep", targetKey: "0" });
+  await expectOver(page, "0", ["Head", "Hips", "LeftFoot", "RightFoot"], [0.5, 1.1]);
+
+  await slider.fill("1.15");
+  await reaches(page, frames, { id: "relax", targetKey: "3" });
+  await expectOver(page, "3", ["Hips"], [0.45, 0.7]);
+
+  await sendWalking(page);
+  await reaches(page, frames, { id: "idle", targetKey: null }, "departure-turn");
+  await frames.until('#viewport[data-presence-tap-result*="arrived"]');
+});
+
+test("in a room with a sofa it sits down there", { timeout: 300_000 }, async () => {
+  const page = await visitAdaptive(site, site.world.rows[0].public_share_id);
+  const frames = await driveFrames(page);
+  expect(await page.evaluate(() => window.presence.commandFurniture("relax", "1"))).toBe(true);
+  await reaches(page, frames, { id: "relax", targetKey: "1" });
+  await expectOver(page, "1", ["Hips"], [0.45, 0.7]);
 });
 
 test("its menu sends it to bed, and a tap gets it up again", { timeout: 600_000 }, async () => {

@@ -1,5 +1,7 @@
+import { existsSync, readFileSync } from "node:fs";
+import { join } from "node:path";
 import type { Page } from "playwright";
-import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { afterAll, afterEach, beforeAll, expect, inject, test } from "vitest";
 import type { Fault } from "../sample-world/server/faults.ts";
 import { driveFrames } from "./harness/driven-frames.ts";
 import { hurryFrames } from "./harness/hurried-frames.ts";
@@ -20,10 +22,27 @@ afterAll(() => site.close());
 
 async function enter(): Promise<Page> {
   const room = site.world.rows[0].public_share_id;
-  const page = await site.visit(`/app/?room=${room}`, { savesData: true });
+  const page = await site.visit(`/app/?room=${room}`, {
+    savesData: true,
+    before: (tab) => tab.addInitScript(() => performance.setResourceTimingBufferSize(2000)),
+  });
   await waitForRoom(page, "ready");
   return page;
 }
+
+/** The source files of all scripts that the page has fetched, by the scripts' maps. */
+async function sourcesFetched(page: Page): Promise<string[]> {
+  const paths = await page.evaluate(() =>
+    performance.getEntriesByType("resource").map(({ name }) => new URL(name).pathname),
+  );
+  return paths
+    .map((path) => join(inject("siteDir"), `${path}.map`))
+    .filter(existsSync)
+    .flatMap((map) => JSON.parse(readFileSync(map, "utf8")).sources);
+}
+
+const ADAPTIVE_ENGINE =
+  /\/(routine|planning|planning-copy|contact-pose|adaptive)\/(?!adaptive-door)|\/presence-room\.ts/;
 
 const SLOW = { timeout: 180_000 };
 
@@ -111,6 +130,10 @@ test("a sofa is marked, sat on and left for the floor; a table is refused", SLOW
   await frames.until('#viewport[data-presence-tap-result*="arrived"]');
   await frames.play(3);
   expect(await cue.textContent()).toBe("到啦");
+
+  const sources = await sourcesFetched(page);
+  expect(sources).toContainEqual(expect.stringContaining("/legacy-human-driver.ts"));
+  expect(sources.filter((source) => ADAPTIVE_ENGINE.test(source))).toEqual([]);
 });
 
 test(

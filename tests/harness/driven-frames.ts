@@ -5,6 +5,8 @@ export interface DrivenFrames {
   play(count: number): Promise<void>;
   /** Plays until something matches the selector; throws after two minutes of the page's time. */
   until(selector: string): Promise<void>;
+  /** The same for a question, which is asked in the page and sees nothing but what it is given. */
+  untilTrue<Given>(question: (given: Given) => boolean, given: Given): Promise<void>;
 }
 
 /** Runs in the page. Of the frames of one call only the last is painted. */
@@ -33,8 +35,7 @@ function takeOverFrames() {
     await new Promise((resolve) => setTimeout(resolve));
   }
 
-  return async (count: number, selector?: string) => {
-    const reached = () => selector !== undefined && document.querySelector(selector) !== null;
+  return async (count: number, reached = () => false) => {
     for (let played = 1; played < count && !reached(); played++) await frame(false);
     const found = reached();
     await frame(true);
@@ -45,12 +46,16 @@ function takeOverFrames() {
 /** Takes the page's animation frames over, so that what moves does so however busy the machine is. */
 export async function driveFrames(page: Page): Promise<DrivenFrames> {
   const player = await page.evaluateHandle(takeOverFrames);
-  const play = (count: number, selector?: string) =>
-    player.evaluate((run, given) => run(given.count, given.selector), { count, selector });
+  async function untilTrue<Given>(question: (given: Given) => boolean, given: Given) {
+    const asked = JSON.stringify(given);
+    const reached = await page.evaluateHandle<() => boolean>(`() => (${question})(${asked})`);
+    if (!(await player.evaluate((run, reached) => run(3600, reached), reached))) {
+      throw new Error(`Never came to ${asked}`);
+    }
+  }
   return {
-    play: async (count) => void (await play(count)),
-    async until(selector) {
-      if (!(await play(3600, selector))) throw new Error(`Never came to ${selector}`);
-    },
+    play: async (count) => void (await player.evaluate((run, count) => run(count), count)),
+    until: (selector) => untilTrue((wanted) => document.querySelector(wanted) !== null, selector),
+    untilTrue,
   };
 }

@@ -99,7 +99,10 @@ async function useFurniture(home: Home, id: string, kind: "seats" | "beds" | "pl
   home.furniture.start({ id, key: anchor.key, anchor, label: id });
   const phase = pick(home, [null, null, "approach", "settle", "enter", "enter", "contact"]);
   if (!phase) return;
-  await home.play(40, (frame) => !home.furniture.pending && (frame.phase === phase || frame.terminal));
+  await home.play(
+    40,
+    (frame) => !home.furniture.pending && (frame.phase === phase || frame.terminal),
+  );
   if (phase === "enter" && kind === "beds") await home.play(6 * home.random());
 }
 
@@ -114,7 +117,9 @@ const COMMANDS: Record<string, [weight: number, give: (home: Home) => unknown]> 
   bed: [1, (home) => useFurniture(home, "sleep", "beds")],
   plant: [1, (home) => useFurniture(home, "plant", "plants")],
 };
-const DECK = Object.entries(COMMANDS).flatMap(([name, [weight]]) => Array<string>(weight).fill(name));
+const DECK = Object.entries(COMMANDS).flatMap(([name, [weight]]) =>
+  Array<string>(weight).fill(name),
+);
 
 /** A single place may be refused; a resident who gets to none of three is frozen. */
 async function expectToWalk(home: Home): Promise<void> {
