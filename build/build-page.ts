@@ -31,9 +31,10 @@ export function createPageBuilder(openingScripts: readonly string[], settings: B
     return renderPage(read(page.template), page.template, {
       variant: page.variant,
       base: page.base && `/${page.base}`,
+      locale: page.locale,
       preloads: preloads(openingScripts, folder, settings),
       readMarkup: read,
-      writeMessage: (key) => paragraphs(catalogs, key),
+      writeMessage: (key) => messageMarkup(catalogs, key, page.locale),
       buildInline(kind, path) {
         const key = `${path} ${folder}`;
         if (!inlined.has(key)) inlined.set(key, buildInline(kind, path, folder));
@@ -45,10 +46,13 @@ export function createPageBuilder(openingScripts: readonly string[], settings: B
 
 const read = (source: string) => readFileSync(resolve(repository, source), "utf8");
 
-const paragraphs = (catalogs: Catalogs, key: string) =>
-  translations(catalogs, key)
-    .map(({ locale, text }) => `<p lang="${locale}">${text}</p>`)
-    .join("\n    ");
+function messageMarkup(catalogs: Catalogs, key: string, only?: string): string {
+  const all = translations(catalogs, key);
+  const own = all.find(({ locale }) => locale === only);
+  return (
+    own?.text ?? all.map(({ locale, text }) => `<p lang="${locale}">${text}</p>`).join("\n    ")
+  );
+}
 
 /** Names what the page needs first, and the store that its first room's files will come from. */
 function preloads(scripts: readonly string[], folder: string, { origins }: BundleSettings): string {

@@ -4,7 +4,8 @@ import { posix } from "node:path";
  * A page's template is plain HTML with five requests to the build:
  *
  * - `<!-- include ./home/home.html -->` puts a file of markup there.
- * - `<!-- message opening.boot.no_script -->` puts that message there in every language.
+ * - `<!-- message opening.boot.no_script -->` puts that message there: in the page's locale if it has
+ *   one, else in every language.
  * - `<script build-inline="./boot/launch-cover.ts"></script>` (also with `type="module"`) and
  *   `<style build-inline="./boot/launch.critical.css"></style>` hold the built source.
  * - `build-only="index"` on such an empty element keeps it on that variant of the page alone.
@@ -14,6 +15,7 @@ export interface TemplateParts {
   variant?: string;
   /** The address put into the page's base element, which is added in front of the import map. */
   base?: string;
+  locale?: string;
   preloads: string;
   readMarkup(path: string): string;
   writeMessage(key: string): string;
@@ -35,6 +37,7 @@ export async function renderPage(
   );
   return page
     .replace(EMPTY_ELEMENT, () => built.shift()!)
+    .replace(/(?<=<html lang=")[^"]*/, (written) => parts.locale ?? written)
     .replace("<!-- preloads -->", () => parts.preloads)
     .replace(/<!-- message (\S+) -->/g, (_, key: string) => parts.writeMessage(key));
 }

@@ -53,6 +53,8 @@ export interface SitePage {
   variant?: string;
   /** The folder that the page's relative addresses start from, when it isn't the page's own. */
   base?: string;
+  /** The one language of a page that is built once for each. */
+  locale?: string;
 }
 
 const opening = "src/mobile-opening/index.html";
@@ -68,7 +70,7 @@ export const pages: Record<string, SitePage> = {
   ...Object.fromEntries(
     supportedLocales.map((locale) => [
       `marquil-roam/credits-${locale}.html`,
-      { template: `src/web-app/credits/${locale}.html` },
+      { template: "src/web-app/credits.html", locale },
     ]),
   ),
 };

@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { existsSync, readFileSync } from "node:fs";
+import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { type MessageFormatElement, parse, TYPE } from "@formatjs/icu-messageformat-parser";
 import {
@@ -8,9 +8,11 @@ import {
   type MessageCatalog,
   type MessageDefinitions,
   type MessageParameters,
+  type UiMessageRecord,
+  type UiMessageTable,
 } from "../../src/localization/catalog-format.ts";
 import { supportedLocales } from "../../src/localization/locales.ts";
-import { namespaces, release } from "./namespaces.ts";
+import { earlierRelease, namespaces, release } from "./namespaces.ts";
 
 const FOLDER = join(import.meta.dirname, "../../src/localization/catalogs");
 
@@ -18,9 +20,10 @@ const FOLDER = join(import.meta.dirname, "../../src/localization/catalogs");
 export type Messages = Record<string, string>;
 
 export interface Catalogs {
-  /** Namespaces that have a folder. A locale missing from one is an error, not a smaller release. */
+  /** A locale missing from one is an error, not a smaller release. */
   namespaces: string[];
   messages(namespace: string, locale: string): Messages;
+  records: UiMessageTable;
   definitions: MessageDefinitions;
   /** Text in alias form (the zh-CN source with bare `{name}` placeholders) → key. */
   aliases: Map<string, string>;
@@ -29,28 +32,32 @@ export interface Catalogs {
 }
 
 export function readCatalogs(folder = FOLDER): Catalogs {
-  const path = (namespace: string, locale: string) => join(folder, namespace, `${locale}.json`);
-  const written = namespaces.filter(({ name }) => existsSync(join(folder, name)));
   const held = new Map<string, Messages>();
   const messages = (namespace: string, locale: string) => {
-    const file = path(namespace, locale);
+    const file = join(folder, namespace, `${locale}.json`);
     if (!held.has(file)) held.set(file, JSON.parse(readFileSync(file, "utf8")));
     return held.get(file)!;
   };
-  const definitions: Record<string, Record<string, MessageParameters>> = {};
   const aliases = new Map<string, string>();
   const owner = new Map<string, string>();
-  for (const { name, aliased, unaliased } of written) {
-    const rows: Record<string, MessageParameters> = (definitions[name] = {});
-    for (const [key, text] of Object.entries(messages(name, "zh-CN"))) {
-      rows[key] = readParameters(text);
+  const records = namespaces.map(({ name, aliased, unaliased }) => {
+    const rows = Object.entries(messages(name, "zh-CN")).map(([key, text]): UiMessageRecord => {
       owner.set(key, name);
       const alias = aliasForm(text);
       const findable = (!aliased || aliased.includes(key)) && !unaliased?.includes(key);
-      if (findable && !aliases.has(alias)) aliases.set(alias, key);
-    }
-  }
-  return { namespaces: written.map(({ name }) => name), messages, definitions, aliases, owner };
+      if (!findable || aliases.has(alias)) return [key, text, readParameters(text), []];
+      aliases.set(alias, key);
+      return [key, text, readParameters(text), [`ui.${alias}`]];
+    });
+    return [name, rows] as const;
+  });
+  const definitions = Object.fromEntries(
+    records.map(([name, rows]) => [
+      name,
+      Object.fromEntries(rows.map(([key, , parameters]) => [key, parameters])),
+    ]),
+  );
+  return { namespaces: Object.keys(definitions), messages, records, definitions, aliases, owner };
 }
 
 /** One message in every language. */
@@ -106,6 +113,9 @@ export function messageCatalog(
   };
 }
 
+const resourcePath = (releaseId: string, locale: string, namespace: string) =>
+  `releases/${releaseId}/${locale}/${namespace}.json`;
+
 export function releaseManifest(catalogs: Catalogs): CatalogReleaseManifest {
   return {
     schemaVersion: 1,
@@ -121,7 +131,7 @@ export function releaseManifest(catalogs: Catalogs): CatalogReleaseManifest {
         return {
           namespace,
           locale,
-          path: `releases/${release.releaseId}/${locale}/${namespace}.json`,
+          path: resourcePath(release.releaseId, locale, namespace),
           sha256: sha256(text),
           bytes: Buffer.byteLength(text),
           sourceRevision: sourceRevision(catalogs, namespace),
@@ -131,12 +141,16 @@ export function releaseManifest(catalogs: Catalogs): CatalogReleaseManifest {
   };
 }
 
-/** The files of the published release, by their path below `localization/`. */
+/** The files of the published releases, by their path below `localization/`. */
 export function releaseFiles(catalogs: Catalogs): Map<string, string> {
   const manifest = releaseManifest(catalogs);
   const files = new Map<string, string>();
   for (const { namespace, locale, path } of manifest.resources) {
-    files.set(path, catalogText(messageCatalog(catalogs, namespace, locale)));
+    const catalog = messageCatalog(catalogs, namespace, locale);
+    files.set(path, catalogText(catalog));
+    if (earlierRelease.without.includes(namespace)) continue;
+    const { releaseId } = earlierRelease;
+    files.set(resourcePath(releaseId, locale, namespace), catalogText({ ...catalog, releaseId }));
   }
   files.set("manifest.json", `${JSON.stringify(manifest, null, 2)}\n`);
   const registry = {

@@ -8,6 +8,12 @@ export const release = {
   clientContract: { min: 1, max: 1 },
 } satisfies Partial<CatalogReleaseManifest>;
 
+/** Its files stay published for clients that still hold its manifest. */
+export const earlierRelease = {
+  releaseId: "ui-core-20261016-login-compact-rebase-r5",
+  without: ["messaging-social-ui", "opening-current"],
+};
+
 export interface Namespace {
   name: string;
   /** Kept where peers already know it; otherwise the digest of the source texts. */
@@ -18,10 +24,7 @@ export interface Namespace {
   unaliased?: string[];
 }
 
-/**
- * In table order: of two equal source texts the first one's key is found by text. A namespace joins
- * the release with its first message.
- */
+/** In table order: of two equal source texts the first one's key is found by text. */
 export const namespaces: Namespace[] = [
   { name: "language-settings", aliased: ["common.back", "web.common.retry"] },
   { name: "auth", aliased: ["auth.code.retry_countdown"] },

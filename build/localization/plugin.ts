@@ -35,7 +35,7 @@ export function localization(options: { emitRelease?: boolean } = {}): Plugin {
       sources = undefined;
     },
     resolveId(id) {
-      return /^virtual:(boot-copy|display-source|page-messages|catalog)/.test(id)
+      return /^virtual:(boot-copy|display-source|page-messages|ui-records|catalog)/.test(id)
         ? `\0${id}`
         : undefined;
     },
@@ -50,7 +50,8 @@ export function localization(options: { emitRelease?: boolean } = {}): Plugin {
           : pageMessageTable();
       }
       if (name === "catalog-release") return catalogRelease(read());
-      if (name === "catalog") return asDefault(messageCatalog(read(), rest[0], rest[1]));
+      if (name === "ui-records") return `export const records = ${JSON.stringify(read().records)};`;
+      if (name === "catalog") return withMembers(messageCatalog(read(), rest[0], rest[1]));
       return undefined;
     },
     generateBundle() {
@@ -63,6 +64,12 @@ export function localization(options: { emitRelease?: boolean } = {}): Plugin {
 }
 
 const asDefault = (value: unknown) => `export default ${JSON.stringify(value)};`;
+
+/** The record as the default export, and each member under its own name. */
+const withMembers = (record: object) =>
+  `const record = ${JSON.stringify(record)};
+export const { ${Object.keys(record).join(", ")} } = record;
+export default record;`;
 
 /** Locale → key → text. */
 function bootCopy(catalogs: Catalogs) {

@@ -18,6 +18,18 @@ export type MessageDefinitions = Readonly<
   Record<string, Readonly<Record<string, MessageParameters>>>
 >;
 
+/** A row of the table of source texts. An alias is "ui." and the text as page code writes it. */
+export type UiMessageRecord = readonly [
+  key: string,
+  source: string,
+  parameters: MessageParameters,
+  aliases: readonly [] | readonly [string],
+];
+export type UiMessageTable = readonly (readonly [
+  namespace: string,
+  rows: readonly UiMessageRecord[],
+])[];
+
 export interface CatalogResourceEntry {
   readonly namespace: string;
   readonly locale: string;

@@ -1,3 +1,4 @@
+import { bundledCatalogs } from "virtual:catalog-release";
 import { describe, expect, test } from "vitest";
 import {
   aliasForm,
@@ -10,6 +11,7 @@ import { readSourceTexts } from "../../build/localization/source-texts.ts";
 import { createCatalogReleaseLoader } from "./catalog-release.ts";
 import { supportedLocales } from "./locales.ts";
 import { loadPublishedUiMessages } from "./published-language-settings.ts";
+import { records } from "./ui-locale.ts";
 
 const catalogs = readCatalogs();
 const files = releaseFiles(catalogs);
@@ -31,6 +33,34 @@ describe("the release that is part of the app", () => {
   test("is the same as files and as the modules that the phone shell loads", async () => {
     expect(await loadPublishedUiMessages("ja-JP")).toEqual(await loader.loadMessages("ja-JP"));
   });
+
+  test("offers a catalogue's members under their own names too", async () => {
+    const { default: catalog, ...members } = await bundledCatalogs.shells["de-DE"]();
+    expect(members).toEqual(catalog);
+  });
+
+  test("stands beside the earlier one, which has two namespaces fewer", () => {
+    const german = (releaseId: string) =>
+      [...files]
+        .filter(([path]) => path.startsWith(`releases/${releaseId}/de-DE/`))
+        .map(([, text]) => JSON.parse(text))
+        .filter((catalog) => catalog.releaseId === releaseId);
+    expect(german("ui-core-20261104-cn-brand-vorq-v1")).toHaveLength(20);
+    expect(german("ui-core-20261016-login-compact-rebase-r5")).toHaveLength(18);
+  });
+});
+
+test("the table of source texts gives an alias to one row only", () => {
+  const rows = records.flatMap(([, rows]) => rows);
+  const aliases = rows.flatMap((row) => row[3]);
+  expect(new Set(aliases).size).toBe(aliases.length);
+  expect(rows).toContainEqual(["opening.companion.retry", "重试", {}, []]);
+  expect(rows).toContainEqual([
+    "auth.code.retry_countdown",
+    "{seconds, number}秒",
+    { seconds: "number" },
+    ["ui.{seconds}秒"],
+  ]);
 });
 
 test("every namespace keeps one order of keys in all locales", () => {
@@ -76,12 +106,15 @@ test("every text that the page's code shows has a message", () => {
   expect(missing).toEqual([]);
 });
 
-test("no message of the page's own namespace is hidden behind an earlier one of the same text", () => {
-  const hidden = Object.entries(catalogs.messages("opening-current", "zh-CN")).filter(
-    ([key, text]) => catalogs.aliases.get(aliasForm(text)) !== key,
-  );
-  expect(hidden).toEqual([]);
-});
+test.each(["opening-current", "messaging-social-ui", "shells"])(
+  "no message of %s is hidden behind an earlier one of the same text",
+  (namespace) => {
+    const hidden = Object.entries(catalogs.messages(namespace, "zh-CN")).filter(
+      ([key, text]) => catalogs.aliases.get(aliasForm(text)) !== key,
+    );
+    expect(hidden).toEqual([]);
+  },
+);
 
 test("the page carries the messages of its own texts and no others", () => {
   const shipped = pageMessages(catalogs, "de-DE", sources);

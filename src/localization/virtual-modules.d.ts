@@ -7,6 +7,11 @@ declare module "virtual:display-source" {
   export const sourceMessages: Readonly<Record<string, string>>;
 }
 
+declare module "virtual:ui-records" {
+  /** Every source text, namespace by namespace. Large: a page takes `virtual:page-messages`. */
+  export const records: import("./catalog-format.ts").UiMessageTable;
+}
+
 declare module "virtual:boot-copy" {
   const table: import("../mobile-opening/boot/boot-copy-table.ts").BootCopyTable;
   export default table;

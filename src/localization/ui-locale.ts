@@ -1,0 +1,1 @@
+export { records } from "virtual:ui-records";
