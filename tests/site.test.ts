@@ -1,5 +1,6 @@
 import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { dirname, join } from "node:path";
+import sharp from "sharp";
 import { expect, inject, test } from "vitest";
 import { product } from "../src/branding/product.ts";
 
@@ -40,4 +41,15 @@ test("the opening page introduces the product in its own words", () => {
   const page = readFileSync(join(siteDir, "app/index.html"), "utf8");
   expect(page).toContain(`<title>${product.displayName}</title>`);
   expect(page).toContain(`content="${product.description["zh-CN"]}"`);
+});
+
+test("the credits are written once for each language", () => {
+  const page = readFileSync(join(siteDir, "marquil-roam/credits-de-DE.html"), "utf8");
+  expect(page).toContain('<html lang="de-DE">');
+  expect(page).toContain("<h1>Mitwirkende</h1>");
+});
+
+test("the approved cut-out ships with the site, on a clear background", async () => {
+  const cutout = sharp(join(siteDir, "mobile-opening/assets/character-cutouts/tio-v1.png"));
+  expect((await cutout.stats()).isOpaque).toBe(false);
 });

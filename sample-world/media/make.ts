@@ -1,13 +1,14 @@
 /**
  * Makes the films, photographs, thumbnails and brand marks that ship with the page, out of the rooms
  * of the sample world: `tsx sample-world/media/make.ts [part …] [world=folder]` writes them to
- * `public/`. Parts: brand, dice, photographs, thumbnails, entry, return; all of them by default. Films are
+ * `public/`. Parts: brand, dice, cutout, photographs, thumbnails, entry, return; all of them by default. Films are
  * quicker with `size=0.5`.
  */
 import { copyFile, mkdir, readFile, writeFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import sharp from "sharp";
 import { officialRooms } from "../../src/mobile-opening/feed/official-rooms.ts";
+import { personFiles } from "../people/person-cache.ts";
 import type { WorldIndex } from "../world-format.ts";
 import { chineseWordmark, latinWordmark, logo } from "./brand.ts";
 import { type Cover, coverPicture, passedRooms } from "./covers.ts";
@@ -37,6 +38,7 @@ const landing = solveLanding(darkroom.bounds[HOME]!, { yaw: 0.92, cornerX: 235, 
 const parts: Record<string, () => Promise<void>> = {
   brand: makeBrand,
   dice: makeDice,
+  cutout: makeCutout,
   photographs: makePhotographs,
   thumbnails: makeThumbnails,
   entry: makeEntryFilm,
@@ -68,6 +70,14 @@ async function makeBrand() {
 async function makeDice() {
   await mkdir(at("mobile-opening/assets"), { recursive: true });
   await sharp(Buffer.from(dice())).toFile(at("mobile-opening/assets/discovery-dice-v2.png"));
+}
+
+/** The one full figure that may stand free: its background is known to be clear. */
+async function makeCutout() {
+  const folder = at("mobile-opening/assets/character-cutouts");
+  await mkdir(folder, { recursive: true });
+  const { fullbody } = await personFiles("xiaoman");
+  await sharp(fullbody).png({ palette: true, dither: 0.5 }).toFile(join(folder, "tio-v1.png"));
 }
 
 async function makePhotographs() {
