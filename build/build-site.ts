@@ -1,6 +1,7 @@
 import { existsSync, readdirSync } from "node:fs";
 import { cp, mkdir, rename, rm, writeFile } from "node:fs/promises";
 import { dirname, resolve } from "node:path";
+import type { OptionalAssetRelease } from "../src/optional-assets/optional-asset-registry.ts";
 import { createPageBuilder } from "./build-page.ts";
 import {
   type BuiltFile,
@@ -11,6 +12,7 @@ import {
   repository,
 } from "./bundle.ts";
 import { readDecoderFiles } from "./decoders.ts";
+import { optionalAssetPolicy } from "./optional-assets.ts";
 import { classicScripts, moduleScripts, openingStyles, pages, presenceDelivery } from "./site.ts";
 
 export interface SiteOptions extends BundleSettings {
@@ -40,6 +42,8 @@ export async function buildSite(options: SiteOptions = {}): Promise<BuiltSite> {
   }
   for (const [path, content] of readDecoderFiles()) files.set(path, content);
   files.set(openingStyles.output, await bundleStyles(openingSheets(), openingStyles.output));
+  const pinned = options.constants?.__OPTIONAL_ASSETS__ as OptionalAssetRelease | undefined;
+  if (pinned) files.set("optional-asset-policy.json", JSON.stringify(optionalAssetPolicy(pinned)));
 
   const openingScripts = withImports(modules, outputs.filter(isOpeningScript));
   const buildPage = createPageBuilder(openingScripts, options);

@@ -16,6 +16,7 @@ import { createFaults, type FaultSwitches } from "./faults.ts";
 import { fileResponse, findFile } from "./files.ts";
 import { inLanguageOf } from "./language.ts";
 import { localOrigins } from "./origins.ts";
+import { pinnedFiles } from "./pinned-files.ts";
 import { withSocial } from "./social.ts";
 import { socialFile } from "./social-files.ts";
 import { readWorld, withoutPets, withRowCount, withStores } from "./world.ts";
@@ -38,6 +39,8 @@ export interface ServerOptions {
   residents?: boolean;
   /** False takes only the pets out of the casts. */
   pets?: boolean;
+  /** Turns the policy for optional files on. The site must have been built with this world's pins. */
+  pinned?: boolean;
 }
 
 export interface LocalServer {
@@ -95,7 +98,9 @@ export async function startServer(options: ServerOptions): Promise<LocalServer> 
   const world = withSocial(cast, origins.cnShare);
   const backend = createBackend(world, (modelUrl) => readObjects(options.worldDir, modelUrl));
   const releases: object[] = [];
-  answer = byHost(origins, options, world, backend, releases);
+  const services = byHost(origins, options, world, backend, releases);
+  const pinned = options.pinned ? pinnedFiles(join(options.worldDir, "site")) : undefined;
+  answer = async (request) => (await pinned?.(request)) ?? services(request);
   return {
     port,
     origins,

@@ -1,6 +1,6 @@
 import { deploymentOrigins } from "../distribution/deployment-origins.ts";
 import { MIB } from "../lib/bytes.ts";
-import release from "./optional-asset-release.json" with { type: "json" };
+import registered from "./optional-asset-release.json" with { type: "json" };
 
 const MAX_ASSET_BYTES = 16 * MIB;
 const MAX_FIRST_RUN_BYTES = 32 * MIB;
@@ -34,11 +34,16 @@ export interface OptionalAssetRegistry {
 }
 
 /** What `build/register-optional-assets.ts` writes: digests and sizes, without any origin. */
-interface OptionalAssetRelease {
+export interface OptionalAssetRelease {
   version: string;
   assets: { path: string; sha256: string; bytes: number }[];
   firstRun: { source: string; path: string; sha256: string; bytes: number }[];
 }
+
+/** A build may pin other files than the registered ones. */
+declare const __OPTIONAL_ASSETS__: OptionalAssetRelease | undefined;
+
+const release = typeof __OPTIONAL_ASSETS__ === "undefined" ? registered : __OPTIONAL_ASSETS__;
 
 const extension = (path: string) => path.slice(path.lastIndexOf(".") + 1);
 const contentTypeOf = (path: string) =>

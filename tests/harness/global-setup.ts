@@ -4,6 +4,7 @@ import { join, resolve } from "node:path";
 import type { TestProject } from "vitest/node";
 import { buildSite } from "../../build/build-site.ts";
 import { repository } from "../../build/bundle.ts";
+import { pinOptionalAssets } from "../../build/optional-assets.ts";
 import { generateWorld } from "../../sample-world/generate.ts";
 import { worldConstants } from "../../sample-world/reviewed-bakes.ts";
 
@@ -23,7 +24,12 @@ export default async function setup(project: TestProject): Promise<() => Promise
   const siteDir = join(folder, "site");
   const worldDir = resolve(repository, ".cache/test-world");
   const world = await generateWorld({ outDir: worldDir, scale: WORLD_SCALE });
-  await buildSite({ outDir: siteDir, constants: worldConstants(world) });
+  // Generated files may differ by a byte from machine to machine, so this run's own are pinned.
+  const __OPTIONAL_ASSETS__ = pinOptionalAssets([join(worldDir, "site")]);
+  await buildSite({
+    outDir: siteDir,
+    constants: { ...worldConstants(world), __OPTIONAL_ASSETS__ },
+  });
   project.provide("siteDir", siteDir);
   project.provide("worldDir", worldDir);
   return () => rm(folder, { recursive: true, force: true });

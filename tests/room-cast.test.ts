@@ -1,0 +1,91 @@
+import { join } from "node:path";
+import type { Page } from "playwright";
+import { afterAll, beforeAll, expect, inject, test } from "vitest";
+import { pinOptionalAssets } from "../build/optional-assets.ts";
+import { told } from "./harness/resident-page.ts";
+import { data } from "./harness/room-page.ts";
+import { keepScreenshot, openSite, type TestSite } from "./harness/site.ts";
+
+let site: TestSite;
+beforeAll(async () => {
+  site = await openSite({ residents: true, pets: true, pinned: true, rows: 3 });
+});
+afterAll(() => site.close());
+
+const PATIENT = { timeout: 120_000 };
+/** Its only pet is a dog. The two other rooms of the list have other people, and a cat first. */
+const SHIBA_ROW = 2;
+
+const asked = (part: string) => site.requests.filter((line) => line.includes(part));
+const digestOf = (file: string) =>
+  pinOptionalAssets([join(inject("worldDir"), "site")]).assets.find(({ path }) =>
+    path.endsWith(file),
+  )!.sha256;
+const says = (page: Page, what: string) => page.locator(`#viewport${what}`).waitFor(PATIENT);
+
+async function petComesFromTheStore(page: Page, digest: string, mend: () => void) {
+  const card = page.locator('.tolvane-resource-status [data-phase="failed"]');
+  await card.waitFor(PATIENT);
+  await keepScreenshot(page, "pinned-file-refused");
+  expect((await told(page, "pets")).selectedIds ?? []).toEqual([]);
+
+  mend();
+  const before = asked(digest).length;
+  await card.getByRole("button", { name: "重试" }).click();
+  await expect
+    .poll(async () => (await told(page, "pets")).selectedIds, PATIENT)
+    .toEqual(["free-shiba_inu"]);
+  expect(await card.count()).toBe(0);
+  expect(asked(digest)).toHaveLength(before + 1);
+  expect(asked("shiba-priority/")).toEqual([]);
+}
+
+async function residentIsLitByItsRoom(page: Page) {
+  await says(page, '[data-presence-light-source="room-bake"]');
+  await says(page, '[data-presence-light-direction-source="room-exported-rig"]');
+  expect(await data(page, "presenceLightTextureFailures")).toBe("0");
+  expect(await page.locator("#tolvane-character-styles").count()).toBe(0);
+  const brightness = async () => Number(await data(page, "presenceLightLuminance"));
+  const byDay = await brightness();
+  // Another light also begins another round of fetching ahead, now that the pet has arrived.
+  await page.locator("#timeSlider").press("End");
+  await expect.poll(brightness, PATIENT).toBeLessThan(byDay * 0.9);
+  await keepScreenshot(page, "resident-by-night");
+}
+
+async function nextCastIsFetchedAhead(page: Page) {
+  const cat = digestOf("user-cat/cat.glb");
+  await expect.poll(() => asked(cat), PATIENT).toHaveLength(1);
+  await expect
+    .poll(() => told(page, "prefetch"), PATIENT)
+    .toMatchObject({ active: null, queued: [] });
+
+  // From here on a model that was not kept would not come.
+  site.faults.add(new RegExp(`RiggedModel/sample-character|${cat}`), 404);
+  const shown = await data(page, "roomId");
+  await page.click("#next");
+  await says(page, `:not([data-room-id="${shown}"])[data-load-state="ready"]`);
+  await says(page, '[data-presence="ready"]');
+  await expect
+    .poll(async () => (await told(page, "pets")).selectedIds?.[0], PATIENT)
+    .toMatch(/^cat-/);
+  expect(asked(cat)).toHaveLength(1);
+}
+
+test("a cast comes verified, is lit by its room, and the next one is fetched ahead", {
+  timeout: 400_000,
+}, async () => {
+  const dog = digestOf("shiba-priority/base.glb");
+  const mend = site.faults.add(dog, "flip");
+  const shaderFaults: string[] = [];
+  const page = await site.visit(`/app/?room=${site.world.rows[SHIBA_ROW].public_share_id}`, {
+    async before(page) {
+      await page.setViewportSize({ width: 320, height: 568 });
+      page.on("console", (line) => /shader/i.test(line.text()) && shaderFaults.push(line.text()));
+    },
+  });
+  await petComesFromTheStore(page, dog, mend);
+  await residentIsLitByItsRoom(page);
+  await nextCastIsFetchedAhead(page);
+  expect([...site.errors, ...shaderFaults]).toEqual([]);
+});
