@@ -84,9 +84,9 @@ test(
     await open(page, "graffiti");
     await drawLine(page);
     await leave(page, "保存");
-    expect(await page.locator("#viewport > canvas").evaluate(({ style }) => style.cursor)).not.toBe(
-      "crosshair",
-    );
+    expect(
+      await page.locator('#viewport > canvas[role="img"]').evaluate(({ style }) => style.cursor),
+    ).not.toBe("crosshair");
 
     await page.reload();
     await open(page, "guestbook");
