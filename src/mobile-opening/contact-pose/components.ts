@@ -76,6 +76,8 @@ export interface StandingTurnDiagnostic extends FeetDiagnostic {
 export interface TurnBeginning extends Diagnostic {
   /** When the status is "ready". */
   recipe?: StandingTurnRecipe;
+  /** Where the turn will leave the feet. */
+  footprints?: Record<Side, FootGoal>;
 }
 
 export interface StandingTurn extends Solver<StandingTurnDiagnostic> {

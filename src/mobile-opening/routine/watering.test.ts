@@ -62,7 +62,7 @@ test.each([
   const feet = watchPlantedFeet(character, roomRoot);
   await until(({ phase }) => feet.look() ?? phase === "contact");
   expect(feet.footfalls).toBeGreaterThanOrEqual(2);
-  expect(feet.slip).toBeLessThan(0.025);
+  expect(feet.slip).toBeLessThan(0.008);
 
   await until((frame) => afterTick(frame).fact?.phase === "completed", 6);
   expect(seen.impacts).toContain("soil");

@@ -153,6 +153,8 @@ export interface FrameState {
   footPlantFloor: number | null;
   footPlantGeometry: GeometryQueries | null;
   plantSoleAnchor: FloorAnchor | null;
+  /** How far each foot stands from its neutral place at this plant, the left one first. */
+  plantStance: { anchor: ContactAnchor; offsets: readonly Vector3[] } | null;
   plantDiagnostic: PlantDiagnostic | null;
   plantPlanning: boolean;
   plantDeferredSkin: boolean;
@@ -184,6 +186,7 @@ export const freshFrameState = (bedLowerEnabled: boolean): FrameState => ({
   footPlantFloor: null,
   footPlantGeometry: null,
   plantSoleAnchor: null,
+  plantStance: null,
   plantDiagnostic: null,
   plantPlanning: false,
   plantDeferredSkin: false,

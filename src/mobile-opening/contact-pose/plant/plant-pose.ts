@@ -72,8 +72,12 @@ function dropPelvis(state: MotionState, target: Vector3, most: number, weight: n
   return drop;
 }
 
-const plantFeet = ({ parts, live }: MotionState) =>
-  parts.plantFeet(live.footPlantFloor!, live.footPlantGeometry);
+/** The feet keep the stance in which they came to the plant. */
+export function plantFeet({ parts, live }: MotionState): number {
+  const { plantStance: stance, contactFrame, footPlantFloor, footPlantGeometry } = live;
+  const offsets = stance?.anchor === contactFrame?.anchor ? stance?.offsets : undefined;
+  return parts.plantFeet(footPlantFloor!, footPlantGeometry, offsets);
+}
 
 /** Moves the pelvis after a target beyond the arm, unless that lifts a foot. Null if there is no need. */
 function assistArm(state: MotionState, target: Vector3, most: number, weight: number) {

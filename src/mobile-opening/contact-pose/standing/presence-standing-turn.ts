@@ -113,7 +113,7 @@ export function createPresenceStandingTurn(walker: Walker, feet: StandingFeet) {
       const owner = supportOwner(walker, floor);
       state.turn = { key: turns, floor, owner, recipe, start, steps, obstructed: hindered ?? null };
       state.diagnostic = null;
-      return { status: "ready", recipe };
+      return { status: "ready", recipe, footprints: footprintsAfter(state.turn) };
     });
 
   function stepTo(turn: Turn, progress: number): TurnDiagnostic {

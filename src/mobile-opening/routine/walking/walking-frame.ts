@@ -94,9 +94,11 @@ function proposeStep(
 ) {
   const { execution, root, current, reducedMotion } = director;
   const walkTargetSpeed = current?.manual ? WALK.manualSpeed : WALK.automaticSpeed;
+  // A seat hands no footprints on: the first frame takes them from the pose, which mustn't swivel yet.
+  const turnSeconds = execution.seatTailEgress && !execution.walkSpeed ? 0 : dt;
   const { travelled, direction } = follow(director, stepBudget(director, walkTargetSpeed, dt));
   if (direction.setY(0).length() > WALK.shortestLeg) {
-    const most = clamp(dt * TURN.radiansPerSecond, 0, TURN.radiansPerFrame);
+    const most = clamp(turnSeconds * TURN.radiansPerSecond, 0, TURN.radiansPerFrame);
     root.quaternion.rotateTowards(yawRotation(Math.atan2(direction.x, direction.z)), most);
     direction.normalize();
   } else direction.set(0, 0, 1).applyQuaternion(root.quaternion);
