@@ -12,22 +12,19 @@ vi.mock("../planning/context-state.ts", { spy: true });
 vi.mock("../planning-copy/presence-planning-actor.ts", { spy: true });
 
 const SEED = Number(process.env.SEED ?? 1);
-const { seconds, rooms, commandsEach, timeout } = process.env.WHOLE
-  ? ({
-      seconds: 600,
-      rooms: ["routine", "living", "studio", "records", "cafe"],
-      commandsEach: 200,
-      timeout: 3_600_000,
-    } as const)
-  : ({ seconds: 30, rooms: ["routine"], commandsEach: 20, timeout: 300_000 } as const);
+const WHOLE = Boolean(process.env.WHOLE);
+const [seconds, commandsEach, timeout] = WHOLE ? [600, 100, 3_600_000] : [30, 20, 300_000];
+const VISITS = (["routine", "living", "studio", "records", "cafe"] as const)
+  .flatMap((key, at) => [0, 1].map((again) => [key, 10 * SEED + 2 * at + again] as const))
+  .slice(0, WHOLE ? undefined : 1);
 
 /** The most that the root may move in a frame; metres. */
 const JUMP = 0.13;
 
-async function moveIn(key: Parameters<typeof openAdaptiveRoom>[0]) {
+async function moveIn(key: Parameters<typeof openAdaptiveRoom>[0], seed: number) {
   vi.clearAllMocks();
   const { room } = await openAdaptiveRoom(key);
-  const random = linearCongruence(SEED + key.charCodeAt(1));
+  const random = linearCongruence(seed);
   const resident = await directResident(room, { microRandom: random });
   const { character, director, context } = resident;
   await giveCan(resident, room);
@@ -92,18 +89,28 @@ function walkNearby(home: Home) {
   return { destination, ticket: home.director.dispatch(walkTo(destination)) };
 }
 
-/** Mostly it is let go on into a phase of the action, so that the next command falls there. */
-async function useFurniture(home: Home, id: string, kind: "seats" | "beds" | "plants") {
-  const anchor = pick(home, [...home.room.anchors[kind]]);
+const AWKWARD_PHASES = [null, null, null, "approaching", "entering", "entering", "contact"];
+
+/** Often the action is let go on into a phase, so that the next command falls there. */
+async function useFurniture(
+  home: Home,
+  id: string,
+  kind: "seats" | "beds" | "plants",
+  phase = pick(home, AWKWARD_PHASES),
+) {
+  const { furniture, director, room, play } = home;
+  const anchor = pick(home, [...room.anchors[kind]]);
   if (!anchor) return;
-  home.furniture.start({ id, key: anchor.key, anchor, label: id });
-  const phase = pick(home, [null, null, "approach", "settle", "enter", "enter", "contact"]);
+  furniture.start({ id, key: anchor.key, anchor, label: id });
   if (!phase) return;
-  await home.play(
-    40,
-    (frame) => !home.furniture.pending && (frame.phase === phase || frame.terminal),
-  );
-  if (phase === "enter" && kind === "beds") await home.play(6 * home.random());
+  await play(20, () => !furniture.pending);
+  const sessionId = furniture.observe()?.sessionId;
+  if (!sessionId) return;
+  await play(40, () => {
+    const session = director.getSessionSnapshot(sessionId);
+    return !session || session.terminal || session.phase === phase;
+  });
+  if (phase === "entering") await play((kind === "beds" ? 6 : 1.5) * home.random());
 }
 
 const COMMANDS: Record<string, [weight: number, give: (home: Home) => unknown]> = {
@@ -133,7 +140,7 @@ async function expectToWalk(home: Home): Promise<void> {
 }
 
 test("left alone, the resident keeps finding things to do", { timeout }, async () => {
-  const home = await moveIn("routine");
+  const home = await moveIn("routine", SEED);
   const sessions = new Set<string | null>();
   expect(home.director.startFreeActivity()).toBe(true);
   for (let played = 0; played < seconds; played += 60) {
@@ -147,17 +154,21 @@ test("left alone, the resident keeps finding things to do", { timeout }, async (
   home.expectCleanEnd();
 });
 
-test.each(rooms)("commands at awkward moments never freeze it: %s", { timeout }, async (key) => {
-  const home = await moveIn(key);
+test.for(VISITS)("awkward commands never freeze it: %s %i", { timeout }, async ([key, seed]) => {
+  const home = await moveIn(key, seed);
+  const met = new Set<string>();
   await home.play(0.2);
+  await useFurniture(home, "relax", "seats", "entering");
   for (let given = 1; given <= commandsEach; given++) {
     const name = pick(home, DECK);
+    met.add(home.trail.findLast((entry) => !entry.startsWith(">"))!);
     home.trail.push(`>${name}`);
     await COMMANDS[name][1](home);
     await home.play(2 * home.random() * home.random());
     if (given % 20 === 0) await expectToWalk(home);
   }
-  await useFurniture(home, "relax", "seats");
-  await home.play(0.5);
+  if (WHOLE) console.info(`Commands fell on ${[...met].sort().join(" ")}`);
+  expect([...met]).toContainEqual(expect.stringMatching(/enter|contact/));
+  await useFurniture(home, "relax", "seats", "approaching");
   home.expectCleanEnd();
 });
