@@ -106,7 +106,8 @@ export function shellChair(paint: Paint, legs: Paint): Patch[] {
   const [bottom, rake, rim] = [0.27, 0.33, 0.1];
   const shell = createPatch({
     paint,
-    sheet: 0.016,
+    // Padded: the default resident sinks into a seat by as much as this.
+    sheet: 0.05,
     us: 12,
     vs: 22,
     at(u, v) {

@@ -238,7 +238,8 @@ function seats(seed: number): Item[] {
       instance: 4,
       name: "贝壳椅",
       category: "椅子",
-      placement: { x: 0.62, z: 1.5, turn: 2.5 },
+      // Square to the room: the seat search walks a grid along its axes, and must meet the scoop's middle.
+      placement: { x: 0.62, z: 1.5, turn: Math.PI },
       patches: shellChair(lacquer("#e2b253", 0.03), oak),
     },
     {

@@ -77,6 +77,14 @@ describe("on foot", { timeout: 60_000 }, () => {
     expect(home.at.distanceTo(anchor.approach)).toBeLessThan(0.001);
   });
 
+  it("faces the way of the café's shell chair, from its middle", async () => {
+    const { requests } = await moveIn(sampleRoom("cafe"), "walk");
+    await requests.start({ id: "relax", key: "4" }, { wait: true });
+    const { yaw, position, bounds } = requests.request!.anchor!;
+    expect(yaw).toBeCloseTo(Math.PI, 1);
+    expect(position!.x).toBeCloseTo((bounds.min.x + bounds.max.x) / 2, 2);
+  });
+
   it("leaves the plant on the high shelf alone", async () => {
     const { requests } = await moveIn(sampleRoom("living"), "walk");
     expect(await requests.start({ id: "plant", key: "18" }, { wait: true })).toBe(false);
