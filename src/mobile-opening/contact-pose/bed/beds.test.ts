@@ -7,11 +7,16 @@ import { openAdaptiveBoxRoom, openAdaptiveRoom } from "../../room-model/testing/
 import { block } from "../../room-model/testing/box-room.ts";
 import type { ContactAnchor } from "../anchors.ts";
 import type { TransitionPlan } from "../motion-frame.ts";
+import { footGoals, measureLegs } from "../seat/legs.ts";
+import { createSeatedFootContact } from "../seat/presence-seat-foot-contact.ts";
 import { type BedHeadState, createBedHeadSupport } from "../surfaces/bed-head-support.ts";
 import { NO_BED_WORK } from "../surfaces/head-angle.ts";
 import { openResident, poseOf } from "../testing/sample-resident.ts";
 import { createSlowSkinCheck } from "../testing/slow-check.ts";
+import { createBedLowerBodyContact } from "./bed-lower-body.ts";
 import { floorFeet } from "./floor-feet.ts";
+import { createMeasuredBedCalibration } from "./presence-bed-calibration.ts";
+import { createPresenceBedEntry } from "./presence-bed-entry.ts";
 import { createBedSourceWork, inspectBedSourceContinuation } from "./presence-bed-source-work.ts";
 
 const MATTRESS = 0.45;
@@ -148,8 +153,10 @@ describe("the head on a pillow", { timeout: 60_000 }, () => {
     const state: BedHeadState = { headAngle: 0, bedMemo: null, bedWork: NO_BED_WORK };
     const bones = ["Spine", "Neck", "Head"].map((name) => character.bones[name]!);
     const sampled = bones.map(({ quaternion }) => quaternion.clone());
+    const hips = character.bones.Hips!.position.clone();
     function solve(turn = new Quaternion()) {
       for (const [at, bone] of bones.entries()) bone.quaternion.copy(sampled[at]);
+      character.bones.Hips!.position.copy(hips);
       bones[0].quaternion.multiply(turn);
       character.root.updateMatrixWorld(true);
       return head.solve(state, {
@@ -167,9 +174,70 @@ describe("the head on a pillow", { timeout: 60_000 }, () => {
     expect(solve()).toMatchObject({ cache: "warm", angle: cold.angle, work: { fullSolves: 1 } });
     const bent = solve(new Quaternion().setFromAxisAngle(new Vector3(1, 0, 0), 0.05));
     expect(bent?.basisTransport?.proposedAngle).toBeCloseTo(cold.angle! - 0.05 / 0.85);
+    // The last angle no longer quite serves: the pelvis makes up for a little, the chest for more.
+    for (const [off, road] of [
+      [-0.02, "smallProjections"],
+      [-0.06, "collisionSolves"],
+      [0.1, "settleProbes"],
+    ] as const) {
+      state.bedMemo = null;
+      solve();
+      state.bedMemo = { ...state.bedMemo!, angle: cold.angle! + off };
+      const before = state.bedWork[road];
+      const mended = solve()!;
+      expect([mended.cache, mended.work?.[road]], road).toEqual(["warm", before + 1]);
+      expect(mended.gap).toBeGreaterThan(0.009);
+      expect(Math.abs(mended.angle! - cold.angle!)).toBeLessThan(Math.abs(off) + 1e-9);
+    }
     expect(solve(yawRotation(0.05))?.cache).toBe("cold");
     character.root.position.x += 1.5;
     expect(solve()?.reason).toBe("missing-head-envelope-support");
+  });
+});
+
+describe("a body that stands beside the bed", { timeout: 60_000 }, () => {
+  async function standBeside() {
+    const { character, room, bed, floor } = await openBed();
+    const feet = createSeatedFootContact(character);
+    const lower = createBedLowerBodyContact(character);
+    return { character, room, feet, lower, anchor: { ...bed, ...floor } };
+  }
+
+  it("takes a rejected support back whole, and only once", async () => {
+    const { character, feet, lower, anchor } = await standBeside();
+    const terminalFeet = () => footGoals(measureLegs(character)!);
+    const owner = createPresenceBedEntry(character, feet, {
+      terminalFeet,
+      bodyRefs: lower.bodyRefs,
+    });
+    owner.begin(anchor, { entering: true, targetQuaternion: character.root.quaternion });
+    character.root.position.y -= 0.1;
+    const before = poseOf(character);
+    const { support } = owner.proposeSupport("floor", {
+      schema: "original-bed-support-v1",
+      kind: "bed-transfer",
+    });
+    expect(poseOf(character)).not.toEqual(before);
+    expect(owner.rejectSupport(support)).toBe(true);
+    expect(poseOf(character)).toEqual(before);
+    expect([owner.rejectSupport(support), owner.commitSupport(support)]).toEqual([false, false]);
+  });
+
+  it("is let down onto its soles by the calibration, unless it is too high", async () => {
+    const { character, feet, lower, anchor } = await standBeside();
+    const calibration = createMeasuredBedCalibration(character, lower, feet);
+    const { position } = character.root;
+    const standing = position.y;
+    function fitFrom(rise: number) {
+      calibration.clear();
+      position.y = standing + rise;
+      const bed = { ...anchor, bedCalibration: "body-head-support-v1" };
+      return calibration.apply(bed, { entering: true, progress: 0 }, 0.1, () => {});
+    }
+    expect(fitFrom(0.04)).toMatchObject({ status: "contact", rootDrop: expect.closeTo(0.04, 1) });
+    expect(feet.inspect(anchor)?.Left.minGap).toBeCloseTo(0.004, 2);
+    expect(fitFrom(0.1)).toMatchObject({ status: "unsupported", reason: "bed-entry-leg-height" });
+    expect(position.y).toBeCloseTo(standing + 0.1, 9);
   });
 });
 
