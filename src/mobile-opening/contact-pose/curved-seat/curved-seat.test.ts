@@ -12,10 +12,13 @@ import {
 import { openAdaptiveBoxRoom } from "../../room-model/testing/adaptive-room.ts";
 import { block } from "../../room-model/testing/box-room.ts";
 import type { ContactAnchor } from "../anchors.ts";
+import type { PosedCharacter } from "../motion-types.ts";
 import { openSitter } from "../seat/testing/sitter.ts";
-import { poseOf } from "../testing/sample-resident.ts";
+import { createSeatTrajectoryFacts } from "../seat-trajectory.ts";
+import { jointAt, poseOf } from "../testing/sample-resident.ts";
+import { createSlowSkinCheck } from "../testing/slow-check.ts";
 import { evaluateCurvedEnvelopeSteps } from "./curved-envelope.ts";
-import type { CurvedFitOptions } from "./curved-records.ts";
+import type { CurvedBodyProposal, CurvedFitOptions } from "./curved-records.ts";
 import { solveCurvedSeatSteps } from "./curved-seat-solver.ts";
 
 const RELAX = { id: "relax" };
@@ -25,7 +28,7 @@ const AHEAD = -1.2;
 async function beforeShell({ width = 1, others = [] as Mesh[] } = {}) {
   const chair = meshOf(buildRoom("cafe", 1).items.find(({ instance }) => instance === 4)!);
   const { x, z } = new Box3().setFromObject(chair).getCenter(new Vector3());
-  chair.geometry.translate(-x, 0, -z).rotateY(-2.5).scale(width, 1, 1).translate(0, 0, AHEAD);
+  chair.geometry.translate(-x, 0, -z).rotateY(Math.PI).scale(width, 1, 1).translate(0, 0, AHEAD);
   chair.userData = { sourceInstance: 4 };
   const { room } = await openAdaptiveBoxRoom([chair, ...others], { categories: { 4: "椅子" } });
   const sitter = await openSitter(room);
@@ -46,6 +49,13 @@ async function beforeShell({ width = 1, others = [] as Mesh[] } = {}) {
       }),
     resolve: () => resolveEnvironmentAction(character, room, { ...RELAX, anchor: seat }, room.home),
   };
+}
+
+/** Takes the place of the nomination. */
+function propose(character: PosedCharacter, spec: CurvedBodyProposal): void {
+  const planBody = character.planCurvedSeatBodySteps!;
+  character.planCurvedSeatBodySteps = (seat, id, options) =>
+    planBody(seat, id, { proposals: [spec], ...options });
 }
 
 describe("the curved body planner", { timeout: 120_000 }, () => {
@@ -84,6 +94,14 @@ describe("the curved body planner", { timeout: 120_000 }, () => {
     expect(finish(fitting).reason).toBe("curved-body-preparation-owner-changed");
   });
 
+  it("raises a body that starts sunk in the scoop, and leaves it where it was proposed", async () => {
+    const { steps } = await beforeShell();
+    const { proposals = [] } = finish(steps({ nominateOnly: true }));
+    const best = proposals.find(({ supportMode }) => supportMode === MIXED_SEAT)!;
+    const { anchor } = finish(steps({ proposals: [best] }));
+    expect(anchor?.position.z).toBeCloseTo(best.hipTarget![1], 2);
+  });
+
   it("moves a shoe out of a neighbour, and refuses a chest in one", async () => {
     const kerb = block(7, [0.03, 0, AHEAD + 0.64], [0.5, 0.2, AHEAD + 0.9]);
     const shelf = block(8, [-1, 0.7, AHEAD - 0.2], [1, 0.75, AHEAD + 0.2]);
@@ -116,9 +134,35 @@ describe("the way into a curved seat", { timeout: 120_000 }, () => {
   it("starts from one fit where the composer doesn't foresee arrivals", async () => {
     const { character, solve } = await beforeShell();
     Object.assign(character, { planningContactProducer: { arrivalSeatBodyFitVersion: 1 } });
+    // The one fit knows nothing of the standing points, and from the scoop's bottom they are too far.
+    propose(character, { hipTarget: [0, AHEAD + 0.11], pitch: -0.3 });
     const plan = finish(solve());
     expect(plan).toMatchObject({ status: "ready", method: "front" });
     expect(plan).not.toHaveProperty("arrivalContinuation");
+  });
+
+  it("is played with hanging feet where the seat is too high for them", async () => {
+    const chair = [
+      block(4, [-0.28, 0.42, AHEAD - 0.25], [0.28, 0.5, AHEAD + 0.17]),
+      block(4, [-0.28, 0, AHEAD - 0.31], [0.28, 1, AHEAD - 0.25]),
+    ];
+    const { room } = await openAdaptiveBoxRoom(chair, { categories: { 4: "椅子" } });
+    const { character, motion, sitDown, stay, getUp } = await openSitter(room);
+    propose(character, { hipTarget: [0, AHEAD + 0.09], supportMode: PELVIS_SEAT });
+    const [seat] = room.anchors.seats;
+    const plan = finish(
+      solveCurvedSeatSteps(character, room, RELAX, room.home, seat, ENVIRONMENT_ACTIONS.relax),
+    );
+    if (plan?.status !== "ready") throw new Error(JSON.stringify(plan));
+    const { anchor } = plan;
+    anchor.contactTrajectory = createSeatTrajectoryFacts(anchor, motion.contactProducerCoverage);
+    character.root.position.copy(anchor.approach);
+    for (const frames of [stay(null, "idle", 15), sitDown(anchor, "relax")]) Array.from(frames);
+    Array.from(stay(anchor, "relax", 10));
+    expect(jointAt(character, "LeftFoot").y).toBeGreaterThan(0.13);
+    expect(createSlowSkinCheck(room.geometryRoot)(character)[0]?.depth ?? 0).toBeLessThan(0.004);
+    Array.from(getUp(anchor, "relax"));
+    expect(character.root.position.distanceTo(anchor.approach)).toBeLessThan(0.003);
   });
 
   it("is refused for a shell that no body fits", async () => {

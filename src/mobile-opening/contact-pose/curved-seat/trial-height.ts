@@ -3,6 +3,7 @@ import type { Vector3 } from "three";
 import { SIDES } from "../../../lib/game/character/character-rig.ts";
 import { updateWorld } from "../../../lib/game/character/rig-space.ts";
 import { MIXED_SEAT } from "../../body/pose/presence-seat-load-mode.ts";
+import { SOLE_CONTACT } from "../../body/pose/sole-floor-report.ts";
 import type { FeetDiagnostic } from "../components.ts";
 import type { CurvedCandidate, FootwearCorrection, Steps } from "./curved-records.ts";
 import { clearOriginalFootwear, type FootwearRepairState } from "./footwear-clearing.ts";
@@ -37,9 +38,11 @@ function nextHeight(bracket: Bracket, height: number, gap: number): number {
   return ends && ends[0] < ends[1] ? (ends[0] + ends[1]) / 2 : height + REST_GAP - gap;
 }
 
+/** A body that has sunk is raised first: moving it over the seat would only use up the iterations. */
 function projectLoad({ body, spec }: Trial, { status, bearing }: SeatLoad, start: Vector3) {
   const isOutside = bearing?.mixedStability.classification === "outside";
   if (status === "contact" || spec.supportMode !== MIXED_SEAT || !isOutside) return undefined;
+  if (bearing.minGap < SOLE_CONTACT.least) return undefined;
   const { x, z } = body.character.root.position;
   const legs = SIDES.map((side) => body.legs[side].upper + body.legs[side].lower);
   return nominateOriginalSupportProjection({

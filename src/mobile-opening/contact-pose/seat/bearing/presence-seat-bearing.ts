@@ -217,3 +217,12 @@ export function inspectPresenceSeatBearing(character: MeasuredActor, anchor: Bea
   if (mode !== MIXED_SEAT) return unsupported("planar-seat-load-mode-unknown");
   return inspectLoad(character, anchor, false);
 }
+
+/**
+ * Of a frame. The two patches on which a curved seat bears alone are there only in the very pose that
+ * was fitted, not while the legs swing or a millimetre off, so a frame is judged as on a flat seat.
+ */
+export const inspectShownSeatBearing = (character: MeasuredActor, anchor: BearingSeat) =>
+  seatLoadMode(anchor) === PELVIS_SEAT
+    ? inspectPresenceSurfaceBearing(character, anchor.seatSurface, anchor.surface)
+    : inspectPresenceSeatBearing(character, anchor);

@@ -23,7 +23,7 @@ import {
   createCurvedSeatedBodyPlanner,
 } from "../../curved-seat/curved-body-planner.ts";
 import type { ContactTransition } from "../../motion-frame.ts";
-import { inspectPresenceSeatBearing } from "../bearing/presence-seat-bearing.ts";
+import { inspectShownSeatBearing } from "../bearing/presence-seat-bearing.ts";
 import { bySide, type FootGoals, measureLegs } from "../legs.ts";
 import { createSeatEnvelopeContactObserver, skinNear } from "../presence-seat-body-witness.ts";
 import { MAX_LENGTH_ERROR } from "../support/double-support.ts";
@@ -127,7 +127,7 @@ function createInspection({ character, feet }: SeatedRig): SeatBody["inspect"] {
     });
     if (scan.status === "invalid") return unsupported(scan.reason);
     const overlap = observer.result(scan);
-    const bearing = bearingRequired ? inspectPresenceSeatBearing(character, anchor) : null;
+    const bearing = bearingRequired ? inspectShownSeatBearing(character, anchor) : null;
     const reason =
       (overlap.status === "blocked" ? overlap.reason : null) ??
       (lengthError <= MAX_LENGTH_ERROR ? null : "seat-leg-length-changed") ??

@@ -13,7 +13,7 @@ import type { Diagnostic } from "../../../body/pose/verdict.ts";
 import type { ContactAnchor } from "../../anchors.ts";
 import type { FeetPort } from "../../components.ts";
 import type { SupportFrame } from "../../motion-frame.ts";
-import { inspectPresenceSeatBearing } from "../bearing/presence-seat-bearing.ts";
+import { inspectShownSeatBearing } from "../bearing/presence-seat-bearing.ts";
 import { type FootGoals, footGoals, legLengthError, measureLegs } from "../legs.ts";
 import { type DoubleSupport, refusal, type SupportDiagnostic } from "./double-support.ts";
 import { fittedFeet, swungFeet } from "./leg-swing.ts";
@@ -79,7 +79,7 @@ export function createPresenceSeatLoadTransfer(character: MeasuredActor, feet: F
     if (phase === "seat-legs" && !support?.entering)
       transfer = { ...transfer, pending: "floorAcquired" };
     if (phase !== "acquire-seat") return standing;
-    if (inspectPresenceSeatBearing(character, anchor).status !== "contact") {
+    if (inspectShownSeatBearing(character, anchor).status !== "contact") {
       plain.restore();
       return refusal("seat-load-missing");
     }
