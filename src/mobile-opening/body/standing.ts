@@ -1,6 +1,7 @@
-import { Quaternion, Vector3 } from "three";
+import { Quaternion, type Vector3 } from "three";
+import { UP } from "../geometry/axes.ts";
 
-export const UP = new Vector3(0, 1, 0);
+export { UP };
 
 /** A root stands this far above the surface that carries it; metres. */
 export const STANDING_LIFT = 0.006;

@@ -1,5 +1,6 @@
 import { Box3, Ray, Triangle, Vector3 } from "three";
 import { Capsule } from "three/addons/math/Capsule.js";
+import { UP } from "./axes.ts";
 import { bodyBlocker, octree, standingBody } from "./clearance.ts";
 import { createIndexStore } from "./index-store.ts";
 import { describeMeshes, ownBounds } from "./mesh-descriptors.ts";
@@ -24,7 +25,7 @@ export type BedGeometryQueries = ReturnType<typeof createBedGeometryQueries>;
 
 const [ALONG_X, AGAINST_X] = [new Vector3(1, 0, 0), new Vector3(-1, 0, 0)];
 const [ALONG_Z, AGAINST_Z] = [new Vector3(0, 0, 1), new Vector3(0, 0, -1)];
-const [UP, DOWN] = [new Vector3(0, 1, 0), new Vector3(0, -1, 0)];
+const DOWN = new Vector3(0, -1, 0);
 
 const CELL = 0.04;
 const MAX_CELLS = 8192;

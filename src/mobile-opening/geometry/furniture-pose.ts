@@ -1,5 +1,6 @@
 import { type Box3, Matrix4, Quaternion, Vector3 } from "three";
 import type { Triple } from "../../lib/numbers.ts";
+import { UP } from "./axes.ts";
 
 /** How a body sits or lies on a piece of furniture, and where a camera looks at it from. */
 export interface FurniturePose {
@@ -17,8 +18,6 @@ export interface FurniturePose {
 /** How far a seated character's root lies below the seat. */
 export const SEATED_ROOT = 0.94;
 export const CAMERA_DISTANCE = 2.8;
-
-const UP = new Vector3(0, 1, 0);
 
 /**
  * The pose on a surface of known height: seated in the middle, facing the open side, or on the back

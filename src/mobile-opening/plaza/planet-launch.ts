@@ -39,5 +39,3 @@ export function createPlanetLaunch({
     dispose: () => pending.abort(),
   };
 }
-
-export type PlanetLaunch = ReturnType<typeof createPlanetLaunch>;

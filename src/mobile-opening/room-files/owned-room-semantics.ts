@@ -1,4 +1,4 @@
-import { abortError } from "../../lib/abort.ts";
+import { abortError, unlessAborted } from "../../lib/abort.ts";
 
 /** What ties semantics to one loaded room. All members are compared by identity. */
 export interface RoomSemanticsContext {
@@ -118,10 +118,6 @@ export function createOwnedRoomSemantics<C extends RoomSemanticsContext, T>(
     }
   }
 
-  const retired = new Promise<never>((_, reject) => {
-    owner.signal.addEventListener("abort", () => reject(owner.signal.reason), { once: true });
-  });
-  retired.catch(() => {}); // nobody may be taking
   const cancel = () => owner.abort(signal?.reason ?? ownerChanged());
   if (signal?.aborted) cancel();
   else signal?.addEventListener("abort", cancel, { once: true });
@@ -132,7 +128,7 @@ export function createOwnedRoomSemantics<C extends RoomSemanticsContext, T>(
     settled,
     async take(next) {
       check(next);
-      const outcome = await Promise.race([settled, retired]);
+      const outcome = await unlessAborted(settled, owner.signal);
       check(next);
       if (!outcome.ok) throw outcome.error;
       return outcome.value;

@@ -14,13 +14,3 @@ export function publishedRoom(digit: string | number = "a", more: Partial<RoomEn
   const source = { kind: "plaza" as const, id, publicationId };
   return { id, title: "客厅", publicationId, source, ...more } as RoomEntry;
 }
-
-/** A promise that the test settles when it chooses. */
-export function deferred<T = void>() {
-  let resolve!: (value: T) => void;
-  let reject!: (error: unknown) => void;
-  const promise = new Promise<T>((...settle) => {
-    [resolve, reject] = settle;
-  });
-  return { promise, resolve, reject };
-}

@@ -208,5 +208,3 @@ export function createSceneScreensaver(options: SceneScreensaverOptions) {
     },
   };
 }
-
-export type SceneScreensaver = ReturnType<typeof createSceneScreensaver>;

@@ -1,5 +1,5 @@
 import type { Quaternion, Vector3 } from "three";
-import { abortError, throwIfAborted } from "../../../lib/abort.ts";
+import { abortError, throwIfAborted, unlessAborted } from "../../../lib/abort.ts";
 import type { CompanionFocusContext } from "../../presence/presence-context.ts";
 import {
   type CameraOwner,
@@ -62,11 +62,7 @@ export class Stay {
 
   /** The work's result, unless the stay ends first. */
   async wait<T>(work: Promise<T>): Promise<T> {
-    const { signal } = this.life;
-    const result = await new Promise<T>((resolve, reject) => {
-      signal.addEventListener("abort", () => reject(abortError()));
-      work.then(resolve, reject);
-    });
+    const result = await unlessAborted(work, this.life.signal);
     this.check();
     return result;
   }

@@ -151,5 +151,3 @@ export function createMusicSheet(options: MusicSheetOptions) {
     },
   };
 }
-
-export type MusicSheet = ReturnType<typeof createMusicSheet>;

@@ -160,5 +160,3 @@ export function createApprovedAudioBank(options: ApprovedAudioBankOptions) {
     },
   };
 }
-
-export type ApprovedAudioBank = ReturnType<typeof createApprovedAudioBank>;

@@ -63,5 +63,3 @@ export function createOpeningAudioLifecycle(options: AudioLifecycleOptions) {
     dispose: () => life.abort(),
   };
 }
-
-export type OpeningAudioLifecycle = ReturnType<typeof createOpeningAudioLifecycle>;

@@ -81,5 +81,3 @@ export function acquireLoadingAudio(view: Window) {
     },
   };
 }
-
-export type LoadingAudio = ReturnType<typeof acquireLoadingAudio>;

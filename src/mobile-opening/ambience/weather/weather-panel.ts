@@ -96,5 +96,3 @@ export function createWeatherPanel(
     },
   };
 }
-
-export type WeatherPanel = ReturnType<typeof createWeatherPanel>;

@@ -84,8 +84,6 @@ export const skinVertex = ({ mesh, positions }: SkinPatch, index: number): SkinV
   index,
 });
 
-export type SkinSampler = ReturnType<typeof createSkinSampler>;
-
 export function createSkinSampler({ root, model, bones }: MeasuredActor) {
   const core = bonesNamed(bones, CORE_BONES);
   const meshes = nodesOf(model)

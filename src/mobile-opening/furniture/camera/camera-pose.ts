@@ -1,4 +1,5 @@
-import { Matrix4, type PerspectiveCamera, Quaternion, Vector3 } from "three";
+import { Matrix4, type PerspectiveCamera, Quaternion, type Vector3 } from "three";
+import { UP } from "../../body/standing.ts";
 
 export interface CameraPose {
   eye: Vector3;
@@ -8,7 +9,6 @@ export interface CameraPose {
   fov: number;
 }
 
-const UP = new Vector3(0, 1, 0);
 const basis = new Matrix4();
 
 export const lookingAt = (eye: Vector3, target: Vector3) =>

@@ -8,6 +8,7 @@ import {
   Triangle,
   Vector3,
 } from "three";
+import { UP } from "../../body/standing.ts";
 import { isRoomProp } from "../../geometry/room-meshes.ts";
 import type { ActionFrame } from "../world/furniture-action.ts";
 import { boundsCorners, plainBounds } from "../world/furniture-target.ts";
@@ -59,7 +60,6 @@ interface NodeSample {
 }
 
 const WITNESSES = 24;
-const UP = new Vector3(0, 1, 0);
 
 const propOf = (node: Object3D | null): Object3D | null =>
   !node || isRoomProp(node) ? node : propOf(node.parent);

@@ -1,5 +1,6 @@
 import { MathUtils, Vector3 } from "three";
 import type { Triple } from "../../../lib/numbers.ts";
+import { UP } from "../../body/standing.ts";
 import type { CameraShot } from "../camera/camera-shot.ts";
 
 export interface CloseUp {
@@ -17,7 +18,6 @@ const FOV = 45;
 const TURNS = [0, 0.45, -0.45, 0.9, -0.9];
 /** How far above the middle of the view the prop stands, clear of the panel; 1 is the top edge. */
 const RISE = 0.3;
-const UP = new Vector3(0, 1, 0);
 
 /** Views of a small prop, best first. */
 export function closeUpShots(

@@ -1,5 +1,6 @@
 import { MathUtils, type Mesh, Raycaster, Vector3 } from "three";
 import type { Triple } from "../../../lib/numbers.ts";
+import { UP } from "../../body/standing.ts";
 import { roomMeshes } from "../../geometry/room-meshes.ts";
 import { PLANAR_PROFILES, type PlanarFocusProfile } from "./calibrated-studio.ts";
 import type { ActionFrame, FurnitureAction } from "./furniture-action.ts";
@@ -20,7 +21,6 @@ export interface PlanarFocusShot {
   fov: number;
 }
 
-const UP = new Vector3(0, 1, 0);
 /** How far in front of a surface nothing else may stand. */
 const PROBE_DISTANCE = 0.7;
 const MIN_ALIGNMENT = 0.96;

@@ -36,5 +36,3 @@ export function createHomeLocationFeed({ onChange, ...options }: HomeLocationOpt
     dispose: feed.dispose,
   };
 }
-
-export type HomeLocationFeed = ReturnType<typeof createHomeLocationFeed>;

@@ -148,5 +148,3 @@ export function createElementPicker(options: ElementPickerOptions) {
     },
   };
 }
-
-export type ElementPicker = ReturnType<typeof createElementPicker>;

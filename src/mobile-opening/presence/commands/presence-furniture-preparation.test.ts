@@ -1,6 +1,6 @@
 import { Object3D, Vector3 } from "three";
 import { describe, expect, it, vi } from "vitest";
-import { deferred } from "../../social/test-rooms.ts";
+import { deferred } from "../../../lib/testing/deferred.ts";
 import {
   createPresenceFurniturePreparation,
   type FurnitureIntent,

@@ -1,4 +1,5 @@
 import { type Box3, MathUtils, Vector3 } from "three";
+import { UP } from "../../body/standing.ts";
 import type { CompanionFrame, CompanionTarget } from "./companion-target.ts";
 import { type CompanionView, fitCompanionView, type PortraitOptions } from "./portrait-fit.ts";
 import type { SightLines } from "./sight-lines.ts";
@@ -19,7 +20,6 @@ export interface ShotSearch {
   attempts: ShotAttempt[];
 }
 
-const UP = new Vector3(0, 1, 0);
 /** Degrees around the actor, from its front. */
 const ANGLES = [0, 30, -30, 60, -60, 90, -90, 120, -120, 180];
 const ELEVATIONS = [0, 0.55];

@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test, vi } from "vitest";
-import { deferred, publishedRoom, shareId } from "../test-rooms.ts";
+import { deferred } from "../../../lib/testing/deferred.ts";
+import { publishedRoom, shareId } from "../test-rooms.ts";
 import { createAuthorProfile } from "./author-profile.ts";
 
 const directory = { byScene: new Map([[shareId("a"), { socialUserId: "ann" }]]) };

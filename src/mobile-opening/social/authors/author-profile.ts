@@ -111,5 +111,3 @@ export function createAuthorProfile({
     },
   };
 }
-
-export type AuthorProfile = ReturnType<typeof createAuthorProfile>;

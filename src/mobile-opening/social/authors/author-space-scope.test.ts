@@ -1,5 +1,6 @@
 import { expect, test, vi } from "vitest";
-import { deferred, publishedRoom, shareId } from "../test-rooms.ts";
+import { deferred } from "../../../lib/testing/deferred.ts";
+import { publishedRoom, shareId } from "../test-rooms.ts";
 import { readAuthorSpaceBookmark } from "./author-space-bookmark.ts";
 import {
   assertAuthorSpaceOwner,

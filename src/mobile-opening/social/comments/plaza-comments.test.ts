@@ -1,6 +1,7 @@
 import { expect, test, vi } from "vitest";
+import { deferred } from "../../../lib/testing/deferred.ts";
 import { accountError, type PlazaAccountOptions } from "../plaza-account.ts";
-import { deferred, publishedRoom } from "../test-rooms.ts";
+import { publishedRoom } from "../test-rooms.ts";
 import { createPlazaComments, noLiveComments } from "./plaza-comments.ts";
 
 const wire = (id: string, content = id) => ({ id, content, is_sample: false, can_delete: true });

@@ -136,8 +136,6 @@ export function createPlazaComments(options: PlazaCommentsOptions) {
   };
 }
 
-export type PlazaComments = ReturnType<typeof createPlazaComments>;
-
 const shownId = (thread: Thread) => thread.getRoom()?.publicationId;
 
 function update(thread: Thread, change: Partial<CommentList>): void {

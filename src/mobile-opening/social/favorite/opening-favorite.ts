@@ -196,5 +196,3 @@ export function createOpeningFavorite({
     },
   };
 }
-
-export type OpeningFavorite = ReturnType<typeof createOpeningFavorite>;

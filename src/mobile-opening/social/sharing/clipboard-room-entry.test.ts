@@ -1,6 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { deploymentOrigins } from "../../../distribution/deployment-origins.ts";
-import { deferred, shareId } from "../test-rooms.ts";
+import { deferred } from "../../../lib/testing/deferred.ts";
+import { shareId } from "../test-rooms.ts";
 import { createShareClipboardEntry, parseClipboardRoomLink } from "./clipboard-room-entry.ts";
 
 const host = deploymentOrigins.cnShare;

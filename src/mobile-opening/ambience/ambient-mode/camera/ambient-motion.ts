@@ -199,5 +199,3 @@ export function createAmbientMotion(options: AmbientMotionOptions) {
     },
   };
 }
-
-export type AmbientMotion = ReturnType<typeof createAmbientMotion>;
