@@ -20,8 +20,8 @@ import { findChromium } from "../build/chromium.ts";
 import { between, createRandom } from "../sample-world/random.ts";
 import { openSampleRoom } from "../sample-world/testing/sample-room.ts";
 import { createGeometryQueries } from "../src/mobile-opening/geometry/geometry-queries.ts";
+import { MeshTriangleIndex } from "../src/mobile-opening/geometry/indexing/triangle-index.ts";
 import { createSurfaceSupport } from "../src/mobile-opening/geometry/presence-geometry-runtime.ts";
-import { MeshTriangleIndex } from "../src/mobile-opening/geometry/triangle-index.ts";
 import type { BenchLine, Measurement, OwnRatio } from "./compare.ts";
 import type { SliceTrial } from "./geometry.page.ts";
 

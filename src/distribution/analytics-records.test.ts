@@ -5,6 +5,7 @@ import {
   sampleQualification,
   sampleSdkRecord,
 } from "../../sample-world/phone-shell/sample-records.ts";
+import { DAY_MS, without } from "../lib/record-forms.ts";
 import { SOLAR_APP_IOS_CN, SOLAR_APP_TEST_SET } from "./analytics-registrations.ts";
 import { normalizeNativeAnalyticsDeployment as firstParty } from "./native-analytics-deployment.ts";
 import {
@@ -13,7 +14,6 @@ import {
 } from "./native-ios-api-deployment.ts";
 import { normalizeNativeSdkDeployment as sdk } from "./native-sdk-deployment.ts";
 import { normalizeProductionAnalyticsQualification as qualification } from "./production-analytics-qualification.ts";
-import { DAY_MS, without } from "./record-forms.ts";
 
 const now = Date.now();
 const later = now + DAY_MS;

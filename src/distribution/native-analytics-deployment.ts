@@ -1,11 +1,5 @@
 /** Where the app's pages may send their own observations. */
-import { isRecord } from "../lib/strict-records.ts";
-import { SOLAR_APP_ANDROID_CN, SOLAR_APP_IOS_CN } from "./analytics-registrations.ts";
-import {
-  normalizeProductionAnalyticsQualification,
-  type ProductionAnalyticsQualification,
-  repeatedForm,
-} from "./production-analytics-qualification.ts";
+
 import {
   agreesWith,
   approvalForm,
@@ -15,7 +9,14 @@ import {
   plainHttpsUrl,
   token,
   without,
-} from "./record-forms.ts";
+} from "../lib/record-forms.ts";
+import { isRecord } from "../lib/strict-records.ts";
+import { SOLAR_APP_ANDROID_CN, SOLAR_APP_IOS_CN } from "./analytics-registrations.ts";
+import {
+  normalizeProductionAnalyticsQualification,
+  type ProductionAnalyticsQualification,
+  repeatedForm,
+} from "./production-analytics-qualification.ts";
 
 export type NativeAnalyticsDeployment = Readonly<{
   version: 1 | 2 | 3;

@@ -1,12 +1,5 @@
 /** Where the iOS shell's own transport sends analytics events. */
-import { isRecord } from "../lib/strict-records.ts";
-import { APPLE_TEAM_CN, cnPackages, SOLAR_APP_IOS_CN } from "./analytics-registrations.ts";
-import { origins } from "./backend-service.ts";
-import {
-  normalizeProductionAnalyticsQualification,
-  type ProductionAnalyticsQualification,
-  repeatedForm,
-} from "./production-analytics-qualification.ts";
+
 import {
   agreesWith,
   approvalForm,
@@ -20,7 +13,15 @@ import {
   oneOf,
   plainHttpsUrl,
   without,
-} from "./record-forms.ts";
+} from "../lib/record-forms.ts";
+import { isRecord } from "../lib/strict-records.ts";
+import { APPLE_TEAM_CN, cnPackages, SOLAR_APP_IOS_CN } from "./analytics-registrations.ts";
+import { origins } from "./backend-service.ts";
+import {
+  normalizeProductionAnalyticsQualification,
+  type ProductionAnalyticsQualification,
+  repeatedForm,
+} from "./production-analytics-qualification.ts";
 
 export const NATIVE_IOS_API_PREFIX = "/data-console/analytics/native-ios/v1";
 

@@ -1,11 +1,5 @@
 /** Which analytics SDK the shell of this build carries, and under which approval. */
-import { isRecord } from "../lib/strict-records.ts";
-import { SOLAR_APP_ANDROID_CN, SOLAR_APP_IOS_CN, testSolar } from "./analytics-registrations.ts";
-import {
-  normalizeProductionAnalyticsQualification,
-  type ProductionAnalyticsQualification,
-  repeatedForm,
-} from "./production-analytics-qualification.ts";
+
 import {
   agreesWith,
   approvalForm,
@@ -20,7 +14,14 @@ import {
   token,
   validityForm,
   without,
-} from "./record-forms.ts";
+} from "../lib/record-forms.ts";
+import { isRecord } from "../lib/strict-records.ts";
+import { SOLAR_APP_ANDROID_CN, SOLAR_APP_IOS_CN, testSolar } from "./analytics-registrations.ts";
+import {
+  normalizeProductionAnalyticsQualification,
+  type ProductionAnalyticsQualification,
+  repeatedForm,
+} from "./production-analytics-qualification.ts";
 
 export const PRIMARY_MODE = "isolated-sdk-primary-v1";
 export const PACKAGE_CONSENT = "signed-package-consent-v1";

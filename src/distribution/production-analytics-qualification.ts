@@ -1,9 +1,5 @@
 /** The licence under which one build of one distribution may run analytics in production. */
 import { isSha256 } from "../lib/digest.ts";
-import { isRecord } from "../lib/strict-records.ts";
-import { AMPLITUDE_PROJECT_GLOBAL, testSolar } from "./analytics-registrations.ts";
-import { type ResolvedDistribution, resolveDistribution } from "./distributions.ts";
-import { productionAnalyticsOrigin } from "./production-analytics-origin.ts";
 import {
   approvalForm,
   type Form,
@@ -17,7 +13,11 @@ import {
   present,
   token,
   validityForm,
-} from "./record-forms.ts";
+} from "../lib/record-forms.ts";
+import { isRecord } from "../lib/strict-records.ts";
+import { AMPLITUDE_PROJECT_GLOBAL, testSolar } from "./analytics-registrations.ts";
+import { type ResolvedDistribution, resolveDistribution } from "./distributions.ts";
+import { productionAnalyticsOrigin } from "./production-analytics-origin.ts";
 import {
   normalizeSharedProviderRegistration,
   type SharedProviderRegistration,

@@ -1,4 +1,5 @@
 import { isSha256 } from "../lib/digest.ts";
+import { hasForm, oneOf } from "../lib/record-forms.ts";
 import {
   cnPackages,
   SHARED_BINDING_APPROVAL_REFERENCE,
@@ -8,7 +9,6 @@ import {
   SOLAR_PRODUCT_ID,
 } from "./analytics-registrations.ts";
 import { distributions } from "./distributions.ts";
-import { hasForm, oneOf } from "./record-forms.ts";
 
 /** The provider's app for a package, where test and production builds share one. */
 export interface SharedProviderRegistration {

@@ -6,7 +6,7 @@ import {
   GOOGLE_AUTHORIZATION_ENDPOINT,
   GOOGLE_REDIRECT_URI,
 } from "../../distribution/phone-app-settings.ts";
-import { agreesWith, matching } from "../../distribution/record-forms.ts";
+import { agreesWith, matching } from "../../lib/record-forms.ts";
 import { isRecord } from "../../lib/strict-records.ts";
 import { parsedJson } from "../../mobile-opening/social/outside-text.ts";
 import { onlyValue, originOf, parseOpenedUrl } from "./links/opened-url.ts";

@@ -7,7 +7,7 @@ import type { PresenceMotion } from "../contact-pose/motion-types.ts";
 import { readLoadedRoomIdentity } from "../room-files/loaded-room-identity.ts";
 import { type AdaptiveRoom, preparePresenceRoom } from "../room-model/presence-room.ts";
 import type { RoomContext } from "../room-model/room-context.ts";
-import type { LightingSample } from "../scene/lighting.ts";
+import type { LightingSample } from "../scene/light/lighting.ts";
 import type { ChairActionOptions } from "./chair-action.ts";
 import {
   type ChairRoomOptions,

@@ -6,7 +6,7 @@ import {
   officialOwnerStoryText,
   refreshOpeningOfflineRoomLocale,
 } from "./official-titles.ts";
-import { openingOfflineRooms } from "./opening-offline-rooms.ts";
+import { openingOfflineRooms } from "./opening/opening-offline-rooms.ts";
 import { ownerStoryData } from "./owner-story-data.ts";
 
 const { id, sourceKey, source, text } = officialRooms[0]!;

@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { deploymentOrigins } from "../../distribution/deployment-origins.ts";
 import { API, type BackendAnswer, plazaRow, startBackend } from "../reads/testing/backend.ts";
-import { loadOpeningResident } from "./opening-resident.ts";
+import { loadOpeningResident } from "./opening/opening-resident.ts";
 import { normalizePlazaRoom } from "./plaza-rooms.ts";
 import {
   loadPlazaCast,

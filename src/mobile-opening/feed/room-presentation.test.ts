@@ -8,7 +8,7 @@ import {
 } from "./room-presentation.ts";
 import type { SceneRecord } from "./scene-records.ts";
 
-vi.mock("./editorial-tables.ts", () => ({
+vi.mock("./order/editorial-tables.ts", () => ({
   reviewedViews: new Map([["https://m.example/a.glb", { yaw: 1, pitch: 0.5 }]]),
   reviewedTitles: new Map([["a", "Loft·result_0"]]),
 }));

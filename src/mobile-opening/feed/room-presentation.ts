@@ -1,5 +1,5 @@
 import { httpUrl } from "../reads/share-locator.ts";
-import { reviewedTitles, reviewedViews } from "./editorial-tables.ts";
+import { reviewedTitles, reviewedViews } from "./order/editorial-tables.ts";
 import type { MusicTrack, RoomCommunity, WireAuthor } from "./plaza-rooms.ts";
 import type { SceneRecord } from "./scene-records.ts";
 

@@ -2,7 +2,8 @@ import { Box3, Ray, Triangle, Vector3 } from "three";
 import { Capsule } from "three/addons/math/Capsule.js";
 import { UP } from "./axes.ts";
 import { bodyBlocker, octree, standingBody } from "./clearance.ts";
-import { createIndexStore } from "./index-store.ts";
+import { createIndexStore } from "./indexing/index-store.ts";
+import type { MeshTriangleIndex } from "./indexing/triangle-index.ts";
 import { describeMeshes, ownBounds } from "./mesh-descriptors.ts";
 import {
   createMeshRegistry,
@@ -12,7 +13,6 @@ import {
 } from "./mesh-registry.ts";
 import { createRayQueries } from "./ray-queries.ts";
 import { createSurfaceScans } from "./surface-scans.ts";
-import type { MeshTriangleIndex } from "./triangle-index.ts";
 
 /** The solid that a point lies in. */
 export interface PointCollision {

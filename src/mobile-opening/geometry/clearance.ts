@@ -1,7 +1,7 @@
 import { Box3, Ray, type Triangle, Vector3 } from "three";
 import { Capsule } from "three/addons/math/Capsule.js";
 import { Octree } from "three/addons/math/Octree.js";
-import type { IndexStore } from "./index-store.ts";
+import type { IndexStore } from "./indexing/index-store.ts";
 import type { MeshEntry, MeshRegistry } from "./mesh-registry.ts";
 import {
   finiteSegmentTriangleContact,

@@ -3,7 +3,7 @@ import {
   type GeometryIndexData,
   type GeometryIndexInput,
   geometryIndexBuild,
-} from "./geometry-index-build.ts";
+} from "./indexing/geometry-index-build.ts";
 import { finish } from "./steps.ts";
 
 /** The buffers of the input and of the index move from one side to the other. */

@@ -1,6 +1,6 @@
 import { createClearance } from "./clearance.ts";
-import { createGeometryPreparation } from "./geometry-preparation.ts";
-import { createIndexStore, type IndexStoreOptions } from "./index-store.ts";
+import { createGeometryPreparation } from "./indexing/geometry-preparation.ts";
+import { createIndexStore, type IndexStoreOptions } from "./indexing/index-store.ts";
 import { describeMeshes } from "./mesh-descriptors.ts";
 import { createMeshRegistry, createVerticalRange, type GeometryObject } from "./mesh-registry.ts";
 import { createRayQueries } from "./ray-queries.ts";

@@ -10,8 +10,8 @@ import {
 } from "three";
 import { attributeVersion } from "../../lib/attribute-version.ts";
 import { displayError } from "../../localization/shell-display-locale.ts";
-import { visitRegion } from "./box-tree.ts";
-import { type BoxTree, buildBoxTree, LEAF_ITEMS } from "./box-tree-build.ts";
+import { visitRegion } from "./indexing/box-tree.ts";
+import { type BoxTree, buildBoxTree, LEAF_ITEMS } from "./indexing/box-tree-build.ts";
 import { roomMeshes } from "./room-meshes.ts";
 import { finish } from "./steps.ts";
 import { createTransformWatch, type Place } from "./transform-watch.ts";

@@ -21,18 +21,19 @@ export {
   semanticBoundsMatch,
   sourceInstanceKey,
 } from "./furniture-semantics.ts";
+export { createGeometryQueries, type GeometryQueries } from "./geometry-queries.ts";
 export type {
   GeometryPreparationOptions,
   GeometryPreparationProgress,
   GeometryPreparationSession,
-} from "./geometry-preparation.ts";
-export { createGeometryQueries, type GeometryQueries } from "./geometry-queries.ts";
+} from "./indexing/geometry-preparation.ts";
 export {
   findCompletedIndex,
   geometryIndexSignature,
   type IndexSignature,
   sameIndexSignature,
-} from "./index-store.ts";
+} from "./indexing/index-store.ts";
+export { MeshTriangleIndex } from "./indexing/triangle-index.ts";
 export type { MeshDescriptor } from "./mesh-descriptors.ts";
 export { type GeometryObject, hasShape, shapeOf } from "./mesh-registry.ts";
 export {
@@ -63,4 +64,3 @@ export {
   scanFloor,
 } from "./surface-support.ts";
 export { createTransformWatch } from "./transform-watch.ts";
-export { MeshTriangleIndex } from "./triangle-index.ts";

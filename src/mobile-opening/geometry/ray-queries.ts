@@ -11,10 +11,10 @@ import {
   Triangle,
   Vector3,
 } from "three";
-import { visitRay } from "./box-tree.ts";
-import type { IndexStore } from "./index-store.ts";
+import { visitRay } from "./indexing/box-tree.ts";
+import type { IndexStore } from "./indexing/index-store.ts";
+import type { MeshTriangleIndex } from "./indexing/triangle-index.ts";
 import type { MeshEntry, MeshRegistry } from "./mesh-registry.ts";
-import type { MeshTriangleIndex } from "./triangle-index.ts";
 
 /** A run of index entries that is drawn with one material. */
 interface DrawnRange {

@@ -1,6 +1,6 @@
 import { Box3, Ray, type Triangle, Vector3 } from "three";
 import { clamp } from "../../lib/numbers.ts";
-import type { IndexStore } from "./index-store.ts";
+import type { IndexStore } from "./indexing/index-store.ts";
 import type { GeometryObject, MeshEntry, MeshRegistry } from "./mesh-registry.ts";
 
 /** Where a vertical line meets a surface; metres. */

@@ -17,8 +17,8 @@ import type { RoomPresence } from "../presence/presence-operations.ts";
 import type { PresenceStartupPrefetch } from "../presence/presence-startup-prefetch.ts";
 import type { BakedRoomManifest, TextureBindings } from "../room-files/room-manifest.ts";
 import type { SceneResult } from "../room-files/scene-result.ts";
-import type { OrbitView } from "../scene/gestures.ts";
-import type { AtlasMapSet, LightingBlend } from "../scene/lighting.ts";
+import type { OrbitView } from "../scene/input/gestures.ts";
+import type { AtlasMapSet, LightingBlend } from "../scene/light/lighting.ts";
 import type {
   OpeningLoadProgress,
   OpeningLoadResult,

@@ -4,17 +4,17 @@
  * list of what the home may ask of it: any other member is a type error.
  */
 import { currentSceneTime } from "../ambience/scene-clock.ts";
-import type { createOpeningCatalog } from "../feed/opening-catalog.ts";
-import type { createRoomExposure } from "../feed/room-exposure.ts";
-import type { createRoomFeed } from "../feed/room-feed.ts";
-import type { createRoomPrefetch } from "../feed/room-prefetch.ts";
-import type { createRoomRecommendations } from "../feed/room-recommendations.ts";
+import type { createOpeningCatalog } from "../feed/opening/opening-catalog.ts";
+import type { createRoomExposure } from "../feed/order/room-exposure.ts";
+import type { createRoomRecommendations } from "../feed/order/room-recommendations.ts";
+import type { createRoomPrefetch } from "../feed/prefetch/room-prefetch.ts";
+import type { createRoomFeed } from "../feed/swipe/room-feed.ts";
 import type { RoomPresence } from "../presence/presence-operations.ts";
 import type { AtlasResidency } from "../room-files/atlas-residency.ts";
 import type { createDrawingBufferOwner } from "../scene/drawing-buffer-owner.ts";
+import type { ModelGestures } from "../scene/input/scene-gestures.ts";
 import type { createInteractionBudget } from "../scene/interaction-budget.ts";
 import type { createOpeningRenderMetrics } from "../scene/render-metrics.ts";
-import type { ModelGestures } from "../scene/scene-gestures.ts";
 import type { RoomSharePublisher } from "../social/mini-program/room-share-publisher.ts";
 import type { createOpeningReadySource } from "./around/ready-source.ts";
 import type { Collaborators } from "./collaborators.ts";

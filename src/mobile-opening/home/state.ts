@@ -9,10 +9,10 @@ import type { TransitionCover } from "../furniture/scene-transition-covers.ts";
 import type { ShareEntry } from "../reads/share-locator.ts";
 import type { BakedRoomManifest, TextureBindings } from "../room-files/room-manifest.ts";
 import type { SceneResult } from "../room-files/scene-result.ts";
-import type { OrbitView } from "../scene/gestures.ts";
-import type { LightingBlend, LightingCache, LightingSample } from "../scene/lighting.ts";
-import type { LightingPresenter } from "../scene/lighting-presenter.ts";
-import { DEFAULT_OPENING_ZOOM, INITIAL_PITCH } from "../scene/scene-gestures.ts";
+import type { OrbitView } from "../scene/input/gestures.ts";
+import { DEFAULT_OPENING_ZOOM, INITIAL_PITCH } from "../scene/input/scene-gestures.ts";
+import type { LightingBlend, LightingCache, LightingSample } from "../scene/light/lighting.ts";
+import type { LightingPresenter } from "../scene/light/lighting-presenter.ts";
 import type { RoomCutaway, StaticRoom } from "../scene/static-room.ts";
 
 export { DEFAULT_OPENING_ZOOM, INITIAL_PITCH };

@@ -1,7 +1,7 @@
 import type { Box3, Object3D, PerspectiveCamera, Scene, WebGLRenderer } from "three";
 import type { RoomEntry } from "../feed/plaza-rooms.ts";
 import type { ShownRoom } from "../feed/shown-room.ts";
-import type { LightingBlendState, LightingSample } from "../scene/lighting.ts";
+import type { LightingBlendState, LightingSample } from "../scene/light/lighting.ts";
 import type { ResidentContext } from "./presence-operations.ts";
 
 /** For the resident, the pets and their light. */

@@ -1,4 +1,4 @@
-import type { ModelGestures } from "./scene-gestures.ts";
+import type { ModelGestures } from "./input/scene-gestures.ts";
 
 export interface SceneContacts {
   /** True while the fingers on the page belong to no single gesture; gestures stay blocked until all lift. */

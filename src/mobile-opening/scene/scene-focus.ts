@@ -1,5 +1,5 @@
 import { Vector3, type Vector3Like } from "three";
-import type { LooseOrbitView, OrbitView } from "./gestures.ts";
+import type { LooseOrbitView, OrbitView } from "./input/gestures.ts";
 
 export interface FocusViewInput {
   view: LooseOrbitView;

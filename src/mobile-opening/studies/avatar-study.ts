@@ -9,7 +9,7 @@ import {
   sampleCharacterLighting,
 } from "../../lib/game/character-lighting.ts";
 import { displayError } from "../../localization/shell-display-locale.ts";
-import { createPresenceLighting, type PresenceLighting } from "../scene/presence-lighting.ts";
+import { createPresenceLighting, type PresenceLighting } from "../scene/light/presence-lighting.ts";
 import { createStudyResources, prepareAction, readPeople } from "./avatar/study-cast.ts";
 import type { AvatarStudyContext, RenderMode } from "./avatar/study-context.ts";
 import { createStudyFigure, type StudyFigure } from "./avatar/study-figure.ts";

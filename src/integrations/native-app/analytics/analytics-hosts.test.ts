@@ -1,8 +1,8 @@
 import { describe, expect, test, vi } from "vitest";
 import * as records from "../../../../sample-world/phone-shell/sample-records.ts";
 import type { DistributionId } from "../../../distribution/distributions.ts";
-import { without } from "../../../distribution/record-forms.ts";
 import { linearCongruence } from "../../../lib/linear-congruence.ts";
+import { without } from "../../../lib/record-forms.ts";
 import type { NativePlatform } from "../native-shell.ts";
 import { inPhoneShell, settle } from "../test-shell.ts";
 import { createAnalyticsHosts } from "./analytics-hosts.ts";

@@ -1,12 +1,5 @@
 /** The gate before a provider: events of exactly the known shapes pass, and nothing else. */
-import {
-  DAY_MS,
-  type Form,
-  hasForm,
-  integer,
-  matching,
-  oneOf,
-} from "../../../distribution/record-forms.ts";
+import { DAY_MS, type Form, hasForm, integer, matching, oneOf } from "../../../lib/record-forms.ts";
 import { isRecord } from "../../../lib/strict-records.ts";
 import { contractRegistry, type PropertyRule, SOCIAL_FAMILY } from "./contract-registry.ts";
 

@@ -1,6 +1,6 @@
 /** The visitor's switch for install attribution in the global apps. */
 import { distributions } from "../../../distribution/distributions.ts";
-import { agreesWith, matching } from "../../../distribution/record-forms.ts";
+import { agreesWith, matching } from "../../../lib/record-forms.ts";
 import { createListeners } from "../listeners.ts";
 import type { Answer, AppsFlyerPlugin } from "../shell-plugins.ts";
 import type { AnalyticsScope } from "./host-options.ts";

@@ -1,6 +1,6 @@
 /** The page's view of the iOS shell's analytics transport, and the connection to it. */
 import type { NativeIosApiDeployment } from "../../../distribution/native-ios-api-deployment.ts";
-import { agreesWith } from "../../../distribution/record-forms.ts";
+import { agreesWith } from "../../../lib/record-forms.ts";
 import type { Listeners } from "../listeners.ts";
 import type { Registration } from "../native-shell.ts";
 import type { Answer, AppIdentity, NativeTransportPlugin } from "../shell-plugins.ts";

@@ -3,7 +3,7 @@
  * grant: this host only ever takes it away, until the shell reports otherwise.
  */
 import { normalizeNativeIosApiDeployment } from "../../../distribution/native-ios-api-deployment.ts";
-import { agreesWith } from "../../../distribution/record-forms.ts";
+import { agreesWith } from "../../../lib/record-forms.ts";
 import { createListeners } from "../listeners.ts";
 import { createSerialQueue } from "../serial-queue.ts";
 import type { Answer, NativeTransportPlugin } from "../shell-plugins.ts";

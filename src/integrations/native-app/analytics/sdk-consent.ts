@@ -1,5 +1,5 @@
 /** Starting, resuming, pausing and withdrawing the analytics SDK. None of these rejects. */
-import { oneOf } from "../../../distribution/record-forms.ts";
+import { oneOf } from "../../../lib/record-forms.ts";
 import type { AnalyticsSdkPlugin, Answer } from "../shell-plugins.ts";
 import { refresh } from "./sdk-runtime.ts";
 import {

@@ -1,7 +1,7 @@
 /** Reads what the shell says of its analytics SDK, and holds it against the build's record. */
 import { cnPackages } from "../../../distribution/analytics-registrations.ts";
 import type { NativeSdkDeployment } from "../../../distribution/native-sdk-deployment.ts";
-import { agreesWith, integer, matching, oneOf } from "../../../distribution/record-forms.ts";
+import { agreesWith, integer, matching, oneOf } from "../../../lib/record-forms.ts";
 import type { Answer, AppIdentity } from "../shell-plugins.ts";
 import { isBusinessName, isNativeSocialName } from "./analyticsBusinessEvent.ts";
 import {

@@ -2,8 +2,9 @@
  * Saving to the phone's album. No code may ask for it directly: a trusted page posts a request with
  * a permit, which the account product's authority must accept.
  */
-import { matching } from "../../../distribution/record-forms.ts";
+
 import { MIB } from "../../../lib/bytes.ts";
+import { matching } from "../../../lib/record-forms.ts";
 import type { Answer, MediaFile } from "../shell-plugins.ts";
 import { trustedRoamPhotoSource } from "./trusted-senders.ts";
 

@@ -1,4 +1,4 @@
-import { agreesWith, type Form, matching, token } from "../../../distribution/record-forms.ts";
+import { agreesWith, type Form, matching, token } from "../../../lib/record-forms.ts";
 import { isRecord } from "../../../lib/strict-records.ts";
 
 /** What a notice is about, whether the app posted it or it came by push. */

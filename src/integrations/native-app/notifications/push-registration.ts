@@ -1,5 +1,5 @@
-import { agreesWith, integer, matching } from "../../../distribution/record-forms.ts";
 import { bytesToHex, isSha256, sha256Hex } from "../../../lib/digest.ts";
+import { agreesWith, integer, matching } from "../../../lib/record-forms.ts";
 import { isRecord } from "../../../lib/strict-records.ts";
 import { parsedJson } from "../../../mobile-opening/social/outside-text.ts";
 import { createListeners } from "../listeners.ts";

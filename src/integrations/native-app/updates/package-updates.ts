@@ -1,6 +1,7 @@
 /** Which way to a newer package an installation has; it depends on where the package came from. */
-import { agreesWith } from "../../../distribution/record-forms.ts";
+
 import { isSha256 } from "../../../lib/digest.ts";
+import { agreesWith } from "../../../lib/record-forms.ts";
 import { shellPlugin } from "../native-shell.ts";
 import type { Answer, NativeRuntimeInfo } from "../shell-plugins.ts";
 import {

@@ -1,7 +1,8 @@
 /** A distribution's list of releases: fetching it, and finding the one to offer. */
-import { agreesWith, integer, matching, oneOf } from "../../../distribution/record-forms.ts";
+
 import { linkAbort } from "../../../lib/abort.ts";
 import { joinChunks, readChunks } from "../../../lib/bytes.ts";
+import { agreesWith, integer, matching, oneOf } from "../../../lib/record-forms.ts";
 import { isRecord } from "../../../lib/strict-records.ts";
 import { comparePackageVersions, versionParts } from "./package-version.ts";
 

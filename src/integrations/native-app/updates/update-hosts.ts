@@ -2,8 +2,9 @@
  * The two ways to a newer package: a download, and a store. Either opens only the release of its
  * latest check, and only at the address that its source names.
  */
-import { agreesWith } from "../../../distribution/record-forms.ts";
+
 import { isSha256 } from "../../../lib/digest.ts";
+import { agreesWith } from "../../../lib/record-forms.ts";
 import {
   fetchManifest,
   isSecurePackageUrl,

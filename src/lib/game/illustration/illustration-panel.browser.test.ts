@@ -1,7 +1,7 @@
 import { Mesh, MeshStandardMaterial } from "three";
 import { beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { localizeStatic } from "../../../localization/ui-text.ts";
-import { bindModelGestures } from "../../../mobile-opening/scene/scene-gestures.ts";
+import { bindModelGestures } from "../../../mobile-opening/scene/input/scene-gestures.ts";
 import { sendPageEvent } from "../../page-events.ts";
 import {
   attachMigratedCharacterStyle,

@@ -1,6 +1,6 @@
 import { type PerspectiveCamera, Spherical, type Vector3 } from "three";
 import { clamp } from "../../../lib/numbers.ts";
-import { coastAt } from "../../scene/orbit-motion.ts";
+import { coastAt } from "../../scene/input/orbit-motion.ts";
 import type { GetCameraRoom } from "./camera-geometry.ts";
 import { createProbe } from "./camera-pose.ts";
 import { createCameraSafety } from "./camera-safety.ts";

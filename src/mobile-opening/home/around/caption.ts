@@ -9,8 +9,8 @@ import {
 } from "../../../localization/display-bindings.ts";
 import { setUiAttribute, ui } from "../../../localization/ui-text.ts";
 import { roomThumbnailUrl } from "../../feed/catalog-client.ts";
+import { createCurationBadge } from "../../feed/order/room-curation.ts";
 import type { RoomEntry } from "../../feed/plaza-rooms.ts";
-import { createCurationBadge } from "../../feed/room-curation.ts";
 import { createElementIcon, elementDefinitions, roomElementIds } from "../../feed/room-elements.ts";
 import {
   canMeasureDistance,

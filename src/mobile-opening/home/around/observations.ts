@@ -1,6 +1,6 @@
 import { onPageEvent } from "../../../lib/page-events.ts";
+import { createRoomExposure } from "../../feed/order/room-exposure.ts";
 import type { RoomEntry } from "../../feed/plaza-rooms.ts";
-import { createRoomExposure } from "../../feed/room-exposure.ts";
 import {
   currentRoomReady,
   pageVisible,

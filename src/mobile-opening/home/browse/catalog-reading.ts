@@ -7,12 +7,15 @@ import {
 import { setUiText, ui } from "../../../localization/ui-text.ts";
 import { catalogShare } from "../../feed/catalog-client.ts";
 import { refreshOpeningOfflineRoomLocale } from "../../feed/official-titles.ts";
-import { createOpeningCatalog } from "../../feed/opening-catalog.ts";
-import { openingOfflineRoomCount, openingOfflineRooms } from "../../feed/opening-offline-rooms.ts";
+import { createOpeningCatalog } from "../../feed/opening/opening-catalog.ts";
+import {
+  openingOfflineRoomCount,
+  openingOfflineRooms,
+} from "../../feed/opening/opening-offline-rooms.ts";
+import { chooseOpeningRoom } from "../../feed/order/room-recommendations.ts";
 import { loadOpeningPlazaCatalog, type OpeningCatalogResult } from "../../feed/plaza-catalog.ts";
 import type { PlazaRoom, RoomEntry } from "../../feed/plaza-rooms.ts";
 import { mergePlazaSceneMetadata } from "../../feed/plaza-scenes.ts";
-import { chooseOpeningRoom } from "../../feed/room-recommendations.ts";
 import { authorSpaceBlocks, panelActive } from "../guards.ts";
 import type { Home } from "../home.ts";
 import type { RoomListOperations } from "../operations.ts";

@@ -2,7 +2,11 @@ import { musicFor } from "../../ambience/sound/scene-music.ts";
 import { type CatalogRoom, readCatalogScene } from "../../feed/catalog-client.ts";
 import type { RoomEntry } from "../../feed/plaza-rooms.ts";
 import { readPlazaScene } from "../../feed/plaza-scenes.ts";
-import { createRoomPrefetch, roomPrefetchPolicy, upcomingRooms } from "../../feed/room-prefetch.ts";
+import {
+  createRoomPrefetch,
+  roomPrefetchPolicy,
+  upcomingRooms,
+} from "../../feed/prefetch/room-prefetch.ts";
 import { readResource } from "../../reads/share-client.ts";
 import { openingAssets } from "../../room-files/opening-assets.ts";
 import { roomPrefetchIdle } from "../guards.ts";

@@ -1,9 +1,12 @@
 import { onPageEvent, sendPageEvent } from "../../../lib/page-events.ts";
 import { reachableStorage } from "../../../lib/storage.ts";
+import {
+  createRoomRecommendations,
+  rankPersonalRooms,
+} from "../../feed/order/room-recommendations.ts";
 import { invalidLinkRoom, type RoomEntry, shareLinkRoom } from "../../feed/plaza-rooms.ts";
 import { matchesElements, normalizeElementSelection } from "../../feed/room-elements.ts";
-import { createRoomFeed } from "../../feed/room-feed.ts";
-import { createRoomRecommendations, rankPersonalRooms } from "../../feed/room-recommendations.ts";
+import { createRoomFeed } from "../../feed/swipe/room-feed.ts";
 import { parseEntry } from "../../reads/share-locator.ts";
 import { authorSpaceNeighbor } from "../../social/authors/author-space-scope.ts";
 import { authorSpaceBlocks, canChangeRoom, feedEnabled } from "../guards.ts";

@@ -4,7 +4,7 @@ import { displayError } from "../../../localization/shell-display-locale.ts";
 import { atlasUrl } from "../../feed/scene-records.ts";
 import { openingAssets } from "../../room-files/opening-assets.ts";
 import { releaseRoomTextures } from "../../room-files/room-warmup.ts";
-import type { AtlasMapSet } from "../../scene/lighting.ts";
+import type { AtlasMapSet } from "../../scene/light/lighting.ts";
 import type { Home } from "../home.ts";
 import type { AtlasMapOperations } from "../operations.ts";
 

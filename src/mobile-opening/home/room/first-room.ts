@@ -1,12 +1,12 @@
 import { onPageEvent, sendPageEvent } from "../../../lib/page-events.ts";
 import { reachableStorage } from "../../../lib/storage.ts";
 import { currentSceneTime } from "../../ambience/scene-clock.ts";
-import { openingOfflineRooms } from "../../feed/opening-offline-rooms.ts";
+import { openingOfflineRooms } from "../../feed/opening/opening-offline-rooms.ts";
+import { createRoomRecommendations } from "../../feed/order/room-recommendations.ts";
 import { normalizePlazaRoom, type RoomEntry } from "../../feed/plaza-rooms.ts";
 import { readPinnedRoomArtifacts, readPlazaScene } from "../../feed/plaza-scenes.ts";
 import { readPlaza } from "../../feed/plaza-transport.ts";
-import { createRoomPrefetch, type RoomPrefetchOptions } from "../../feed/room-prefetch.ts";
-import { createRoomRecommendations } from "../../feed/room-recommendations.ts";
+import { createRoomPrefetch, type RoomPrefetchOptions } from "../../feed/prefetch/room-prefetch.ts";
 import { fetchScene } from "../../feed/scene-records.ts";
 import { copyOpeningRead } from "../../reads/opening-read.ts";
 import { readResource } from "../../reads/share-client.ts";

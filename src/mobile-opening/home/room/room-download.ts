@@ -1,6 +1,6 @@
 import { LoaderUtils, type Object3D } from "three";
 import { displayError } from "../../../localization/shell-display-locale.ts";
-import { initialLightingState } from "../../feed/room-prefetch.ts";
+import { initialLightingState } from "../../feed/prefetch/room-prefetch.ts";
 import { availableStates, type ReadySceneRecord } from "../../feed/scene-records.ts";
 import { readResource } from "../../reads/share-client.ts";
 import { httpUrl } from "../../reads/share-locator.ts";
@@ -12,7 +12,7 @@ import { openingAssets } from "../../room-files/opening-assets.ts";
 import type { BakedRoomManifest, TextureBindings } from "../../room-files/room-manifest.ts";
 import { releaseRoomTextures, warmRoom } from "../../room-files/room-warmup.ts";
 import type { SceneResult } from "../../room-files/scene-result.ts";
-import { createLightingBlend, lightingStops } from "../../scene/lighting.ts";
+import { createLightingBlend, lightingStops } from "../../scene/light/lighting.ts";
 import type { Home } from "../home.ts";
 import type { RoomDownloadOperations, RoomFiles, RoomLoad } from "../operations.ts";
 

@@ -2,15 +2,15 @@ import { MathUtils, Raycaster, Vector2, Vector3 } from "three";
 import { clamp } from "../../../lib/numbers.ts";
 import { sendPageEvent } from "../../../lib/page-events.ts";
 import { initialRoomView } from "../../feed/room-presentation.ts";
-import type { LooseOrbitView, OrbitView } from "../../scene/gestures.ts";
-import { bindOpeningSceneContacts } from "../../scene/opening-scene-contacts.ts";
-import { calculateFocusView } from "../../scene/scene-focus.ts";
+import type { LooseOrbitView, OrbitView } from "../../scene/input/gestures.ts";
 import {
   bindModelGestures,
   OPENING_MIN_ZOOM,
   PITCH_LIMIT,
   type TapPosition,
-} from "../../scene/scene-gestures.ts";
+} from "../../scene/input/scene-gestures.ts";
+import { bindOpeningSceneContacts } from "../../scene/opening-scene-contacts.ts";
+import { calculateFocusView } from "../../scene/scene-focus.ts";
 import {
   authorSpaceBlocks,
   canChangeRoom,

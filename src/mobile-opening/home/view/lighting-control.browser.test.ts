@@ -1,6 +1,6 @@
 import { Mesh, MeshBasicMaterial, Object3D, Texture } from "three";
 import { beforeEach, expect, test, vi } from "vitest";
-import { type AtlasMapSet, createLightingBlend } from "../../scene/lighting.ts";
+import { type AtlasMapSet, createLightingBlend } from "../../scene/light/lighting.ts";
 import { createTestHome } from "../test-home.ts";
 import { createLighting } from "./lighting-control.ts";
 import { createTimePanel } from "./time-panel.ts";

@@ -10,8 +10,8 @@ import {
   lightingStops,
   type PresentedLightingSample,
   sampleLighting,
-} from "../../scene/lighting.ts";
-import { createLightingPresenter } from "../../scene/lighting-presenter.ts";
+} from "../../scene/light/lighting.ts";
+import { createLightingPresenter } from "../../scene/light/lighting-presenter.ts";
 import { currentRoomAttached, pageVisible, panelActive, roamPending } from "../guards.ts";
 import type { Home } from "../home.ts";
 import type { LightingOperations, RoomFiles } from "../operations.ts";

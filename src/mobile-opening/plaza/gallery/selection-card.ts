@@ -1,6 +1,6 @@
 import { ui } from "../../../localization/ui-text.ts";
+import { roomCuration } from "../../feed/order/room-curation.ts";
 import type { RoomEntry, RoomProfile } from "../../feed/plaza-rooms.ts";
-import { roomCuration } from "../../feed/room-curation.ts";
 import { elementLabels } from "../../feed/room-elements.ts";
 import { el, initialOf } from "../elements.ts";
 import {

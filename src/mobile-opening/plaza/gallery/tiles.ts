@@ -1,7 +1,7 @@
 import { ui } from "../../../localization/ui-text.ts";
 import { roomThumbnailUrl } from "../../feed/catalog-client.ts";
+import { roomCuration } from "../../feed/order/room-curation.ts";
 import type { RoomEntry } from "../../feed/plaza-rooms.ts";
-import { roomCuration } from "../../feed/room-curation.ts";
 import { el, mark } from "../elements.ts";
 import { cellsInView, type HexCell } from "./hex-geometry.ts";
 import type { Honeycomb } from "./honeycomb.ts";

@@ -2,7 +2,7 @@ import { Quaternion, WebGLRenderer } from "three";
 import { publicAssetUrl } from "../../../every-page/mobile-deployment-paths.ts";
 import { clamp, finiteOr } from "../../../lib/numbers.ts";
 import { onPageEvent } from "../../../lib/page-events.ts";
-import { rankRecommendedRooms } from "../../feed/room-curation.ts";
+import { rankRecommendedRooms } from "../../feed/order/room-curation.ts";
 import { SphereDissolve } from "./sphere-dissolve.ts";
 import { SphereFrames } from "./sphere-frames.ts";
 import { Globe } from "./sphere-globe.ts";

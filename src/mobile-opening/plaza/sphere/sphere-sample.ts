@@ -4,7 +4,7 @@ import {
   rankRecommendedRooms,
   recommendationPriority,
   roomCuration,
-} from "../../feed/room-curation.ts";
+} from "../../feed/order/room-curation.ts";
 import { distinctRooms, phaseFor, roomKey } from "./sphere-keys.ts";
 import type { SphereTopology } from "./sphere-shell.ts";
 import type { BagStatus, HeatSource, SphereRoom } from "./sphere-types.ts";

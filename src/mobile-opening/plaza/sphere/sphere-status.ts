@@ -1,4 +1,4 @@
-import { roomCuration } from "../../feed/room-curation.ts";
+import { roomCuration } from "../../feed/order/room-curation.ts";
 import type { Globe, ThumbnailState } from "./sphere-globe.ts";
 import { roomKey } from "./sphere-keys.ts";
 import type { CoverLoader } from "./sphere-loader.ts";

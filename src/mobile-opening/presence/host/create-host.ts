@@ -1,6 +1,6 @@
 import { ILLUSTRATION_PRESET } from "../../../lib/game/illustration/illustration-preset.ts";
 import { configureIllustration } from "../../../lib/game/illustration/illustration-style.ts";
-import { createNextCompanionPreparation } from "../../feed/next-companions.ts";
+import { createNextCompanionPreparation } from "../../feed/prefetch/next-companions.ts";
 import { canRetainReveal, prepareReveal, retireReveal } from "../admission/reveal.ts";
 import { roadFor } from "../admission/roads.ts";
 import { sync, syncSoon } from "../admission/sync.ts";

@@ -21,7 +21,7 @@ import {
   type StyleHandle,
 } from "../../../lib/game/illustration/illustration-style.ts";
 import { modelMaterials } from "../../../scene-assets/model-materials.ts";
-import { bindPresenceMaterialLighting } from "../../scene/presence-lighting.ts";
+import { bindPresenceMaterialLighting } from "../../scene/light/presence-lighting.ts";
 
 const HEIGHT_M = 1.66;
 const SHADOW_LIFT_M = 0.007;

@@ -4,7 +4,7 @@
  */
 import type { Object3D } from "three";
 import type { StageFrame } from "../../../lib/game/motion/motion-definition.ts";
-import type { createNextCompanionPreparation } from "../../feed/next-companions.ts";
+import type { createNextCompanionPreparation } from "../../feed/prefetch/next-companions.ts";
 import type { GroundRequests } from "../../legacy-human/requests/legacy-ground-requests.ts";
 import type { Road } from "../admission/roads.ts";
 import type { Startups } from "../admission/startup-run.ts";

@@ -11,7 +11,7 @@ import { syncRoomCharacterLighting } from "../../room-files/room-light-rig.ts";
 import {
   createPresenceLighting,
   type PresenceLightingDiagnostics,
-} from "../../scene/presence-lighting.ts";
+} from "../../scene/light/presence-lighting.ts";
 import type { PresenceContext } from "../presence-context.ts";
 import type { Figure } from "./figure.ts";
 import { type Host, lightingPosition } from "./host.ts";

@@ -1,6 +1,6 @@
 /** The road of a tap: to an actor's menu, else the selected pet, else the resident. */
 import { Vector3 } from "three";
-import type { TapPosition } from "../../scene/scene-gestures.ts";
+import type { TapPosition } from "../../scene/input/scene-gestures.ts";
 import { instantExperience } from "../../social/experience-observation.ts";
 import type { Director } from "../engines/engine.ts";
 import type { PetInteraction } from "../pets/room-pets.ts";

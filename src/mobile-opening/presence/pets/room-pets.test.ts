@@ -3,8 +3,8 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { servePetFiles } from "../../../lib/game/pets/actor/test-pet.ts";
 import { findPetChoice } from "../../../lib/game/pets/catalog/pet-catalog.ts";
 import { roomOfBlocks } from "../../../lib/game/pets/testing/pets-at-home.ts";
-import type { NextCompanionHold } from "../../feed/next-companions.ts";
 import type { RoomEntry } from "../../feed/plaza-rooms.ts";
+import type { NextCompanionHold } from "../../feed/prefetch/next-companions.ts";
 import type { PresenceContext } from "../presence-context.ts";
 import { createRoomPets } from "./room-pets.ts";
 

@@ -12,7 +12,7 @@ import {
 } from "three";
 import type { Character } from "../../../lib/game/character/character.ts";
 import { updateWorld } from "../../../lib/game/character/rig-space.ts";
-import type { TapPosition } from "../../scene/scene-gestures.ts";
+import type { TapPosition } from "../../scene/input/scene-gestures.ts";
 import { capturePresenceReactionScope } from "../reaction-gate.ts";
 import {
   firstVisiblePresenceHit,

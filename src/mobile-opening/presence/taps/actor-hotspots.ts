@@ -1,4 +1,4 @@
-import type { TapPosition } from "../../scene/scene-gestures.ts";
+import type { TapPosition } from "../../scene/input/scene-gestures.ts";
 
 const MARKER = "button.home-affordance";
 

@@ -8,7 +8,7 @@ import type {
   FurnitureItem,
   ResidentRoom,
 } from "../../room-model/resident-room.ts";
-import type { TapPosition } from "../../scene/scene-gestures.ts";
+import type { TapPosition } from "../../scene/input/scene-gestures.ts";
 import { currentLowObject } from "./low-object.ts";
 import { firstVisiblePresenceHit, tapRay, type ViewRect } from "./tap-ray.ts";
 import { type GroundEvidence, type PresenceTapTarget, TAP_LABELS } from "./tap-target.ts";

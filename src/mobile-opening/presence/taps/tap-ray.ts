@@ -7,7 +7,7 @@ import {
   Raycaster,
   Vector2,
 } from "three";
-import type { TapPosition } from "../../scene/scene-gestures.ts";
+import type { TapPosition } from "../../scene/input/scene-gestures.ts";
 
 export type ViewRect = Pick<DOMRect, "left" | "top" | "width" | "height">;
 

@@ -3,8 +3,8 @@ import { readDisplayLocale } from "../../../every-page/mobile-display-format.ts"
 import type { FavoriteState, FavoriteTarget } from "../../../lib/page-events.ts";
 import { bindAttribute, literalText } from "../../../localization/display-bindings.ts";
 import { setUiAttribute, ui } from "../../../localization/ui-text.ts";
+import { previewFavoriteCount } from "../../feed/order/room-curation.ts";
 import { isCount, type RoomEntry } from "../../feed/plaza-rooms.ts";
-import { previewFavoriteCount } from "../../feed/room-curation.ts";
 
 export type FavoritePhase = FavoriteState["phase"] | "unmapped" | "mapping" | "waiting";
 

@@ -1,5 +1,5 @@
 import type { Box3, Camera, Object3D, Scene, WebGLRenderer } from "three";
-import type { LightingBlendState } from "../../scene/lighting.ts";
+import type { LightingBlendState } from "../../scene/light/lighting.ts";
 
 export interface AvatarStudyContext {
   scene: Scene;

@@ -12,7 +12,7 @@ import {
   disposeCharacterStyle,
 } from "../../../lib/game/illustration/illustration-style.ts";
 import { modelMaterials } from "../../../scene-assets/model-materials.ts";
-import { bindPresenceMaterialLighting } from "../../scene/presence-lighting.ts";
+import { bindPresenceMaterialLighting } from "../../scene/light/presence-lighting.ts";
 import { Character } from "../character-runtime.ts";
 import type { RenderMode } from "./study-context.ts";
 

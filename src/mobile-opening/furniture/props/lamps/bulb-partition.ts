@@ -11,7 +11,7 @@ import {
   Vector3,
 } from "three";
 import { isShownUnder } from "../../../geometry/room-meshes.ts";
-import { hasBakedLightingHook } from "../../../scene/lighting.ts";
+import { hasBakedLightingHook } from "../../../scene/light/lighting.ts";
 import type { FurnitureWorld } from "../../world/furniture-world.ts";
 import { onlyStoryObject } from "../../world/room-proofs.ts";
 import { type LampCalibration, REVIEWED_ROOMS, reviewedBakes } from "../reviewed-rooms.ts";
