@@ -18,7 +18,10 @@ const meta = createAigcMetadata("possible", "work:1");
 const LABELLED = /^文件已有/;
 
 const picture = (format: "png" | "jpeg") =>
-  sharp("docs/room.webp").resize(48).toFormat(format).toBuffer();
+  sharp("public/mobile-opening/motion/tolvane-entry-v38-poster.webp")
+    .resize(48)
+    .toFormat(format)
+    .toBuffer();
 
 async function label(bytes: Uint8Array, type: string, record = meta) {
   const blob = await labelEncodedMedia(new Blob([bytes as BlobPart], { type }), record);
