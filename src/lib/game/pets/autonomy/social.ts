@@ -1,5 +1,5 @@
 /** Two dogs meet: one comes over and barks, runs off, and the other goes after it. */
-import { groundDistance, pointAhead, yawToward } from "../ground/ground-step.ts";
+import { groundDistance, type PetPoint, pointAhead, yawToward } from "../ground/ground-step.ts";
 import { clearPair, fail, hold, motion, observe, stand, walk } from "./conduct.ts";
 import type { PetAutonomyMember as Member } from "./member.ts";
 import { path } from "./planning.ts";
@@ -7,6 +7,7 @@ import { randomRoute } from "./roaming.ts";
 import {
   after,
   bodySpacing,
+  clearOfOthers,
   isPresent,
   othersOf,
   partnerOf,
@@ -84,14 +85,19 @@ export async function startChase(member: Member): Promise<void> {
   member.socialUntil = follower.socialUntil = after(member, 15);
 }
 
+/** The leader has to turn before it runs, and its starting point is no goal while it stands there. */
+async function giveChase(member: Member, trail: PetPoint): Promise<void> {
+  const isLeaving = partnerOf(member)?.activity === "chase" && !clearOfOthers(member, trail);
+  if (isLeaving) return hold(member, "chase-wait", 0.1);
+  const route = await path(member, trail);
+  if (route) walk(member, route, "chase-follower", "run");
+  else endPair(member);
+}
+
 /** The decision of a dog that has a partner. */
 export async function decideInPair(member: Member): Promise<void> {
   const { activity, trail } = member;
   if (activity === "social" && member.leader) await startChase(member);
   else if (activity === "social-wait") endPair(member);
-  else if (activity === "chase-wait" && trail) {
-    const route = await path(member, trail);
-    if (route) walk(member, route, "chase-follower", "run");
-    else endPair(member);
-  }
+  else if (activity === "chase-wait" && trail) await giveChase(member, trail);
 }

@@ -93,6 +93,22 @@ test("two dogs meet, one barks, and one chases the other", SLOW, async () => {
 });
 
 test(
+  "among furniture, a dog is chased although it is slow to turn and get away",
+  SLOW,
+  async () => {
+    const { live } = await moveIn("living", [HUSKY, "free-border_collie"], { seed: 3 });
+    const waited = new Set<number>();
+    const follows = (dogs: PetSquadMember[]) =>
+      dogs.some(({ autonomy }, at) => {
+        if (autonomy?.activity === "chase-wait") waited.add(at);
+        else if (autonomy?.activity !== "chase") waited.delete(at);
+        return autonomy?.activity === "chase" && waited.has(at);
+      });
+    expect(await live(600, follows)).toBe(true);
+  },
+);
+
+test(
   "pets circle a dance and leave its middle free; under reduced motion they only face it",
   SLOW,
   async () => {
