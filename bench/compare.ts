@@ -3,6 +3,8 @@ interface Line {
   name: string;
   /** The largest ratio that passes. */
   atMost: number;
+  /** Of how many runs the median is taken; 15 unless given. */
+  rounds?: number;
 }
 
 /** Each side does the same work once per call; the ratio is that of their times. */
@@ -17,8 +19,6 @@ export interface Measurement extends Line {
 export interface OwnRatio extends Line {
   /** Does the work once. */
   ratio(): number | Promise<number>;
-  /** Of how many runs the median is taken; 15 unless given. */
-  rounds?: number;
 }
 
 /**
@@ -34,11 +34,11 @@ const ROUND_MS = 40;
 export const measure = (line: BenchLine) => ("ratio" in line ? repeat(line) : compare(line));
 
 /** Our time over the reference's: below 1 is better than the reference. */
-async function compare({ ours, reference, settle }: Measurement): Promise<number> {
+async function compare({ ours, reference, settle, rounds = ROUNDS }: Measurement): Promise<number> {
   const calls = { ours: await callsPerRound(ours), reference: await callsPerRound(reference) };
   const ratios: number[] = [];
   // Both sides of a round meet the same state of the machine; the median drops the odd pause.
-  for (let round = 0; round < ROUNDS; round += 1) {
+  for (let round = 0; round < rounds; round += 1) {
     await settle?.();
     const our = await timePerCall(ours, calls.ours);
     await settle?.();

@@ -7,13 +7,15 @@ import { findPetChoice } from "../src/lib/game/pets/catalog/pet-catalog.ts";
 import { told } from "../tests/harness/resident-page.ts";
 import { buildBenchSite, openRoom } from "./bench-site.ts";
 import type { BenchLine } from "./compare.ts";
-import { longestTaskRatio, paintNothing, takeFrames, usualMs } from "./script-time.ts";
+import { longestTaskRatio, paintNothing, takeFrames, undrawn, usualMs } from "./script-time.ts";
 
 const built = await buildBenchSite();
 const site = await built.serve({ residents: true, pets: true });
 export const close = built.close;
 
 const ROAMING_MS = 60_000;
+/** The first frames are the compiler's. */
+const FRAMES = { warmUp: 848, round: 100 };
 
 const [resident] = PERSON_KEYS;
 const walkers = new URLSearchParams([
@@ -33,9 +35,12 @@ async function enter() {
 }
 
 /** A few frames at a call, so that the pets' decisions, which wait for promises, go on between them. */
-async function usualFrameMs(play: (count: number) => Promise<number[]>): Promise<number> {
+async function usualFrameMs(
+  play: (count: number) => Promise<number[]>,
+  frames = FRAMES.round,
+): Promise<number> {
   const times: number[] = [];
-  while (times.length < 200) times.push(...(await play(4)));
+  while (times.length < frames) times.push(...(await play(4)));
   return usualMs(times);
 }
 
@@ -43,16 +48,18 @@ async function usualFrameMs(play: (count: number) => Promise<number[]>): Promise
 async function frameRatio(): Promise<number> {
   const home = await enter();
   const playHome = await takeFrames(home);
-  const playBare = await takeFrames(await openRoom(site, `${built.bare(site)}&${walkers}`));
+  const bare = await openRoom(site, `${built.bare(site)}&${walkers}`);
+  const playBare = await takeFrames(bare);
+  await undrawn(home, () => usualFrameMs(playHome, FRAMES.warmUp));
+  await undrawn(bare, () => usualFrameMs(playBare, FRAMES.warmUp));
   const ratios: number[] = [];
-  for (let round = 0; round < 8; round++)
+  for (let round = 0; round < 5; round++)
     ratios.push((await usualFrameMs(playHome)) / (await usualFrameMs(playBare)));
   const { members } = await told(home, "pets");
   if (!members.some(({ distance }: { distance: number }) => distance > 0))
     throw new Error("No pet walked");
   await site.endVisits();
-  // The first rounds are the compiler's.
-  return ratios.slice(3).sort((a, b) => a - b)[2];
+  return ratios.sort((a, b) => a - b)[2];
 }
 
 export default [

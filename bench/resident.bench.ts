@@ -81,6 +81,7 @@ export default [
   {
     name: "resident-first-draw",
     atMost: 1.6,
+    rounds: 5,
     ours: () => openOnce(inhabited, built.home),
     reference: () => openOnce(empty, built.home),
   },

@@ -35,6 +35,19 @@ export async function takeFrames(page: Page) {
     }, count);
 }
 
+/** Lets frames be played without their triangles, which a machine without a GPU takes long over. */
+export async function undrawn(page: Page, play: () => Promise<unknown>): Promise<void> {
+  const draw = await page.evaluateHandle(() => {
+    const { drawElements } = WebGL2RenderingContext.prototype;
+    WebGL2RenderingContext.prototype.drawElements = () => {};
+    return drawElements;
+  });
+  await play();
+  await draw.evaluate((drawElements) => {
+    WebGL2RenderingContext.prototype.drawElements = drawElements;
+  });
+}
+
 /** Without the slowest quarter, which has met the machine's other work. */
 export function usualMs(times: number[]): number {
   const usual = times.sort((a, b) => a - b).slice(0, times.length * 0.75);
