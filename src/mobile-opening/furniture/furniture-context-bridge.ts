@@ -1,5 +1,6 @@
 import { isSha256 } from "../../lib/digest.ts";
 import { onPageEvent, sendPageEvent } from "../../lib/page-events.ts";
+import { sameItems } from "../../lib/same-items.ts";
 import { isRecord } from "../../lib/strict-records.ts";
 import { readLoadedRoomIdentity } from "../room-files/loaded-room-identity.ts";
 import type { SceneResult } from "../room-files/scene-result.ts";
@@ -80,6 +81,25 @@ function albumIdentity(
   });
 }
 
+function identityFields(
+  context: FurnitureContext,
+  accountId: string | undefined,
+  epoch: number,
+): FurnitureIdentityFields {
+  const facts = roomFacts(context);
+  const album = albumIdentity(facts, accountId, epoch);
+  return {
+    accountId,
+    ownerId: facts?.ownerId,
+    environment: environmentOf(context),
+    modelSha256: facts?.modelSha256,
+    identityEpoch: epoch,
+    localAlbumScope: album?.sessionScope,
+    localAlbumIdentity: album,
+    publicAlbumScope: publishedScope(facts, context),
+  };
+}
+
 /**
  * Binds the furniture's records to viewer, owner, room revision and environment. The viewer is a
  * one-way digest of the account; no id or credential comes here.
@@ -89,6 +109,7 @@ export function createFurnitureContextBridge(options: FurnitureContextBridgeOpti
   let scope: string | undefined;
   let epoch = 0;
   let disposed = false;
+  let last: { inputs: unknown[]; fields: FurnitureIdentityFields } | undefined;
 
   const viewer = () => (scope === "guest" ? undefined : scope);
 
@@ -128,20 +149,21 @@ export function createFurnitureContextBridge(options: FurnitureContextBridgeOpti
       const { ownerId, roomId, modelSha256 } = roomFacts(context) ?? {};
       return { ownerId, viewerId: viewer(), env: environmentOf(context), roomId, modelSha256 };
     },
-    /** Called while the context is being made, so it must not ask for one. */
-    contextFields(context: FurnitureContext): FurnitureIdentityFields {
-      const facts = roomFacts(context);
-      const album = albumIdentity(facts, viewer(), epoch);
-      return {
-        accountId: viewer(),
-        ownerId: facts?.ownerId,
-        environment: environmentOf(context),
-        modelSha256: facts?.modelSha256,
-        identityEpoch: epoch,
-        localAlbumScope: album?.sessionScope,
-        localAlbumIdentity: album,
-        publicAlbumScope: publishedScope(facts, context),
-      };
+    /** Called in every frame, while the context is being made: it must not ask for one. */
+    contextFields(context: FurnitureContext): Readonly<FurnitureIdentityFields> {
+      const { room, result, environment } = context;
+      const loaded = readLoadedRoomIdentity(context);
+      const inputs = [
+        loaded,
+        room?.id,
+        room?.furnitureOwner,
+        result?.scene_info,
+        environment,
+        epoch,
+      ];
+      if (!last || !sameItems(inputs, last.inputs))
+        last = { inputs, fields: identityFields(context, viewer(), epoch) };
+      return last.fields;
     },
     snapshot: () => ({ accountId: viewer(), ready: scope !== undefined, epoch }),
     dispose() {

@@ -67,7 +67,7 @@ export function sampleExportedLightDirections(
   if (data.coordinates !== "gltf-y-up" || !Array.isArray(data.states)) return null;
   if (!point.toArray().every(Number.isFinite)) return null;
   const first = selectLights(data, from, point);
-  const second = selectLights(data, to, point);
+  const second = to === from ? first : selectLights(data, to, point);
   const left = first ?? second;
   const right = second ?? first;
   if (!left || !right) return null;

@@ -1,5 +1,6 @@
 import { abortError } from "../../lib/abort.ts";
 import { modelDigest } from "../../lib/model-digest.ts";
+import { sameItems } from "../../lib/same-items.ts";
 import type { SceneResult } from "./scene-result.ts";
 
 /**
@@ -37,16 +38,22 @@ export interface RoomIdentityContext {
   roomRevision?: unknown;
 }
 
+interface Binding {
+  receipt: LoadedRoomIdentity;
+  result: SceneResult;
+  /** What last gave the receipt's key. Frames ask, and comparing these is cheaper than making the key. */
+  proven?: readonly unknown[];
+}
+
 const pending = new WeakSet<LoadedRoomIdentity>();
-const bound = new WeakMap<object, { receipt: LoadedRoomIdentity; result: SceneResult }>();
+const bound = new WeakMap<object, Binding>();
 
 function revisionText(revision: unknown): string | null {
   return typeof revision === "string" || typeof revision === "number" ? String(revision) : null;
 }
 
-/** Published action plans record this text, so its form is fixed. */
-export function roomArtifactIdentityKey(result: SceneResult, revision?: unknown): string {
-  return JSON.stringify([
+function keyParts(result: SceneResult, revision: unknown): unknown[] {
+  return [
     result.model_url,
     result.manifest_url,
     result.bindings_url,
@@ -56,7 +63,23 @@ export function roomArtifactIdentityKey(result: SceneResult, revision?: unknown)
     result.interaction_bindings,
     result.contact_surfaces,
     revisionText(revision),
-  ]);
+  ];
+}
+
+/** Published action plans record this text, so its form is fixed. */
+export function roomArtifactIdentityKey(result: SceneResult, revision?: unknown): string {
+  return JSON.stringify(keyParts(result, revision));
+}
+
+function keyHolds(binding: Binding, revision: unknown): boolean {
+  const { result, receipt, proven } = binding;
+  const parts = keyParts(result, revision).map((part) =>
+    part && typeof part === "object" ? JSON.stringify(part) : part,
+  );
+  if (proven && sameItems(parts, proven)) return true;
+  if (receipt.key !== roomArtifactIdentityKey(result, revision)) return false;
+  binding.proven = parts;
+  return true;
 }
 
 function checkOwner({ signal, isCurrent }: RoomIdentityOwner): void {
@@ -136,7 +159,7 @@ export function readLoadedRoomIdentity(context: RoomIdentityContext): LoadedRoom
   const current =
     receipt.generation === loadGeneration &&
     receipt.roomId === roomId &&
-    receipt.key === roomArtifactIdentityKey(result, roomRevision);
+    keyHolds(binding, roomRevision);
   return current ? receipt : null;
 }
 

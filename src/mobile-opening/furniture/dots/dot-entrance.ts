@@ -15,6 +15,7 @@ interface Entrance {
 /** The first seconds of a visit, in which the dots stand out. Only time with dots on screen counts. */
 export function createDotEntrance(layer: HTMLElement, now: () => number) {
   let entrance: Entrance | undefined;
+  let told: { stage: string; isRunning: boolean } | undefined;
   return {
     /** The key names a visit, not a room: two posts may share one world. */
     begin(sceneKey: unknown, world: object): boolean {
@@ -29,9 +30,12 @@ export function createDotEntrance(layer: HTMLElement, now: () => number) {
       const elapsed = entrance?.elapsed ?? Number.POSITIVE_INFINITY;
       const isOver = elapsed >= ENTRANCE_MS + SETTLING_MS;
       if (entrance) entrance.lastVisibleAt = isVisible && !isOver ? time : undefined;
-      const stage = elapsed < ENTRANCE_MS ? "active" : "settling";
-      setData(layer, "entrance", isOver ? "idle" : stage);
-      setData(layer, "entranceRunning", String(isVisible && !isOver));
+      const ending = isOver ? "idle" : "settling";
+      const [stage, isRunning] = [elapsed < ENTRANCE_MS ? "active" : ending, isVisible && !isOver];
+      if (stage === told?.stage && isRunning === told.isRunning) return;
+      told = { stage, isRunning };
+      setData(layer, "entrance", stage);
+      setData(layer, "entranceRunning", String(isRunning));
     },
   };
 }

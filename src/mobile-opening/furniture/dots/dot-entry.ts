@@ -23,7 +23,6 @@ export interface DotEntry extends DotDefinition {
   sourceInstance?: number;
   key?: string;
   target?: FurnitureAction;
-  transform?: string;
   sizeDirty: boolean;
   buttonWidth: number;
   buttonHeight: number;
@@ -100,11 +99,11 @@ export function hideDot(entry: DotEntry) {
 
 export function placeDot(entry: DotEntry, anchor: { x: number; y: number }) {
   const [x, y] = [Math.round(2 * anchor.x) / 2, Math.round(2 * anchor.y) / 2];
-  const transform = `translate3d(${x.toFixed(1)}px,${y.toFixed(1)}px,0) translate(-50%,-50%)`;
-  if (transform !== entry.transform) entry.button.style.transform = entry.transform = transform;
-  const { buttonWidth: width, buttonHeight: height, sourceInstance } = entry;
+  const { button, buttonWidth: width, buttonHeight: height, sourceInstance, placement } = entry;
+  if (x !== placement?.x || y !== placement.y)
+    button.style.transform = `translate3d(${x}px,${y}px,0) translate(-50%,-50%)`;
   entry.placement = { x, y, width, height, sourceInstance };
-  setShown(entry.button, true);
+  if (!placement) setShown(button, true);
 }
 
 export const dotKey = ({ key, kind, sourceInstance }: DotEntry) =>

@@ -83,13 +83,15 @@ export function createHomeAffordances(options: HomeAffordancesOptions) {
     camera.updateMatrixWorld();
     buttons.measure();
     const view = { world, camera, area };
-    return buttons.entries.flatMap((entry) => {
+    const candidates = buttons.entries.map((entry) => {
       const target = world === targetsWorld ? entry.target : undefined;
       const needsTarget = options.requireTargets || entry.legacyInstance === undefined;
-      if (!offer.kinds.has(entry.kind) || (needsTarget && !target)) return [];
-      if (offer.actions && !offer.actions.has(target?.bindingId ?? target?.id ?? "")) return [];
-      return projectDot(entry, target, view) ?? [];
+      if (!offer.kinds.has(entry.kind) || (needsTarget && !target)) return undefined;
+      if (offer.actions && !offer.actions.has(target?.bindingId ?? target?.id ?? ""))
+        return undefined;
+      return projectDot(entry, target, view);
     });
+    return candidates.filter((candidate) => candidate !== undefined);
   }
 
   function setLayerShown(isShown: boolean) {

@@ -1,4 +1,5 @@
 import type { Triple } from "../../../lib/numbers.ts";
+import { sameItems } from "../../../lib/same-items.ts";
 import { collate } from "../world/action-budget.ts";
 
 export interface Marker {
@@ -17,11 +18,18 @@ function squaredGap({ worldPosition: a }: Marker, { worldPosition: b }: Marker):
   return (a[0] - b[0]) ** 2 + (a[1] - b[1]) ** 2 + (a[2] - b[2]) ** 2;
 }
 
+/** Frame after frame has the same dots, and collating them is most of the work. */
+let last = { kinds: [] as string[], keys: [] as string[], order: [] as number[] };
+
 function inStableOrder<Candidate extends Marker>(candidates: readonly Candidate[]): Candidate[] {
-  return candidates
-    .map((marker) => ({ marker, identity: JSON.stringify([marker.kind, marker.key]) }))
-    .sort((a, b) => collate(a.identity, b.identity))
-    .map(({ marker }) => marker);
+  const kinds = candidates.map(({ kind }) => kind);
+  const keys = candidates.map(({ key }) => key);
+  if (!sameItems(kinds, last.kinds) || !sameItems(keys, last.keys)) {
+    const identities = candidates.map(({ kind, key }) => JSON.stringify([kind, key]));
+    const order = [...candidates.keys()].sort((a, b) => collate(identities[a], identities[b]));
+    last = { kinds, keys, order };
+  }
+  return last.order.map((at) => candidates[at]);
 }
 
 /**
@@ -47,7 +55,7 @@ export function selectHomeMarkerCandidates<Candidate extends Marker>(
   const kinds = new Set([...PRIMARY_KINDS, ...others.map(({ kind }) => kind).sort()]);
   const groups = [...kinds].map((kind) => others.filter((marker) => marker.kind === kind));
   for (const group of groups) group.some(add);
-  for (const marker of groups.flat()) add(marker);
+  for (const group of groups) group.forEach(add);
 
   const plants = sorted.filter(isPlant).sort((a, b) => a.worldPosition[1] - b.worldPosition[1]);
   const added: Candidate[] = [];

@@ -117,7 +117,7 @@ export function createContexts(home: Home): ContextOperations {
         environment: config.shareEnvironment,
         blocked: furnitureBlocked(home),
       };
-      return { ...context, ...peers.furnitureBridge?.contextFields(context) };
+      return Object.assign(context, peers.furnitureBridge?.contextFields(context));
     },
     companionFocusContext() {
       const { root, bounds, room, loadGeneration, roomRevision } = shownRoom();
