@@ -3,8 +3,8 @@ import { DetachedBindMode, Mesh, type Object3D, SkinnedMesh, type Vector3 } from
 import { attributeVersion } from "../../lib/attribute-version.ts";
 import type { Character } from "../../lib/game/character/character.ts";
 import { nodesOf } from "../../lib/game/character/character-rig.ts";
+import { sameItems } from "../../lib/same-items.ts";
 import { type PlanningPoseAuthority, sameScale } from "./pose-authority.ts";
-import { sameItems } from "./presence-planning-world.ts";
 
 /** Whoever edits a rig or a shape in place raises one of these. */
 type Revisioned = Character &

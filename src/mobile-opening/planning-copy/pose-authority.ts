@@ -1,6 +1,6 @@
 import { Bone, type Mesh, type Object3D, type Vector3 } from "three";
+import { sameItems } from "../../lib/same-items.ts";
 import { newToken } from "../body/pose/verdict.ts";
-import { sameItems } from "./presence-planning-world.ts";
 
 /** The mixer's constant scale tracks come out a last place off their keys; this is no tolerance. */
 const SCALE_ROUNDING = 8 * Number.EPSILON;

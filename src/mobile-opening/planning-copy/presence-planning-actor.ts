@@ -8,6 +8,7 @@ import {
   snapshotPose,
 } from "../../lib/game/character/character-pose.ts";
 import { createPlanningAnimationState } from "../../lib/game/character/planning-animation-state.ts";
+import { sameItems } from "../../lib/same-items.ts";
 import { newToken } from "../body/pose/verdict.ts";
 import { capturePlanningActorSource, type PlanningActorSource } from "./actor-source.ts";
 import {
@@ -20,7 +21,6 @@ import {
 import { cloneData, copyTree, type NodeCopies } from "./copy-tree.ts";
 import type { AnimationCheckpoints } from "./planning-cursor.ts";
 import { mintPoseEvidence, type PoseEvidence } from "./pose-authority.ts";
-import { sameItems } from "./presence-planning-world.ts";
 
 export type { PlanningActor, WateringHints };
 

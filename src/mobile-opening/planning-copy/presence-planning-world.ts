@@ -1,3 +1,4 @@
+import { sameItems } from "../../lib/same-items.ts";
 import type { GeometryQueries } from "../geometry/presence-geometry-runtime.ts";
 import type { FurnitureAnchor, ResidentRoom } from "../room-model/resident-room.ts";
 
@@ -28,12 +29,6 @@ export interface PlanningWorld {
   /** Whether the room and the anchor are still those that were captured. */
   current(): boolean;
 }
-
-export const sameItems = (a: ArrayLike<unknown>, b: ArrayLike<unknown>): boolean => {
-  if (a.length !== b.length) return false;
-  for (let at = 0; at < a.length; at++) if (!Object.is(a[at], b[at])) return false;
-  return true;
-};
 
 function fingerprint(anchor: FurnitureAnchor): string {
   const { position, approach, quaternion, bounds } = anchor;

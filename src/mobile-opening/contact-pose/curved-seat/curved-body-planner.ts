@@ -1,10 +1,10 @@
 /** Seats a body on a seat's real triangles. What it finds is a proposal: the way there is unproved. */
 import { Quaternion, Vector3 } from "three";
+import { sameItems } from "../../../lib/same-items.ts";
 import { MIXED_SEAT, PELVIS_SEAT } from "../../body/pose/presence-seat-load-mode.ts";
 import { pinBones } from "../../body/pose/rig-pins.ts";
 import { blocked } from "../../body/pose/verdict.ts";
 import { getSeatSurfaceQuery } from "../../body/surfaces/presence-seat-surface-guard.ts";
-import { sameItems } from "../../planning-copy/presence-planning-world.ts";
 import type { ContactAnchor } from "../anchors.ts";
 import type { PosedCharacter } from "../motion-types.ts";
 import type { SeatedRig } from "../seat/body/seated-pose.ts";

@@ -1,9 +1,10 @@
 /** What a prepared furniture fact rests on. It is reused only while all of that is unchanged. */
 import type { Vector3 } from "three";
+import { sameItems } from "../../../lib/same-items.ts";
 import { isFinitePoint, rotationGap } from "../../body/standing.ts";
 import type { ContactAnchor } from "../../contact-pose/anchors.ts";
 import { withPlanningSourceValidation } from "../../planning-copy/actor-source.ts";
-import { capturePlanningWorld, sameItems } from "../../planning-copy/presence-planning-world.ts";
+import { capturePlanningWorld } from "../../planning-copy/presence-planning-world.ts";
 import type { ActionRequest } from "../action-types.ts";
 import { anchorsFor, sourceOf, surfaceCurrent, surfacesFor } from "../action-vocabulary.ts";
 import type { PreparationSetting } from "./preparation-options.ts";

@@ -1,5 +1,6 @@
 /** Where on a seat a pelvis could rest. */
 import { type Box3, Quaternion, Vector3 } from "three";
+import { sameItems } from "../../../lib/same-items.ts";
 import { CATEGORY } from "../../body/furniture-categories.ts";
 import { LOAD_NORMAL_Y } from "../../body/surfaces/furniture-contact-surface.ts";
 import {
@@ -7,7 +8,6 @@ import {
   type SeatLayer,
 } from "../../body/surfaces/presence-seat-surface-guard.ts";
 import type { ContactAnchor } from "../../contact-pose/anchors.ts";
-import { sameItems } from "../../planning-copy/presence-planning-world.ts";
 import { DENSE_PASS } from "./entry-passes.ts";
 import { bodyMeasures, type EntrySearch, leftOf } from "./entry-search.ts";
 import type { Steps } from "./solver-types.ts";
