@@ -12,6 +12,7 @@ import { castRooms, EMPTY_ROW } from "./casts.ts";
 import { RUN, WALK } from "./clips.ts";
 import { personFiles } from "./person-cache.ts";
 import { makePersonFiles } from "./person-files.ts";
+import { PETS_ONLY_ROW } from "./pet-casts.ts";
 import { publishPeople } from "./publish-people.ts";
 import { PERSON_KEYS, type PersonKey } from "./roster.ts";
 
@@ -108,7 +109,10 @@ it("casts rooms in records that the page accepts, with files that are there", as
     const ids = Array.from({ length: 66 }, (_, row) => String(row).padStart(32, "0"));
     const casts = JSON.parse(withStores(JSON.stringify(castRooms(ids)), deploymentOrigins));
     const choices = ids.map((id) => roomCharacterChoice(readRoomCast(casts[id], id)));
-    expect(choices.flatMap((choice, row) => (choice ? [] : row))).toEqual([EMPTY_ROW]);
+    expect(choices.flatMap((choice, row) => (choice ? [] : row))).toEqual([
+      EMPTY_ROW,
+      PETS_ONLY_ROW,
+    ]);
     const urls = new Set(choices.flatMap((each) => (each ? [each.modelUrl, each.thumbnail] : [])));
     expect(urls.size).toBe(2 * PERSON_KEYS.length);
     for (const url of urls) {
