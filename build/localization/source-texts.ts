@@ -23,9 +23,7 @@ const CONTENT = [
   "lib/game/motion/motion-catalog.ts",
   "lib/game/motion/studio-dances.ts",
   "lib/game/local-character-shared/",
-  ...["cat-motions", "dog-motions", "husky-motions", "pet-catalog"].map(
-    (name) => `lib/game/pets/catalog/${name}.ts`,
-  ),
+  "lib/game/pets/catalog/pet-catalog.ts",
   "lib/game/pets/habitat/activity-words.ts",
   "mobile-opening/body/furniture-categories.ts",
   "mobile-opening/boot/",
