@@ -126,7 +126,7 @@ test("the café's CD player sounds, and its lamp is switched and taken away", LO
   await open(page, "lamp");
   const slider = page.locator(".prop-range__slider");
   const switched = async () => {
-    await press(page, "台灯开关");
+    await page.getByRole("button", { name: "台灯开关" }).press("Enter");
     return slider.inputValue();
   };
   expect(await switched()).toBe("65");

@@ -1,4 +1,5 @@
 import { Box, Frame, Repeat, SlidersHorizontal, UserRound } from "lucide";
+import { nameWithCaption } from "../../../lib/spoken-name.ts";
 import { bindAttribute, bindText } from "../../../localization/display-bindings.ts";
 import { build, icon } from "../../../localization/markup.ts";
 import { setUiAttribute, setUiText, ui } from "../../../localization/ui-text.ts";
@@ -54,6 +55,7 @@ function buildParts(overlay: HTMLElement, board: HTMLElement) {
   setUiText(panel.querySelector("h2")!, "构图");
   setUiText(auto.lastElementChild!, "自动切换");
   setUiAttribute(auto, "aria-label", "自动切换构图");
+  nameWithCaption(auto, auto.lastElementChild!);
   setUiAttribute(dismiss, "aria-label", "收起纯享设置");
   for (const group of [panel, grid]) setUiAttribute(group, "aria-label", "选择构图");
   summary.append(...board.childNodes);

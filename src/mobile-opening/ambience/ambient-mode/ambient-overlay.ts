@@ -1,4 +1,6 @@
 import { ChevronLeft, Maximize, Play, X } from "lucide";
+import { onPageEvent } from "../../../lib/page-events.ts";
+import { nameWithCaption } from "../../../lib/spoken-name.ts";
 import { bindText, displayLocale } from "../../../localization/display-bindings.ts";
 import { build, icon } from "../../../localization/markup.ts";
 import { setUiAttribute, setUiText } from "../../../localization/ui-text.ts";
@@ -46,6 +48,8 @@ function followActivity(line: Element, viewport: Element | null) {
   const cue = () => [...(viewport?.querySelectorAll(".presence-cue span") ?? [])].at(-1);
   const refresh = () => bindText(line, () => cue()?.textContent ?? "");
   refresh();
+  // The cue may be translated after this line.
+  onPageEvent("marquil:display-locale-changed", refresh);
   if (viewport)
     new MutationObserver(refresh).observe(viewport, {
       attributeFilter: ["data-presence-activity"],
@@ -84,6 +88,7 @@ export function createAmbientOverlay(host: HTMLElement, board: HTMLElement) {
   updateSound(true);
   followActivity(part("activity"), viewport);
   setUiAttribute(trigger, "aria-label", "进入纯享模式");
+  nameWithCaption(trigger, trigger.firstElementChild!);
   setUiAttribute(resume, "aria-label", "继续自动运镜");
   setUiText(resume.lastElementChild!, "继续运镜");
   resume.insertAdjacentHTML("afterbegin", icon(Play));
@@ -94,6 +99,7 @@ export function createAmbientOverlay(host: HTMLElement, board: HTMLElement) {
     "拖动摇杆前后左右移动视角，松手停止；也可用方向键移动",
   );
   setUiText(joystick.lastElementChild!, "自由移动");
+  nameWithCaption(joystick, joystick.lastElementChild!);
   host.querySelector("#timePanel")?.prepend(trigger);
   board.querySelector(".scene-clock-group")?.prepend(date);
   board.prepend(part("caption"));

@@ -1,4 +1,5 @@
 import { ArrowLeft } from "lucide";
+import { nameWithCaption } from "../../../lib/spoken-name.ts";
 import { bindAttribute, bindText, displayLocale } from "../../../localization/display-bindings.ts";
 import { setUiAttribute, setUiText, ui } from "../../../localization/ui-text.ts";
 import { el, focusInPlace, icon, initialOf, isolate, mark } from "../elements.ts";
@@ -72,11 +73,14 @@ function personRow(person: NearbyPerson, city: string | null, onOpen?: () => voi
       .filter(Boolean)
       .join(" · ");
   });
-  const content = [avatar, el("span", "hex-nearby-person-copy", {}, title, meta)];
+  // The blanks keep the words apart where they are read aloud.
+  const copy = el("span", "hex-nearby-person-copy", {}, new Text(" "), title, new Text(" "), meta);
+  const content = [avatar, copy];
   const row = el("article", "hex-nearby-person", { role: "listitem" }, ...content);
   if (!onOpen) return row;
   const button = el("button", "", { "data-user-id": person.userId }, ...content);
   bindAttribute(button, "aria-label", () => ui("查看{p0}的个人页", { p0: name() }));
+  nameWithCaption(button, ...content);
   button.addEventListener("click", onOpen);
   row.append(button);
   return row;

@@ -1,5 +1,6 @@
 import { ArrowLeft, ArrowRight, Focus, MapPin, Search, UsersRound } from "lucide";
 import { publicAssetUrl } from "../../../every-page/mobile-deployment-paths.ts";
+import { nameWithCaption } from "../../../lib/spoken-name.ts";
 import { el, icon } from "../elements.ts";
 import { createLocationAttribution } from "../places/location-provider.ts";
 
@@ -53,13 +54,10 @@ function buildDice() {
     el("span", "hex-dice-ring"),
     picture,
   );
-  return el(
-    "button",
-    "hex-random",
-    { label: "骰子：随机发现一个房间" },
-    stage,
-    el("span", "", { text: "随心发现" }),
-  );
+  const caption = el("span", "", { text: "随心发现" });
+  const dice = el("button", "hex-random", { label: "骰子：随机发现一个房间" }, stage, caption);
+  nameWithCaption(dice, caption);
+  return dice;
 }
 
 function buildCard() {

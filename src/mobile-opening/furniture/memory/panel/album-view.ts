@@ -1,3 +1,4 @@
+import { keepInLanguage } from "../../../../localization/display-language.ts";
 import { ui } from "../../../../localization/ui-text.ts";
 import {
   createPaging,
@@ -100,9 +101,11 @@ export function createAlbumView(controls: PropControls, owner: MemoryObjects, re
       else for (const name of ["src", "alt"]) image.removeAttribute(name);
     }
     // The host's photos all bear one title of ours; the visitor's bear their file names.
-    const title = albumMode === "host" ? ui(photo?.title ?? "") : (photo?.title ?? "");
-    if (photo) image.alt = title;
-    setPlainText(caption, title);
+    keepInLanguage(caption, "", () => {
+      const title = albumMode === "host" ? ui(photo?.title ?? "") : (photo?.title ?? "");
+      if (photo) image.alt = title;
+      setPlainText(caption, title);
+    });
     image.hidden = caption.hidden = !photo;
   }
 

@@ -1,3 +1,4 @@
+import { nameWithCaption } from "../../../../lib/spoken-name.ts";
 import { createPropControls, element } from "../prop-controls.ts";
 import {
   type BrushWidth,
@@ -29,6 +30,7 @@ export function createInkTools(commands: InkCommands) {
   function paintBrush() {
     controls.icon(brush, "graffiti", "画笔粗细", width.label);
     controls.attribute(brush, "aria-description", width.label);
+    nameWithCaption(brush, brush.lastElementChild!);
     brush.dataset.width = width.id;
   }
 

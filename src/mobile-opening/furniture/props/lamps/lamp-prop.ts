@@ -1,3 +1,4 @@
+import { nameWithCaption } from "../../../../lib/spoken-name.ts";
 import type { EnvironmentAction } from "../../../presence/commands/environment-effect.ts";
 import type { PresenceMenuAction } from "../../../presence/menu/menu-records.ts";
 import type { PropHost, RoomProp } from "../../controller/room-prop.ts";
@@ -174,6 +175,7 @@ class ControlledLamp implements RoomProp {
       action.toggleLabel ?? "台灯开关",
       level > 0 ? "关灯" : "开灯",
     );
+    nameWithCaption(this.#toggle, this.#toggle.lastElementChild!);
     this.#toggle.setAttribute("aria-pressed", String(level > 0));
     this.#tool.show(level, action.levelLabel ?? "灯光亮度");
   }
