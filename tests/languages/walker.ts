@@ -1,0 +1,95 @@
+import type { Page } from "playwright";
+import { SHELL_LOCALE_KEY } from "../../src/localization/shell-display-locale.ts";
+import type { TestSite, VisitOptions } from "../harness/built-site.ts";
+import { barriers, misfits, strayChinese } from "./flaws.ts";
+
+const LOCALES = ["de-DE", "th-TH", "ja-JP"];
+/** The other rules find the same in every language. */
+const RULES_OF_WORDING = ["label-content-name-mismatch"];
+const PATIENCE_MS = 120_000;
+
+/** The same in every language: the brand, and the mainland's label for generated content. */
+const KEPT_CHINESE = ["曜汀", "可能含AI生成内容"];
+
+export interface Walker {
+  site: TestSite;
+  /** A narrow phone's page, in German. */
+  visit(path: string, options?: VisitOptions): Promise<Page>;
+  /** Waits for `shown`, and examines the screen in every language. */
+  look(page: Page, screen: string, shown: string): Promise<void>;
+}
+
+export interface Findings {
+  flaw(line: string): void;
+  picture?(page: Page, name: string): Promise<unknown>;
+}
+
+/** Words are judged, not pictures, which are slow to draw in software. Runs in the page. */
+function drawNothing(): void {
+  const gl = WebGL2RenderingContext.prototype;
+  gl.drawElements = gl.drawArrays = gl.drawElementsInstanced = gl.drawArraysInstanced = () => {};
+}
+
+async function speak(page: Page, locale: string): Promise<void> {
+  await page.evaluate(
+    ([key, newValue]) => {
+      localStorage.setItem(key, newValue);
+      dispatchEvent(new StorageEvent("storage", { key, newValue, storageArea: localStorage }));
+    },
+    [SHELL_LOCALE_KEY, locale],
+  );
+  await page.locator(`html[lang="${locale}"]`).waitFor({ state: "attached" });
+  await page.evaluate(async () => {
+    await new Promise(requestAnimationFrame);
+    for (const animation of document.getAnimations()) {
+      const ends = animation.effect?.getTiming().iterations !== Infinity;
+      if (ends && animation.playState === "running") animation.finish();
+    }
+  });
+}
+
+export function createWalker(site: TestSite, findings: Findings): Walker {
+  // What users wrote reaches the page as JSON.
+  const usersTexts = new Set(KEPT_CHINESE);
+  const keep = (_: string, value: unknown) => {
+    if (typeof value === "string") usersTexts.add(value);
+    return value;
+  };
+  JSON.stringify(site.world, keep);
+
+  async function prepare(page: Page) {
+    page.setDefaultTimeout(PATIENCE_MS);
+    page.on("response", async (response) => {
+      if (!response.headers()["content-type"]?.includes("json")) return;
+      // An answer may be cut off, or its page gone.
+      await response
+        .text()
+        .then((text) => JSON.parse(text, keep))
+        .catch(() => {});
+    });
+    await page.setViewportSize({ width: 320, height: 568 });
+    await page.emulateMedia({ reducedMotion: "reduce" });
+    await page.addInitScript(drawNothing);
+  }
+
+  return {
+    site,
+    visit: (path, options) =>
+      site.visit(path, { locale: LOCALES[0], savesData: true, before: prepare, ...options }),
+    async look(page, screen, shown) {
+      const target = page.locator(shown).first();
+      await target.waitFor();
+      for (const locale of LOCALES) {
+        await speak(page, locale);
+        const flaws = await misfits(page, usersTexts);
+        // Japanese shares its characters; a text without a message shows in the other two as well.
+        if (locale !== "ja-JP") flaws.push(...(await strayChinese(page, usersTexts)));
+        await findings.picture?.(page, `${screen}-${locale}`);
+        flaws.push(...(await barriers(page, locale === LOCALES[0] ? undefined : RULES_OF_WORDING)));
+        if (!(await target.isVisible())) flaws.push("gone before it was examined");
+        for (const flaw of flaws) findings.flaw(`${screen}, ${locale}, ${flaw}`);
+      }
+      await speak(page, LOCALES[0]);
+    },
+  };
+}

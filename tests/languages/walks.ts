@@ -1,0 +1,129 @@
+import type { Page } from "playwright";
+import { REVIEWED_ROOMS } from "../../src/mobile-opening/furniture/props/reviewed-rooms.ts";
+import type { Walker } from "./walker.ts";
+
+const STUDIO = "b5419c1ab1e941c39ef1209d911505d6";
+const INHABITED = '#viewport[data-load-state="ready"][data-presence="ready"]';
+
+const click = (page: Page, selector: string) =>
+  page.locator(`${selector}:visible`).first().dispatchEvent("click");
+/** A button by its Chinese source, whatever language it is shown in. */
+const named = (source: string) =>
+  `button:is([data-ui-text="${source}"], [data-ui-aria-label="${source}"], :has([data-ui-text="${source}"]))`;
+const firstRoom = ({ site, visit }: Walker) =>
+  visit(`/app/?room=${site.world.rows[0].public_share_id}`);
+
+async function startAndPlanet({ visit, look }: Walker) {
+  const page = await visit("/app/", { withStartup: true, onPlanet: true });
+  await look(page, "sign-in", "dialog.mobile-login-sheet");
+  await page.keyboard.press("Escape");
+  await page.locator(".dravenly-startup-landing").waitFor({ state: "detached" });
+  await look(page, "planet", '.hex-plaza[data-mode="active"]');
+  await click(page, ".element-browse");
+  await look(page, "styles", '.element-browse[aria-expanded="true"]');
+  await click(page, ".element-browse");
+  await click(page, ".hex-search");
+  await look(page, "search", ".hex-search-box");
+  await page.locator(".hex-search-box input").fill("zzzz");
+  await page.keyboard.press("Enter");
+  await look(page, "search-empty", ".hex-search-empty");
+  await page.locator(".hex-search-box input").fill("Morning");
+  await page.keyboard.press("Enter");
+  await look(page, "search-results", ".hex-search-result");
+  await click(page, ".hex-search-result");
+  await look(page, "gallery", ".hex-enter");
+  await page.evaluate(() => {
+    localStorage.setItem("sample-account", "signed-in");
+    dispatchEvent(new StorageEvent("storage", { key: "sample-account" }));
+  });
+  await click(page, ".hex-nearby");
+  await look(page, "nearby", ".hex-nearby-person");
+}
+
+async function aroundTheRoom({ site, visit, look }: Walker) {
+  const page = await visit(`/app/?room=${site.world.rows[1].public_share_id}`);
+  await look(page, "room", '#viewport[data-load-state="ready"]');
+  await click(page, "#commentsToggle");
+  await look(page, "comments", '#commentsList[aria-busy="false"]');
+  await click(page, "#closeComments");
+  await page.evaluate(() => {
+    navigator.clipboard.writeText = () => Promise.reject(new Error("denied"));
+  });
+  await click(page, "#roomShare");
+  await look(page, "share", ".share-text");
+  await click(page, "#closeDialog");
+  await click(page, "#musicToggle");
+  await look(page, "music", '#musicToggle[aria-expanded="true"]');
+  await page.keyboard.press("Escape");
+  await click(page, "#ambientToggle");
+  await look(page, "ambient", ".phone.screensaver-active");
+  await click(page, ".ambient-menu-toggle");
+  await look(page, "ambient-settings", ".ambient-shot");
+  await click(page, ".ambient-exit");
+  await click(page, ".author-profile");
+  await look(page, "author", ".sample-rooms button");
+}
+
+async function residentAndPet(walker: Walker) {
+  const { look } = walker;
+  const page = await firstRoom(walker);
+  await page.locator(`${INHABITED}[data-presence-pets-reveal="prepared"]`).waitFor();
+  await page.locator("#viewport").press("Enter");
+  await look(page, "resident-card", ".npc-card");
+  await click(page, named("动作"));
+  await look(page, "resident-drawer", ".npc-drawer");
+  await click(page, ".npc-collapse");
+  await click(page, named("舞蹈"));
+  await look(page, "dances", ".home-dance-songs button");
+  await page.keyboard.press("Escape");
+  await page.evaluate(() => {
+    const detail = { kind: "pet", id: "red-deer-husky" };
+    dispatchEvent(new CustomEvent("marquil:interact-companion", { detail }));
+  });
+  await look(page, "pet-card", ".npc-card");
+  await click(page, named("动作"));
+  await look(page, "pet-drawer", ".npc-drawer");
+}
+
+async function failures({ site, visit, look }: Walker) {
+  const page = await visit("/app/?source=ruskel_tool&id=broken");
+  await look(page, "invalid-link", '#viewport[data-load-state="invalid"]');
+  await page.route(/scene\.glb|\/comments/, (route) => route.fulfill({ status: 404 }));
+  await page.goto(`${site.origins.productWeb}/app/?room=${site.world.rows[1].public_share_id}`);
+  await look(page, "room-failed", "#retryRoom");
+  await click(page, "#commentsToggle");
+  await look(page, "comments-failed", "#refreshComments");
+}
+
+/** Turns the room until the dot is in view, and presses it: a press during a fade is refused. */
+async function openFurniture(page: Page, kind: string) {
+  const dot = page.locator(`.home-affordance--${kind}:not([hidden])`).first();
+  const panel = page.locator(`.furniture-panel[data-kind="${kind}"]`);
+  await page.locator(".home-affordance:not([hidden])").first().waitFor();
+  for (let tries = 0; tries < 200 && !(await panel.isVisible()); tries++) {
+    if (await dot.isVisible()) await dot.press("Enter", { timeout: 5000 }).catch(() => {});
+    else await page.locator("#viewport").press("ArrowLeft", { delay: 50 });
+    await page.waitForTimeout(250);
+  }
+}
+
+const furnitureOf = (room: string | undefined, kinds: string[]) => async (walker: Walker) => {
+  const page = await (room ? walker.visit(`/app/?room=${room}`) : firstRoom(walker));
+  for (const kind of kinds) {
+    await openFurniture(page, kind);
+    await walker.look(page, kind, room ? ".furniture-panel-controls > *" : ".furniture-panel");
+    await page.locator(".furniture-panel-back").press("Enter");
+    await page.locator('.phone[data-furniture-active="false"]').waitFor();
+  }
+};
+
+/** Each is one visit. */
+export const WALKS: Record<string, (walker: Walker) => Promise<void>> = {
+  "the start and the planet": startAndPlanet,
+  "a room and its sheets": aroundTheRoom,
+  "the resident and a pet": residentAndPet,
+  "what fails": failures,
+  "the living room's sofa": furnitureOf(undefined, ["sofa"]),
+  "the studio's props": furnitureOf(STUDIO, ["guestbook", "curtain", "graffiti"]),
+  "the café's props": furnitureOf(REVIEWED_ROOMS.cafe.roomId, ["cd-player", "lamp", "album"]),
+};
