@@ -17,6 +17,8 @@ export interface Stream {
   loaded: boolean;
   /** It has been started before, and so does not fade in. */
   attempted: boolean;
+  /** Its element may be another stream's by now. */
+  released?: true;
 }
 
 export interface MusicStreamsOptions {
@@ -29,7 +31,8 @@ export interface MusicStreamsOptions {
 }
 
 /** Pauses the stream and lets it keep what it has buffered. */
-export function hold({ audio }: Stream): void {
+export function hold({ audio, released }: Stream): void {
+  if (released) return;
   audio.pause();
   audio.preload = "metadata";
 }
@@ -49,6 +52,8 @@ function warmUpLimit({ saveData, effectiveType = "" }: NetworkHint = {}): number
 export function createMusicStreams(options: MusicStreamsOptions) {
   const { output, allowed } = options;
   const cache = new Map<string, Stream>();
+  /** An element that has once played through the engine is never collected, so it is used again. */
+  const spare: HTMLAudioElement[] = [];
   let current: Stream | undefined;
   let warming: Stream | undefined;
   let upcoming: string[] = [];
@@ -61,7 +66,7 @@ export function createMusicStreams(options: MusicStreamsOptions) {
     const cached = cache.get(url);
     if (cached) return cached;
     if (cache.size >= MAX_STREAMS) release(unwanted()[0] ?? others().at(-1));
-    const audio = new options.AudioClass();
+    const audio = spare.pop() ?? new options.AudioClass();
     Object.assign(audio, { preload: "none", loop: true, crossOrigin: "anonymous" });
     output.set(audio, 0);
     const stream = { url, audio, ready: false, failed: false, loaded: false, attempted: false };
@@ -103,6 +108,8 @@ export function createMusicStreams(options: MusicStreamsOptions) {
     audio.onloadeddata = audio.oncanplay = audio.onerror = null;
     output.release(audio);
     endDownload(stream);
+    stream.released = true;
+    spare.push(audio);
   }
 
   function endWarmUp(stream: Stream) {

@@ -122,3 +122,13 @@ test("a track that fails says so once, and the next gesture tries it again", asy
   await settle();
   expect(states.at(-1)).toBe("playing");
 });
+
+test("many tracks share three elements and sources, and a late start pauses no successor", async () => {
+  const { music, elements, engine } = setUp();
+  const createSource = vi.spyOn(engine, "createMediaElementSource");
+  music.unlock();
+  for (const url of "bcdefghij") music.select({ url });
+  await settle();
+  expect([elements.length, createSource.mock.calls.length]).toEqual([3, 3]);
+  expect(elements.filter(({ paused }) => !paused).map(({ src }) => src)).toEqual(["j"]);
+});

@@ -17,6 +17,8 @@ interface Output {
 /** A gain node for each audio element, because some hosts ignore an element's own volume. */
 export function createStreamVolume({ Context, onInterrupted, onRecovered }: StreamVolumeOptions) {
   const outputs = new Map<HTMLAudioElement, Output>();
+  /** An element can be given a source only once, and may come back after its release. */
+  const sources = new WeakMap<HTMLAudioElement, MediaElementAudioSourceNode>();
   let context: AudioContext | undefined;
   let wanted = false;
   let interrupted = false;
@@ -41,7 +43,8 @@ export function createStreamVolume({ Context, onInterrupted, onRecovered }: Stre
     const gain = engine.createGain();
     gain.gain.value = output.level;
     gain.connect(engine.destination);
-    output.source = engine.createMediaElementSource(audio);
+    output.source = sources.get(audio) ?? engine.createMediaElementSource(audio);
+    sources.set(audio, output.source);
     output.source.connect(gain);
     output.gain = gain;
     write(audio, output);
