@@ -2,7 +2,7 @@ import type { Page } from "playwright";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { type DrivenFrames, driveFrames } from "./harness/driven-frames.ts";
 import { told } from "./harness/resident-page.ts";
-import { data, waitForPlanet } from "./harness/room-page.ts";
+import { data, enterBySearch, waitForPlanet } from "./harness/room-page.ts";
 import { keepScreenshot, openSite, type TestSite } from "./harness/site.ts";
 
 let site: TestSite;
@@ -39,13 +39,8 @@ async function arriveThroughFilmPlanetAndSearch(): Promise<Visit> {
   await page.locator(".dravenly-startup").waitFor();
   await page.locator("dialog.mobile-login-sheet button").last().click();
   await waitForPlanet(page);
-  await page.locator(".hex-search").click();
-  await page.keyboard.insertText(room().title);
-  await page.keyboard.press("Enter");
-  await page.locator(`.hex-search-result[data-room-id="${room().public_share_id}"]`).click();
-  await page.locator(".hex-enter").click();
-  await page.locator(".hex-plaza").waitFor({ state: "hidden" });
-  await page.locator(`${INHABITED}[data-room-id="${room().public_share_id}"]`).waitFor();
+  await enterBySearch(page, room());
+  await page.locator(INHABITED).waitFor();
   return { page, frames: await driveFrames(page) };
 }
 

@@ -15,6 +15,32 @@ export async function waitForPlanet(page: Page): Promise<void> {
   await page.locator(".dravenly-startup-landing").waitFor({ state: "detached" });
 }
 
+/** The plaza takes no press while it folds or unfolds, nor for a moment afterwards. */
+async function pressUntil(page: Page, button: string, outcome: string) {
+  for (let presses = 0; presses < 200; presses++) {
+    if (await page.locator(outcome).count()) return;
+    await page
+      .locator(button)
+      .click({ timeout: 5000 })
+      .catch(() => {});
+    await page.waitForTimeout(300);
+  }
+  throw new Error(`${button} never led to ${outcome}`);
+}
+
+/** From the open plaza into this room, by way of the search. */
+export async function enterBySearch(page: Page, row: { title: string; public_share_id: string }) {
+  const id = `[data-room-id="${row.public_share_id}"]`;
+  await pressUntil(page, ".hex-search", '.hex-plaza[data-search-open="true"]');
+  await page.locator(".hex-search-box input").fill(row.title);
+  await page.keyboard.press("Enter");
+  await page.locator(`.hex-search-result${id}`).click();
+  await plaza(page, `[data-selected-room="${row.public_share_id}"]`).waitFor();
+  await pressUntil(page, ".hex-enter", '.hex-plaza:is([data-entering="true"], [hidden])');
+  await page.locator(".hex-plaza").waitFor({ state: "hidden" });
+  await page.locator(`#viewport${id}[data-load-state="ready"]`).waitFor();
+}
+
 /** Counts WebGL calls from now on; positive when more was made than freed. */
 export async function watchGpu(page: Page) {
   await page.evaluate(() => {
