@@ -1,0 +1,105 @@
+import type { Page } from "playwright";
+import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { createRandom } from "../../sample-world/random.ts";
+import { census, skipDrawing, startCensus } from "../harness/page-census.ts";
+import { data } from "../harness/room-page.ts";
+import { keepScreenshot, openSite, type TestSite } from "../harness/site.ts";
+import { blunder, type Hands, relent, UPRIGHT } from "./mishaps.ts";
+
+/**
+ * Seed 1 found the heart under the time rail of a small phone on its side. A seed fixes what is
+ * done, but not what is on the screen by then. For a long run:
+ * `CARELESS_SEEDS=2,3,4 CARELESS_BURSTS=40 npx vitest run --project page tests/careless`.
+ */
+const SEEDS = process.env.CARELESS_SEEDS?.split(",").map(Number) ?? [1];
+const BURSTS = Number(process.env.CARELESS_BURSTS ?? 4);
+const BURST_LENGTH = 12;
+const PATIENT = { timeout: 60_000, interval: 400 };
+
+let site: TestSite;
+beforeAll(async () => {
+  site = await openSite({ residents: true, pets: true });
+});
+afterEach(async () => {
+  await site.endVisits();
+  site.faults.clear();
+  site.errors.length = 0;
+});
+afterAll(() => site.close());
+
+/** What keeps a visitor from the room and its controls. Runs in the page. */
+function findObstacles(): string[] {
+  const { loadState, presence } = document.querySelector<HTMLElement>("#viewport")!.dataset;
+  const obstacles = loadState === "ready" ? [] : [`the room is "${loadState}"`];
+  if (presence === "loading") obstacles.push("the resident is loading");
+  for (const id of ["viewport", "save", "musicToggle", "timeSlider", "ambientToggle", "homeNav"]) {
+    const control = document.getElementById(id)!;
+    const { left, top, width, height } = control.getBoundingClientRect();
+    const hit = document.elementFromPoint(left + width / 2, top + height / 2);
+    if (control.closest("[inert]")) obstacles.push(`#${id} is inert`);
+    else if (!control.contains(hit))
+      obstacles.push(`#${id} is under ${hit?.outerHTML.slice(0, 80)}`);
+  }
+  return obstacles;
+}
+
+/** The ways out that the page offers: Escape, and a button to go back or to try again. */
+async function tryWayOut(page: Page) {
+  await page.keyboard.press("Escape");
+  const buttons = ".plaza-active .hex-back, #authorSpacesBack, #retryRoom";
+  for (const button of await page.locator(`:is(${buttons}):visible:enabled`).all()) {
+    const box = await button.boundingBox({ timeout: 1000 }).catch(() => null);
+    if (box) await page.touchscreen.tap(box.x + box.width / 2, box.y + box.height / 2);
+  }
+}
+
+async function expectRest(page: Page, message: string) {
+  const patient = { ...PATIENT, message };
+  // Before anything is closed: a dance or a record player must have silenced the room's music.
+  const songs = async () =>
+    (await census(page)).songs + Number(/playing/.test((await data(page, "presenceDance")) ?? ""));
+  await expect.poll(songs, patient).toBeLessThanOrEqual(1);
+  const obstacles = async () => {
+    const found = await page.evaluate(findObstacles);
+    if (found.length) await tryWayOut(page);
+    return found;
+  };
+  await expect.poll(obstacles, patient).toEqual([]);
+  const residents = async () =>
+    (await census(page)).people - Number((await data(page, "visitorPresence")) === "ready");
+  await expect.poll(residents, patient).toBeLessThanOrEqual(1);
+  expect(site.errors, message).toEqual([]);
+}
+
+async function enter(): Promise<Hands> {
+  const page = await site.visit(`/app/?room=${site.world.rows[0].public_share_id}`, {
+    async before(page) {
+      await page.setViewportSize(UPRIGHT);
+      await page.addInitScript(startCensus);
+      await page.addInitScript(skipDrawing);
+    },
+  });
+  await page.locator('#viewport[data-load-state="ready"][data-presence="ready"]').waitFor(PATIENT);
+  // The census does see a resident, and a song.
+  await page.keyboard.press("x");
+  await expect.poll(() => census(page), PATIENT).toMatchObject({ people: 1, songs: 1 });
+  return { page, devtools: await page.context().newCDPSession(page), faults: site.faults };
+}
+
+test.each(SEEDS)(
+  "after every burst of carelessness the page comes to rest and can be used (seed %i)",
+  { timeout: (BURSTS + 2) * 120_000 },
+  async (seed) => {
+    const random = createRandom(seed);
+    const hands = await enter();
+    for (let burst = 1; burst <= BURSTS; burst++) {
+      const story = [`burst ${burst}`];
+      while (story.length <= BURST_LENGTH) story.push(await blunder(hands, random));
+      await relent(hands);
+      await expectRest(hands.page, story.join("; ")).catch(async (error) => {
+        await keepScreenshot(hands.page, `careless-${seed}`);
+        throw error;
+      });
+    }
+  },
+);
