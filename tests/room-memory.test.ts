@@ -1,24 +1,39 @@
 import { mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import type { Page } from "playwright";
+import type { CDPSession, Page } from "playwright";
 import { afterAll, beforeAll, expect, inject, test } from "vitest";
 import type { WorldIndex } from "../sample-world/world-format.ts";
-import { data, waitForHost, watchGpu } from "./harness/room-page.ts";
+import { census, skipDrawing, startCensus } from "./harness/page-census.ts";
+import { told } from "./harness/resident-page.ts";
+import { data, enterBySearch, watchGpu } from "./harness/room-page.ts";
 import { openSite, type TestSite, waitForRoom } from "./harness/site.ts";
 
 const MIB = 1024 * 1024;
 /** A fifth of what this phone offers is for rooms, which is less than fifty of them need. */
 const DISK = 20 * MIB;
-/** Files kept at hand take 32 MiB; the rest is the page itself and the room on screen. */
-const HEAP = 48 * MIB;
+/**
+ * A few of everything come and go with what resident and pets are doing; what each room left behind
+ * would add up to far more. Rooms' files kept at hand may fill 32 MiB, beside people and pets.
+ */
+const LEEWAY = {
+  textures: 5,
+  buffers: 10,
+  framebuffers: 0,
+  listeners: 25,
+  timers: 10,
+  audioNodes: 15,
+  objectBytes: 10 * MIB,
+  bufferBytes: 40 * MIB,
+};
+const PATIENT = { timeout: 60_000 };
 
 let site: TestSite;
 let worldDir: string;
 beforeAll(async () => {
   worldDir = await mkdtemp(join(tmpdir(), "own-files-"));
   await separateRooms(inject("worldDir"), worldDir);
-  site = await openSite({ worldDir });
+  site = await openSite({ worldDir, residents: true, pets: true });
 });
 afterAll(async () => {
   await site.close();
@@ -41,6 +56,12 @@ async function separateRooms(from: string, to: string): Promise<void> {
     }
   }
   await writeFile(join(to, "index.json"), JSON.stringify(index));
+  // People, pets and sounds stay where they are.
+  for (const folder of [".", "store"]) {
+    const own = await readdir(join(to, folder));
+    for (const name of await readdir(join(from, folder)))
+      if (!own.includes(name)) await symlink(join(from, folder, name), join(to, folder, name));
+  }
 }
 
 const storedBytes = (page: Page) =>
@@ -51,67 +72,81 @@ const storedBytes = (page: Page) =>
     return blobs.reduce((sum, { size }) => sum + size, 0);
   });
 
-test("fifty rooms swiped through stay within their bounds on the GPU, in memory and on the disk", async () => {
-  const page = await site.visit("/oauth/google/callback/index.html");
-  await page.addInitScript((quota) => {
-    StorageManager.prototype.estimate = async () => ({ quota });
-  }, DISK * 5);
-  await page.goto(`${site.origins.productWeb}/app/`);
-  await waitForRoom(page, "ready");
-  const devtools = await page.context().newCDPSession(page);
-  await devtools.send("Performance.enable");
-
+async function swipe(page: Page, devtools: CDPSession) {
   const touch = (type: "touchStart" | "touchMove" | "touchEnd", y?: number) =>
     devtools.send("Input.dispatchTouchEvent", {
       type,
       touchPoints: y === undefined ? [] : [{ x: 250, y }],
     });
-  const swipe = async () => {
-    const before = await data(page, "roomId");
-    // Between the clock and the music button.
-    await touch("touchStart", 650);
-    for (let y = 630; y >= 450; y -= 20) await touch("touchMove", y);
-    await touch("touchEnd");
-    await expect.poll(() => data(page, "roomId")).not.toBe(before);
-  };
-  /** The rooms of one kind need as much of the GPU as each other. */
-  const swipeToKind = async (kind: string) => {
-    do {
-      await swipe();
-      await waitForRoom(page, "ready");
-    } while (!(await data(page, "model"))!.includes(kind));
-  };
-  const measure = async () => {
-    await devtools.send("HeapProfiler.collectGarbage");
-    const { metrics } = await devtools.send("Performance.getMetrics");
-    const heap: { usedSize: number; backingStorageSize?: number } =
-      await devtools.send("Runtime.getHeapUsage");
-    return {
-      listeners: metrics.find(({ name }) => name === "JSEventListeners")!.value,
-      heap: heap.usedSize + heap.backingStorageSize!,
-    };
-  };
+  const before = await data(page, "roomId");
+  // Between the clock and the music button.
+  await touch("touchStart", 650);
+  for (let y = 630; y >= 450; y -= 45) await touch("touchMove", y);
+  await touch("touchEnd");
+  await expect.poll(() => data(page, "roomId"), PATIENT).not.toBe(before);
+}
 
-  // Every kind once, so that what is kept for good is there.
-  const kinds = site.world.rooms.map(({ root }) => root.slice(0, -1));
-  for (const kind of kinds) await swipeToKind(kind);
-  await waitForHost(page);
-  const gpu = await watchGpu(page);
-  const { listeners } = await measure();
-  for (let room = 1; room <= 50; room++) {
-    await swipe();
-    // Some rooms are left before they are there.
-    if (room % 3) await waitForRoom(page, "ready");
+/** Rooms differ in what lives in them, so everything is counted in one: the first, with three pets. */
+async function returnToFirstRoom(page: Page) {
+  await page.locator("#homeNav").click();
+  await enterBySearch(page, site.world.rows[0]);
+  await expect.poll(async () => (await told(page, "pets")).members?.length, PATIENT).toBe(3);
+  await expect.poll(() => census(page), PATIENT).toMatchObject({ people: 1, songs: 1 });
+}
+
+async function measure(page: Page, devtools: CDPSession) {
+  await devtools.send("HeapProfiler.collectGarbage");
+  const { jsEventListeners } = await devtools.send("Memory.getDOMCounters");
+  const heap: { usedSize: number; backingStorageSize?: number } =
+    await devtools.send("Runtime.getHeapUsage");
+  const { timers, audioNodes } = await census(page);
+  return {
+    listeners: jsEventListeners,
+    objectBytes: heap.usedSize,
+    bufferBytes: heap.backingStorageSize!,
+    timers,
+    audioNodes,
+  };
+}
+
+test("fifty inhabited rooms later the page holds what it held after the first few", async () => {
+  const page = await site.visit("/app/", {
+    async before(page) {
+      page.setDefaultTimeout(PATIENT.timeout);
+      await page.addInitScript((quota) => {
+        StorageManager.prototype.estimate = async () => ({ quota });
+      }, DISK * 5);
+      await page.addInitScript(startCensus);
+      await page.addInitScript(skipDrawing);
+    },
+  });
+  await waitForRoom(page, "ready");
+  const devtools = await page.context().newCDPSession(page);
+  async function swipeThrough(rooms: number, isAwaited = (_room: number) => true) {
+    for (let room = 1; room <= rooms; room++) {
+      await swipe(page, devtools);
+      if (isAwaited(room)) await waitForRoom(page, "ready");
+    }
+    await returnToFirstRoom(page);
   }
-  await swipeToKind(kinds.at(-1)!);
-  await page.waitForTimeout(1000);
-  expect(await gpu()).toMatchObject({ textures: 0, buffers: 0, framebuffers: 0 });
-  const after = await measure();
-  // What each swipe left would add up to fifty at least; a few come and go by themselves.
-  expect(after.listeners).toBeLessThan(listeners + 10);
-  expect(after.heap).toBeLessThan(HEAP);
+
+  // As many as there are kinds, so that what is kept for good is there.
+  await swipeThrough(site.world.rooms.length);
+  const gpu = await watchGpu(page);
+  const held = async () => ({ ...(await measure(page, devtools)), ...(await gpu()) });
+  const before = await held();
+  // Some rooms are left before they are there.
+  await swipeThrough(50, (room) => room % 3 > 0);
+
+  const excess = async () => {
+    const now = await held();
+    return (Object.keys(LEEWAY) as (keyof typeof LEEWAY)[])
+      .filter((name) => now[name] - before[name] > LEEWAY[name])
+      .map((name) => `${name}: ${before[name]}, then ${now[name]}`);
+  };
+  await expect.poll(excess, PATIENT).toEqual([]);
   const stored = await storedBytes(page);
   expect(stored).toBeGreaterThan(DISK / 2);
   expect(stored).toBeLessThanOrEqual(DISK);
   expect(site.errors).toEqual([]);
-}, 240_000);
+}, 900_000);
