@@ -109,7 +109,11 @@ test("a lost track and a lost weather answer are silence and a few words", async
 
 test("a drag takes the tour's camera, and Escape gives back the very picture", async () => {
   const page = await open();
-  const picture = () => page.screenshot({ clip: { x: 0, y: 200, width: 390, height: 300 } });
+  // Props come later than the room, and their dots pulse.
+  await page.locator(".home-affordance:not([hidden])").first().waitFor();
+  const style = ".home-affordances { opacity: 0 !important; transition: none !important }";
+  const clip = { x: 0, y: 200, width: 390, height: 300 };
+  const picture = () => page.screenshot({ clip, style });
   const camera = () => page.locator(".phone").getAttribute("data-ambient-camera");
   // A room is "ready" while it still fades in.
   await page.waitForFunction(() =>

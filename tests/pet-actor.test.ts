@@ -46,6 +46,16 @@ beforeAll(async () => {
         : { contentType: "text/html", body: "<!doctype html><body>" },
     );
   });
+  await page.route("**/optional-asset-policy.json", (route) =>
+    route.fulfill({
+      json: {
+        schema: 1,
+        enabled: false,
+        registryVersion: "4602b9ae95078c1a19ca94b285f587ab64c67e94d9544fe133b90165312d2e2a",
+        region: "CN",
+      },
+    }),
+  );
   await page.goto(ADDRESS);
   await page.addScriptTag({ content: await stageScript() });
   const room = JSON.stringify(openSampleRoom("living").root.toJSON());

@@ -91,7 +91,7 @@ test("a room of the preview is entered once the list has come, and a lost list i
 });
 
 test("without covers and with its context lost, the plaza is a flat map of titles", async () => {
-  site.faults.add(/cover|thumbnails/, 404);
+  site.faults.add(/\/cover_|thumbnails/, 404);
   const page = await land(stillMotion);
   await wholeList(page);
   await page.locator(".style-sphere-canvas").evaluate((canvas: HTMLCanvasElement) => {
