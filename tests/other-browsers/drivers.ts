@@ -10,10 +10,6 @@ export interface Driver {
   evaluate(expression: string): Promise<unknown>;
   /** A real press on the first element that matches. */
   click(selector: string): Promise<void>;
-  /** A real press at this place of the page. */
-  clickAt(x: number, y: number): Promise<void>;
-  /** Types into the first element that matches. */
-  type(selector: string, text: string): Promise<void>;
   screenshot(): Promise<Uint8Array>;
   close(): Promise<void>;
 }
@@ -33,8 +29,6 @@ export async function firefox(): Promise<Driver> {
     open: async (url) => void (await page.goto(url, { waitUntil: "domcontentloaded" })),
     evaluate: (expression) => page.evaluate(expression),
     click: (selector) => page.click(selector),
-    clickAt: (x, y) => page.mouse.click(x, y),
-    type: (selector, text) => page.type(selector, text),
     screenshot: () => page.screenshot(),
     close: () => browser.close(),
   };
@@ -76,24 +70,16 @@ export async function webkit(): Promise<Driver> {
   });
   const post = <T>(path: string, body: object) =>
     webDriver<T>("POST", `/session/${sessionId}${path}`, body);
-  const element = async (value: string) =>
-    `/element/${Object.values(await post<object>("/element", { using: "css selector", value }))[0]}`;
   // A window that is still opening never answers a change of size.
   await wait(1000);
   await post("/window/rect", WINDOW);
   return {
     open: (url) => post("/url", { url }),
     evaluate: (expression) => post("/execute/sync", { script: `return ${expression}`, args: [] }),
-    click: async (selector) => post(`${await element(selector)}/click`, {}),
-    clickAt(x, y) {
-      const actions = [
-        { type: "pointerMove", x, y },
-        { type: "pointerDown", button: 0 },
-        { type: "pointerUp", button: 0 },
-      ];
-      return post("/actions", { actions: [{ type: "pointer", id: "mouse", actions }] });
+    async click(value) {
+      const element = await post<object>("/element", { using: "css selector", value });
+      await post(`/element/${Object.values(element)[0]}/click`, {});
     },
-    type: async (selector, text) => post(`${await element(selector)}/value`, { text }),
     screenshot: async () =>
       Buffer.from(await webDriver<string>("GET", `/session/${sessionId}/screenshot`), "base64"),
     async close() {
