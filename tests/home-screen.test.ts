@@ -13,7 +13,8 @@ afterEach(async () => {
 });
 afterAll(() => site.close());
 
-const CONTROLS = ".phone :is(button, input)";
+/** Not the furniture's dots: neighbours may overlap, and a press goes to the nearer middle. */
+const CONTROLS = ".phone :is(button:not(.home-affordance), input)";
 
 const SCREENS = [
   { width: 320, height: 568 },
