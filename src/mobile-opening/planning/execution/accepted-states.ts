@@ -19,7 +19,7 @@ import { copyRootPose } from "./root-pose.ts";
 /** Metres by which a stop may lie beside its route. */
 const STOP_TOLERANCE = 0.003;
 
-/** A sample that this session committed, if the resident shows it and nothing is pending. */
+/** A sample that the action committed, if the resident shows it and nothing is pending. */
 export function shownSample(
   state: ContextState,
   sampled: object | null,

@@ -118,7 +118,7 @@ export function idleStaysOpen(director: Director): boolean {
   return Boolean(freeActivity && intent?.automatic && intent.id === "idle");
 }
 
-/** Completes an idle in place at the held pose, which one frame proves anew for this session. */
+/** Completes an idle in place at the held pose, which one frame proves anew for that idle. */
 export function adoptGroundedIdle(director: Director): boolean {
   const { current, execution } = director;
   const record = openSessionOf(director);

@@ -266,7 +266,7 @@ export interface SessionExecution {
   headingTurn: HeadingTurn | null;
   grounding: Grounding | null;
   walkRecovery: WalkRecovery | null;
-  /** The resident walks back along the corridor beside this session's seat. */
+  /** The resident walks back along the corridor beside the action's seat. */
   seatTailEgress: { record: ActionSession } | null;
   blocked: ExecutionBlock | null;
 

@@ -45,7 +45,7 @@ export function setPath(
   execution.pathRevision = geometryRevision(director);
 }
 
-/** A route from the root that keeps off the edges refused earlier in this session; may be empty. */
+/** A route from the root that keeps off the edges refused earlier in the action; may be empty. */
 export function currentRoute(director: Director, to: Vector3, remaining?: Vector3[]): Vector3[] {
   const from = director.root.position;
   const router = director.execution.walkAvoidance ?? director.room.graph;
