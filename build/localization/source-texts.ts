@@ -23,7 +23,6 @@ const CONTENT = [
   "lib/game/motion/motion-catalog.ts",
   "lib/game/motion/studio-dances.ts",
   "lib/game/local-character-shared/",
-  "lib/game/pets/catalog/pet-catalog.ts",
   "lib/game/pets/habitat/activity-words.ts",
   "mobile-opening/body/furniture-categories.ts",
   "mobile-opening/boot/",

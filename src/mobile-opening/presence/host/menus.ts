@@ -109,7 +109,8 @@ export function openHumanActions(host: Host, { react = false } = {}): boolean {
   };
   host.menu.open({
     person: true,
-    name: choice.name || "人物",
+    name: choice.name,
+    nameSource: choice.nameSource || !choice.name ? choice.name || "人物" : undefined,
     portrait: choice.thumbnail ?? "",
     height: 1.7,
     pageSize: 6,

@@ -1,4 +1,5 @@
 import type { MenuForm, MenuOpening } from "./menu-opening.ts";
+import { namePanel } from "./menu-parts.ts";
 import type { FocusCallbacks, InteractionHandler, PresenceMenuAction } from "./menu-records.ts";
 import { createNpcConversation } from "./npc-conversation.ts";
 
@@ -17,7 +18,7 @@ function dock({ viewport, panel, target }: MenuOpening): () => void {
   panel.className = "presence-actions is-npc";
   panel.setAttribute("role", "dialog");
   panel.setAttribute("aria-modal", "false");
-  panel.setAttribute("aria-label", target.name ?? "");
+  namePanel(panel, target);
   panel.hidden = false;
   return () => {
     for (const [index, control] of covered.entries()) control.inert = wereInert[index];

@@ -2,9 +2,13 @@
 import { ArrowLeftRight } from "lucide";
 import { actionKind, isManualAction, manualActionKinds } from "../../../lib/game/action-kinds.ts";
 import { sendPageEvent } from "../../../lib/page-events.ts";
-import { bindStaticDisplayError, literalText } from "../../../localization/display-bindings.ts";
+import {
+  bindAttribute,
+  bindStaticDisplayError,
+  literalText,
+} from "../../../localization/display-bindings.ts";
 import { build, icon } from "../../../localization/markup.ts";
-import { setUiAttribute, setUiText } from "../../../localization/ui-text.ts";
+import { setUiAttribute, setUiText, ui } from "../../../localization/ui-text.ts";
 import { roamUrl } from "../roam-assets.ts";
 import { presenceActionIcon } from "./action-icons.ts";
 import type { PresenceMenuAction, PresenceMenuTarget } from "./menu-records.ts";
@@ -34,6 +38,11 @@ export function button(markup: string, onClick: () => void): HTMLButtonElement {
   element.type = "button";
   element.addEventListener("click", () => onClick());
   return element;
+}
+
+/** Names the panel after its actor for screen readers. */
+export function namePanel(panel: Element, { name = "", nameSource }: PresenceMenuTarget): void {
+  bindAttribute(panel, "aria-label", () => (nameSource ? ui(nameSource) : name));
 }
 
 export function nameLabel({ name = "", nameSource }: PresenceMenuTarget): HTMLElement {

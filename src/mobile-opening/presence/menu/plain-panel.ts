@@ -1,7 +1,7 @@
 import { ChevronRight } from "lucide";
 import { clamp } from "../../../lib/numbers.ts";
 import { build, icon } from "../../../localization/markup.ts";
-import { setUiAttribute, setUiText } from "../../../localization/ui-text.ts";
+import { setUiText } from "../../../localization/ui-text.ts";
 import type { MenuForm, MenuOpening } from "./menu-opening.ts";
 import {
   actionButton,
@@ -10,6 +10,7 @@ import {
   kindTabs,
   named,
   nameLabel,
+  namePanel,
   offeredActions,
   PREPARING,
   QUESTION,
@@ -27,8 +28,7 @@ function dress({ viewport, panel, target }: MenuOpening) {
   panel.classList.toggle("is-person", Boolean(target.person));
   panel.classList.toggle("is-pet", Boolean(target.pet));
   panel.classList.toggle("is-dialogue", Boolean(target.person || target.pet));
-  if (target.nameSource) setUiAttribute(panel, "aria-label", target.nameSource);
-  else panel.setAttribute("aria-label", target.name ?? "");
+  namePanel(panel, target);
   panel.hidden = false;
 }
 
