@@ -15,7 +15,7 @@ import { createContexts } from "./life/contexts.ts";
 import { createFurnitureHooks } from "./life/furniture-hooks.ts";
 import { createPresenceHost } from "./life/presence-host.ts";
 import { createLifecycle } from "./lifecycle.ts";
-import type { HomeOperations } from "./operations.ts";
+import type { HomeOperations, PieceName } from "./operations.ts";
 import { findPageElements } from "./page-elements.ts";
 import { idlePeers } from "./peers.ts";
 import { createAtlasMaps } from "./room/atlas-maps.ts";
@@ -32,8 +32,8 @@ import { createLighting } from "./view/lighting-control.ts";
 import { createTimePanel } from "./view/time-panel.ts";
 
 /** Puts the pieces together. Nothing happens on the page until the steps of the start-up are run. */
-export function createHome(make: Collaborators = collaborators): Home {
-  const home: Home = {
+export function createHome(make: Collaborators = collaborators): Home<PieceName> {
+  const home: Home<PieceName> = {
     elements: findPageElements(),
     state: initialHomeState(),
     stage: { renderer: undefined, scene: undefined, camera: undefined, loader: undefined },

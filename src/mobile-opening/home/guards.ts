@@ -180,7 +180,7 @@ export function furnitureBlocked(home: Home): boolean {
 }
 
 /** Whether reloading the whole page would cost the visitor nothing; a companion's dialog may ask for it. */
-export function pageIdle(home: Home): boolean {
+export function pageIdle(home: Home<"comments">): boolean {
   return (
     pageVisible() &&
     !panelActive(home) &&

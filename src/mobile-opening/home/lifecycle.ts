@@ -27,7 +27,20 @@ interface RetainedRoom {
 }
 
 /** Keeps the room over hidden pages and lost GPU contexts, and gives its memory back meanwhile. */
-export function createLifecycle(home: Home): LifecycleOperations {
+export function createLifecycle(
+  home: Home<
+    | "draw"
+    | "status"
+    | "atlas-maps"
+    | "attached-room"
+    | "lighting-control"
+    | "room-load"
+    | "room-record"
+    | "presence-host"
+    | "room-list"
+    | "roam"
+  >,
+): LifecycleOperations {
   const { elements, peers, ops, state } = home;
   const gpu: GpuState = state.gpu;
   const resume = createOpeningVisibilityResume({

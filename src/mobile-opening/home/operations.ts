@@ -1,7 +1,8 @@
 /**
  * What every piece of the home screen can do for the others. A piece is a factory `create…(home)`
  * in the file named at its interface; it returns these operations and does nothing else yet. Pieces
- * call each other through `home.ops` at call time and never import each other.
+ * call each other through `home.ops` at call time and never import each other. Whom a piece calls
+ * stands in its factory's type: `home: Home<"draw" | "status">`.
  *
  * Operations named `start…` or `bind…` are steps of the start-up: `marquil-home.ts` runs each once,
  * in its order, and there a piece creates its collaborators and its listeners.
@@ -426,30 +427,44 @@ export interface AudioOperations {
   resumeMusic(): void;
 }
 
-export interface HomeOperations
-  extends DrawOperations,
-    StatusOperations,
-    AtlasMapOperations,
-    AttachedRoomOperations,
-    TimePanelOperations,
-    LightingOperations,
-    RoomLoadOperations,
-    RoomDownloadOperations,
-    RoomRecordOperations,
-    RevealOperations,
-    LifecycleOperations,
-    ContextOperations,
-    PresenceHostOperations,
-    AmbientOperations,
-    RoomListOperations,
-    CameraViewOperations,
-    PanelOperations,
-    RoamOperations,
-    ShareOperations,
-    CaptionOperations,
-    CommentOperations,
-    ObservationOperations,
-    PlazaOperations,
-    AuthorSpaceOperations,
-    FurnitureOperations,
-    AudioOperations {}
+/** The pieces by their files' names. */
+interface Pieces {
+  draw: DrawOperations;
+  status: StatusOperations;
+  "atlas-maps": AtlasMapOperations;
+  "attached-room": AttachedRoomOperations;
+  "time-panel": TimePanelOperations;
+  "lighting-control": LightingOperations;
+  "room-load": RoomLoadOperations;
+  "room-download": RoomDownloadOperations;
+  "room-record": RoomRecordOperations;
+  reveal: RevealOperations;
+  lifecycle: LifecycleOperations;
+  contexts: ContextOperations;
+  "presence-host": PresenceHostOperations;
+  ambient: AmbientOperations;
+  "room-list": RoomListOperations;
+  "camera-view": CameraViewOperations;
+  panels: PanelOperations;
+  roam: RoamOperations;
+  share: ShareOperations;
+  caption: CaptionOperations;
+  comments: CommentOperations;
+  observations: ObservationOperations;
+  plaza: PlazaOperations;
+  "author-spaces": AuthorSpaceOperations;
+  "furniture-hooks": FurnitureOperations;
+  audio: AudioOperations;
+}
+export type PieceName = keyof Pieces;
+
+/** All operations of these pieces in one type. */
+export type OperationsOf<Names extends PieceName> = (
+  Names extends unknown
+    ? (of: Pieces[Names]) => void
+    : never
+) extends (of: infer All) => void
+  ? All
+  : never;
+
+export type HomeOperations = OperationsOf<PieceName>;

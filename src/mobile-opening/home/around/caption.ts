@@ -29,7 +29,9 @@ import { attachAiSceneDisclosure } from "./ai-scene-disclosure.ts";
 const PLACEHOLDER_TITLES = ["分享空间", "链接无效"];
 
 /** What the page says about a room: its caption, its author, and its cover while it loads. */
-export function createCaption(home: Home): CaptionOperations {
+export function createCaption(
+  home: Home<"status" | "time-panel" | "camera-view">,
+): CaptionOperations {
   const { elements, make, peers, ops, state } = home;
   const { phone, viewport, caption, authorProfile: chip } = elements;
   const avatar = chip.querySelector<HTMLElement>(".author-avatar")!;

@@ -50,7 +50,10 @@ export interface CommentSheetOptions {
 }
 
 /** The sheet in which visitors talk about a room, and the drafts they leave there. */
-export function createCommentSheet(home: Home, { store, localRows }: CommentSheetOptions) {
+export function createCommentSheet(
+  home: Home<"time-panel" | "panels" | "comments" | "observations">,
+  { store, localRows }: CommentSheetOptions,
+) {
   const { elements, make, ops, state } = home;
   const { commentsDialog: dialog, commentsToggle, phone } = elements;
   const sheet = findSheet(dialog);

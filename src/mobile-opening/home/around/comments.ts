@@ -7,7 +7,9 @@ import type { CommentOperations } from "../operations.ts";
 import type { CommentSheet } from "./comment-sheet.ts";
 
 /** The comment button with its count. The sheet's code comes with the first press. */
-export function createComments(home: Home): CommentOperations {
+export function createComments(
+  home: Home<"status" | "time-panel" | "panels" | "comments" | "observations">,
+): CommentOperations {
   const { elements, make, peers, ops, state } = home;
   const store = make.createCommentStore(deviceStorage);
   let sheet: CommentSheet | undefined;

@@ -14,7 +14,24 @@ import type { PanelOperations, RoomLoad } from "../operations.ts";
 import type { PageState } from "../state.ts";
 
 /** Hands the page to the account shell's panels and takes it back. */
-export function createPanels(home: Home): PanelOperations {
+export function createPanels(
+  home: Home<
+    | "draw"
+    | "status"
+    | "attached-room"
+    | "lighting-control"
+    | "room-load"
+    | "room-record"
+    | "lifecycle"
+    | "presence-host"
+    | "room-list"
+    | "camera-view"
+    | "roam"
+    | "share"
+    | "observations"
+    | "audio"
+  >,
+): PanelOperations {
   const { elements, peers, ops, state } = home;
   const { phone, viewport } = elements;
   const page: PageState = state.page;

@@ -32,7 +32,22 @@ const ROAMABLE = ["catalog", "plaza", "ruskel_tool"];
 const MAX_TITLE = 200;
 
 /** Leaves the room for the roaming view, which draws it anew, and comes back to the same view. */
-export function createRoam(home: Home): RoamOperations {
+export function createRoam(
+  home: Home<
+    | "draw"
+    | "status"
+    | "time-panel"
+    | "lighting-control"
+    | "room-load"
+    | "room-record"
+    | "lifecycle"
+    | "room-list"
+    | "camera-view"
+    | "panels"
+    | "share"
+    | "audio"
+  >,
+): RoamOperations {
   const { elements, peers, ops, state } = home;
   const { roomCapture, viewport } = elements;
 

@@ -9,7 +9,7 @@ import type { Home } from "../home.ts";
 import type { ShareOperations } from "../operations.ts";
 
 /** What others get to see of a room: its link, its card and its cover. */
-export function createShare(home: Home): ShareOperations {
+export function createShare(home: Home<"status" | "observations">): ShareOperations {
   const { elements, make, peers, ops, state } = home;
   const { roomShare, dialog, dialogContent } = elements;
   let sharing = false;

@@ -14,7 +14,19 @@ import type { AuthorSpaceOperations, RoomLoad } from "../operations.ts";
 import type { ListState, PlazaState } from "../state.ts";
 
 /** Everything to come back to when the visitor leaves an author's rooms. */
-function captureDiscovery(home: Home) {
+function captureDiscovery(
+  home: Home<
+    | "draw"
+    | "status"
+    | "attached-room"
+    | "lighting-control"
+    | "lifecycle"
+    | "room-list"
+    | "camera-view"
+    | "panels"
+    | "caption"
+  >,
+) {
   const { rooms, filtered, current, index, openingElement, entry, entryError } = home.state.list;
   const kept = home.state.page.productRoomView;
   return {
@@ -33,7 +45,19 @@ function captureDiscovery(home: Home) {
 type DiscoverySnapshot = ReturnType<typeof captureDiscovery>;
 
 /** Shows one author's rooms instead of the discovery list, and brings that back untouched. */
-export function createAuthorSpaces(home: Home): AuthorSpaceOperations {
+export function createAuthorSpaces(
+  home: Home<
+    | "draw"
+    | "status"
+    | "attached-room"
+    | "lighting-control"
+    | "lifecycle"
+    | "room-list"
+    | "camera-view"
+    | "panels"
+    | "caption"
+  >,
+): AuthorSpaceOperations {
   const { elements, peers, ops, state } = home;
   const { phone, homeNav, next, nextDesktop, prevDesktop, plazaFeedback, viewport } = elements;
   const plaza: PlazaState = state.plaza;

@@ -25,7 +25,7 @@ const requestedId = () => new URLSearchParams(location.search).get("room");
 
 /** Where the rooms come from: the public catalogue, or the one room of an old share link. */
 export function createCatalogReading(
-  home: Home,
+  home: Home<"status" | "attached-room" | "room-list" | "caption" | "comments" | "plaza">,
 ): Pick<
   RoomListOperations,
   | "startCatalog"

@@ -15,7 +15,7 @@ import type { RoomListOperations } from "../operations.ts";
 
 /** Fetches what the next rooms will need, while the visitor does nothing. */
 export function createNextRooms(
-  home: Home,
+  home: Home<"time-panel">,
 ): Pick<RoomListOperations, "startPrefetch" | "queueRoomPrefetch"> {
   const { elements, peers, ops, state } = home;
 

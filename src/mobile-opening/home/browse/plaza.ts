@@ -34,7 +34,21 @@ declare global {
 const MAX_RETURN_ZOOM = 1.2;
 
 /** Lets the plaza of all rooms take the screen, and brings the visitor back from it. */
-export function createPlaza(home: Home): PlazaOperations {
+export function createPlaza(
+  home: Home<
+    | "draw"
+    | "time-panel"
+    | "lighting-control"
+    | "room-load"
+    | "room-record"
+    | "lifecycle"
+    | "presence-host"
+    | "room-list"
+    | "camera-view"
+    | "caption"
+    | "audio"
+  >,
+): PlazaOperations {
   const { elements, make, peers, ops, state } = home;
   const discovery = createDiscoveryLookup(make.createLocationDiscoveryBridge);
   const own: PlazaState = state.plaza;

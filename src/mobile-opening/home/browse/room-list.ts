@@ -19,7 +19,23 @@ import { createNextRooms } from "./next-rooms.ts";
 const ACCOUNT_SCOPE = /^account:[0-9a-f]{64}$/;
 
 /** The ordered list of rooms, the one that is shown, and every step from one to another. */
-export function createRoomList(home: Home): RoomListOperations {
+export function createRoomList(
+  home: Home<
+    | "status"
+    | "attached-room"
+    | "time-panel"
+    | "room-load"
+    | "room-record"
+    | "room-list"
+    | "share"
+    | "caption"
+    | "comments"
+    | "observations"
+    | "plaza"
+    | "author-spaces"
+    | "audio"
+  >,
+): RoomListOperations {
   const { elements, peers, ops, state } = home;
   const { next, nextDesktop, prevDesktop, viewport } = elements;
   const list: ListState = state.list;

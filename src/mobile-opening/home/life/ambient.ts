@@ -12,7 +12,18 @@ declare global {
 }
 
 /** The clock, the weather and the modes in which the room is only looked at. */
-export function createAmbient(home: Home): AmbientOperations {
+export function createAmbient(
+  home: Home<
+    | "draw"
+    | "status"
+    | "time-panel"
+    | "lighting-control"
+    | "contexts"
+    | "camera-view"
+    | "comments"
+    | "plaza"
+  >,
+): AmbientOperations {
   const { elements, make, peers, ops, state } = home;
   const { phone, timeBoard: board, ambientRail: rail, timeNow } = elements;
 

@@ -19,7 +19,7 @@ import type { Home } from "../home.ts";
 import type { AudioOperations } from "../operations.ts";
 
 /** The room's music and sounds, and the button that leads to them. */
-export function createAudio(home: Home): AudioOperations {
+export function createAudio(home: Home<"status" | "time-panel">): AudioOperations {
   const { elements, make, peers, ops, state } = home;
   const { musicToggle, viewport } = elements;
   let volume = START_MUSIC_VOLUME;

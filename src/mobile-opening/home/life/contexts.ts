@@ -16,7 +16,7 @@ import type { Home } from "../home.ts";
 import type { ContextOperations } from "../operations.ts";
 
 /** Fresh records of the room for those who work on it without owning it. */
-export function createContexts(home: Home): ContextOperations {
+export function createContexts(home: Home<"draw" | "room-load">): ContextOperations {
   const { elements, peers, ops, stage, state } = home;
 
   const resident = () => peers.presence?.tourContext();

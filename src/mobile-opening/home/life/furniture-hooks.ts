@@ -17,7 +17,9 @@ const INTERIOR_NEAR = 0.03;
 const INTERIOR_FAR = 50;
 
 /** What the furniture may ask of the home: it owns nothing of it, and asks anew each time. */
-export function createFurnitureHooks(home: Home): FurnitureOperations {
+export function createFurnitureHooks(
+  home: Home<"draw" | "status" | "contexts" | "camera-view" | "audio">,
+): FurnitureOperations {
   const { elements, make, peers, ops, state } = home;
   const { phone, viewport } = elements;
 

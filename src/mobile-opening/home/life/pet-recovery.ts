@@ -6,7 +6,7 @@ import type { RevealOwner } from "../state.ts";
 const PETS_MISSING = "宠物暂未就绪，点击重试";
 
 /** Pets join a room after it is shown; this follows them, and brings them back when they failed. */
-export function createPetRecovery(home: Home) {
+export function createPetRecovery(home: Home<"draw" | "status" | "room-load">) {
   const { elements, peers, ops, state } = home;
   const { dataset } = elements.viewport;
 

@@ -17,7 +17,9 @@ type PresenceModule = Awaited<ReturnType<Home["make"]["importPresence"]>>;
 const isLoopback = () => ["127.0.0.1", "[::1]", "localhost"].includes(location.hostname);
 
 /** Brings the resident's host into the page, whose code comes when it is first asked for. */
-export function createPresenceHost(home: Home): PresenceHostOperations {
+export function createPresenceHost(
+  home: Home<"draw" | "status" | "attached-room" | "contexts" | "comments" | "furniture-hooks">,
+): PresenceHostOperations {
   const { elements, make, peers, ops, stage, state } = home;
   const { dataset } = elements.viewport;
   let presenceModule: PresenceModule | undefined;

@@ -25,7 +25,11 @@ const ROOM_ATTRIBUTES = [
 ];
 
 /** The one room that stands in the scene, from its parsed model to its last texture. */
-export function createAttachedRoom(home: Home): AttachedRoomOperations {
+export function createAttachedRoom(
+  home: Home<
+    "draw" | "atlas-maps" | "lighting-control" | "lifecycle" | "presence-host" | "camera-view"
+  >,
+): AttachedRoomOperations {
   const { elements, peers, ops } = home;
   const { viewport } = elements;
   const attached: AttachedState = home.state.attached;

@@ -21,7 +21,9 @@ type Selection = "pending-public-cast" | "empty-or-study" | "prepared";
  * Shows a loaded room. Its actors are prepared under the loading cover, but never hold it back: a
  * room without them is shown all the same, once a drawn frame is proven.
  */
-export function createReveal(home: Home): RevealOperations {
+export function createReveal(
+  home: Home<"draw" | "status" | "lighting-control" | "room-load" | "presence-host">,
+): RevealOperations {
   const { elements, peers, ops, state } = home;
   const { viewport } = elements;
   const pets = createPetRecovery(home);

@@ -23,7 +23,11 @@ const LIGHT_FROM = 0.76;
 const LIGHT_SHARE = 0.2;
 
 /** Makes a room out of its files: the model and its first light download side by side. */
-export function createRoomDownload(home: Home): RoomDownloadOperations {
+export function createRoomDownload(
+  home: Home<
+    "draw" | "atlas-maps" | "attached-room" | "time-panel" | "lighting-control" | "furniture-hooks"
+  >,
+): RoomDownloadOperations {
   const { peers, ops } = home;
 
   async function downloadRoom(load: RoomLoad, scene: ReadySceneRecord, fingerprint: string) {

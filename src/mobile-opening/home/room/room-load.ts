@@ -30,7 +30,25 @@ const UNAVAILABLE = "空间暂时无法加载，请重试";
  * Brings the chosen room onto the screen. One load is current at a time; each wait is followed by a
  * check, so that a late result of an older load is dropped.
  */
-export function createRoomLoad(home: Home): RoomLoadOperations {
+export function createRoomLoad(
+  home: Home<
+    | "draw"
+    | "status"
+    | "attached-room"
+    | "lighting-control"
+    | "room-download"
+    | "room-record"
+    | "reveal"
+    | "lifecycle"
+    | "presence-host"
+    | "room-list"
+    | "panels"
+    | "share"
+    | "observations"
+    | "author-spaces"
+    | "furniture-hooks"
+  >,
+): RoomLoadOperations {
   const { elements, peers, ops, state } = home;
   const { viewport, loading } = elements;
   const loads: LoadState = state.load;

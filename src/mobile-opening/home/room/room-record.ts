@@ -16,7 +16,19 @@ import type { Home } from "../home.ts";
 import type { RoomLoad, RoomRecordOperations } from "../operations.ts";
 
 /** What a load learns about its room beside the model: who lives there, its texts, its neighbours. */
-export function createRoomRecord(home: Home): RoomRecordOperations {
+export function createRoomRecord(
+  home: Home<
+    | "time-panel"
+    | "room-load"
+    | "presence-host"
+    | "room-list"
+    | "share"
+    | "caption"
+    | "comments"
+    | "furniture-hooks"
+    | "audio"
+  >,
+): RoomRecordOperations {
   const { elements, peers, ops, state } = home;
   const { dataset } = elements.viewport;
 

@@ -8,7 +8,7 @@ const WORKING_STATES = ["loading", "queued", "running", "rate-limited"];
 const TOAST_MS = 2500;
 
 /** The loading cover with its retry button, and the short notices. */
-export function createStatus(home: Home): StatusOperations {
+export function createStatus(home: Home<"room-load" | "roam">): StatusOperations {
   const { viewport, loading, retryRoom, toast: notice, dialog, closeDialog } = home.elements;
   let retryAction: () => unknown = () => home.ops.loadRoom();
   let toastTimer: ReturnType<typeof setTimeout> | undefined;

@@ -41,7 +41,9 @@ const KEY_TURN = 0.09;
 const near = (a: number, b: number) => Math.abs(a - b) <= 0.0001;
 
 /** Where the home camera stands, and what fingers, wheel and keys do to it. */
-export function createCameraView(home: Home): CameraViewOperations {
+export function createCameraView(
+  home: Home<"draw" | "status" | "time-panel" | "room-list" | "plaza" | "audio">,
+): CameraViewOperations {
   const { elements, peers, ops, state } = home;
   const { viewport, roomNavigation, homeNav } = elements;
   const view: ViewState = state.view;

@@ -21,7 +21,9 @@ const AMBIENT_FPS = 30;
  * Draws the room when something asks for it; nothing here runs by itself. Whoever must know that a
  * frame was shown draws it with `drawProvenFrame`.
  */
-export function createDraw(home: Home): DrawOperations {
+export function createDraw(
+  home: Home<"status" | "room-load" | "lifecycle" | "presence-host" | "camera-view">,
+): DrawOperations {
   const { elements, state, peers } = home;
   const { viewport } = elements;
   let loop: AmbientRenderLoop | undefined;

@@ -22,7 +22,9 @@ import type { LightingState } from "../state.ts";
  * Lights the attached room. The displayed time moves only when a light is really shown, so that slow
  * downloads slow the change instead of skipping it.
  */
-export function createLighting(home: Home): LightingOperations {
+export function createLighting(
+  home: Home<"draw" | "atlas-maps" | "time-panel" | "room-load" | "roam">,
+): LightingOperations {
   const { elements, peers } = home;
   const lighting: LightingState = home.state.lighting;
   /** Owns every light download; replaced when a suspension has ended it. */

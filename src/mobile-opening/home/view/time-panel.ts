@@ -46,7 +46,9 @@ export function timeText(position: number): string {
 }
 
 /** The time of day as the visitor sees and sets it. The light itself follows in `lighting-control`. */
-export function createTimePanel(home: Home): TimePanelOperations {
+export function createTimePanel(
+  home: Home<"lighting-control" | "room-list" | "audio">,
+): TimePanelOperations {
   const { peers, elements } = home;
   const { phone, viewport, timePanel, timeSlider: slider, timeButtons } = elements;
   const snap = home.make.createTimeSnap();
