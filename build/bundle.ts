@@ -108,7 +108,7 @@ export function bundleModules(
             assetFileNames: `${folder}/[name]-[hash][extname]`,
             // The page's import map offers the library to others under its real names.
             minifyInternalExports: false,
-            codeSplitting: { groups: [{ name: "three", test: /node_modules\/three\/src\// }] },
+            codeSplitting: { groups: [{ name: "three", test: firstUsedOfThree }] },
           },
         },
       },
@@ -164,6 +164,10 @@ export async function bundleInlineModule(
   // WebKit resolves an inline module's relative import against the page's address, not its `<base>`.
   return codeOf(script).replace(RELATIVE_IMPORT, "import(new URL($1,document.baseURI).href)");
 }
+
+/** All of the 3D library but what plays animations, which comes with the first figure. */
+const firstUsedOfThree =
+  /node_modules\/three\/src\/(?!animation\/(AnimationMixer|AnimationAction|PropertyMixer)\.js)/;
 
 const RELATIVE_IMPORT = /\bimport\(([`"']\.[^`"']*[`"'])\)/g;
 

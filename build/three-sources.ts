@@ -2,7 +2,8 @@ import type { Plugin } from "vite";
 
 /**
  * Takes the 3D library from its single source files, of which a bundle leaves out what it doesn't
- * use; of the library's own built file it could leave out much less. Headsets are left out as well.
+ * use; of the library's own built file it could leave out much less. What the renderer holds for
+ * features that no page has is left out as well.
  */
 export const threeSources: Plugin = {
   name: "three-sources",
@@ -11,13 +12,15 @@ export const threeSources: Plugin = {
     if (id !== "three") return undefined;
     return this.resolve("three/src/Three.js", importer, { skipSelf: true });
   },
-  load: (id) => (id.endsWith("/three/src/renderers/webxr/WebXRManager.js") ? noHeadset : undefined),
+  load: (id) => leftOut[id.split("/three/src/")[1]],
   transform: (code, id) =>
     id.endsWith(".glsl.js") ? { code: likeBuilt(code), map: null } : undefined,
 };
 
-/** What the renderer asks of its headset manager while there is none. */
-const noHeadset = `
+/** Path in the library → what the renderer asks of that file while the feature isn't used. */
+const leftOut: Record<string, string> = {
+  /** Headsets. */
+  "renderers/webxr/WebXRManager.js": `
 import { EventDispatcher } from "../../core/EventDispatcher.js";
 export class WebXRManager extends EventDispatcher {
   enabled = false;
@@ -25,7 +28,21 @@ export class WebXRManager extends EventDispatcher {
   setAnimationLoop() {}
   getEnvironmentBlendMode() {}
   dispose() {}
-}`;
+}`,
+  /** Shadows that are cast while a frame is drawn: the rooms' own are baked. */
+  "renderers/webgl/WebGLShadowMap.js": `
+export class WebGLShadowMap {
+  enabled = false;
+  render() {}
+}`,
+  /** Surroundings that things mirror, and that stand behind a scene. */
+  "renderers/webgl/WebGLEnvironments.js": `
+export class WebGLEnvironments {
+  get() { return null; }
+  dispose() {}
+}`,
+  "extras/BackgroundBlurGenerator.js": "export class BackgroundBlurGenerator {}",
+};
 
 /**
  * The text of a shader as it stands in the library's built file, which tests run with: without

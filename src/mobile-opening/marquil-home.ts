@@ -4,7 +4,6 @@
  */
 import { sendPageEvent } from "../lib/page-events.ts";
 import { startTextRuntime } from "../localization/text-runtime.ts";
-import { installOptionalAssetStatus } from "../optional-assets/optional-asset-status.ts";
 import { createHome } from "./home/create-home.ts";
 
 // Its own script has done so already, unless it was lost on the way.
@@ -13,7 +12,6 @@ startTextRuntime();
 const home = createHome();
 const { ops } = home;
 
-installOptionalAssetStatus();
 ops.startEntry();
 ops.startRecommendations();
 ops.startCaption();

@@ -1,8 +1,6 @@
-import { canonicalLocale } from "../../localization/locales.ts";
 import { resolvedShellLocale } from "../../localization/shell-display-locale.ts";
 import { type OfficialRoom, officialRooms } from "./official-rooms.ts";
-import { ownerStoryData } from "./owner-story-data.ts";
-import type { OwnerStory, RoomEntry } from "./plaza-rooms.ts";
+import type { RoomEntry } from "./plaza-rooms.ts";
 
 export type OfficialTitleEntry = Pick<OfficialRoom, "sourceKey" | "source" | "text"> & {
   /** The Chinese title as later exports write it. */
@@ -45,25 +43,4 @@ export function refreshOpeningOfflineRoomLocale(
   if (title === room.title) return false;
   room.title = title;
   return true;
-}
-
-const officialStories = new Map(
-  ownerStoryData.stories.map((indices) => {
-    const paragraphs = indices.map((index) => ownerStoryData.paragraphs[index]!);
-    return [paragraphs.map(({ source }) => source).join("\n"), paragraphs] as const;
-  }),
-);
-
-/** The text of an owner's story; official example stories come in the display language. */
-export function officialOwnerStoryText(
-  story: Partial<OwnerStory> | null | undefined,
-  locale: string = resolvedShellLocale(),
-): string {
-  const text = typeof story?.text === "string" ? story.text : "";
-  const paragraphs = story?.source === "generated_seed" ? officialStories.get(text) : undefined;
-  const language = canonicalLocale(locale) ?? "en-US";
-  if (!paragraphs || language === "zh-CN") return text;
-  return paragraphs
-    .map(({ source, translations }) => translations[language] ?? translations["en-US"] ?? source)
-    .join("\n");
 }

@@ -6,7 +6,7 @@ import {
   Scene,
   WebGLRenderer,
 } from "three";
-import { MeshoptDecoder } from "three/addons/libs/meshopt_decoder.module.js";
+import type { MeshoptDecoder } from "three/addons/libs/meshopt_decoder.module.js";
 import { GLTFLoader } from "three/addons/loaders/GLTFLoader.js";
 import { transportUrl } from "../../distribution/deployment-config.ts";
 import type { Stage } from "./home.ts";
@@ -33,10 +33,19 @@ function createLitScene(): Scene {
   return scene;
 }
 
+/** Its code comes with the first room that is compressed so. */
+const meshoptDecoder: Pick<typeof MeshoptDecoder, "supported" | "decodeGltfBufferAsync"> = {
+  supported: typeof WebAssembly === "object",
+  async decodeGltfBufferAsync(...buffer) {
+    const { MeshoptDecoder } = await import("three/addons/libs/meshopt_decoder.module.js");
+    return MeshoptDecoder.decodeGltfBufferAsync(...buffer);
+  },
+};
+
 function createModelLoader(): GLTFLoader {
   const manager = new LoadingManager();
   manager.setURLModifier((url) => (/^(blob|data):/.test(url) ? url : transportUrl(url)));
-  return new GLTFLoader(manager).setMeshoptDecoder(MeshoptDecoder);
+  return new GLTFLoader(manager).setMeshoptDecoder(meshoptDecoder as typeof MeshoptDecoder);
 }
 
 /** Fills the stage in the order of dependence; a failure leaves the rest undefined. */

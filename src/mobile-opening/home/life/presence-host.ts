@@ -60,6 +60,7 @@ export function createPresenceHost(
     return make.importPresence().then((loaded) => {
       if (page === "left") return;
       presenceModule = loaded;
+      loaded.installOptionalAssetStatus();
       createHost();
     }, fail);
   }

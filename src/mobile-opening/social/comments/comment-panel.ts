@@ -5,7 +5,7 @@ import {
 import { followVisiblePart, visibleViewport } from "../../../lib/visible-viewport.ts";
 import { bindText, literalText } from "../../../localization/display-bindings.ts";
 import { setUiAttribute, setUiText, ui } from "../../../localization/ui-text.ts";
-import { officialOwnerStoryText } from "../../feed/official-titles.ts";
+import { officialOwnerStoryText } from "../../feed/owner-stories.ts";
 import type { RoomEntry } from "../../feed/plaza-rooms.ts";
 import { isProfileId } from "../../feed/room-presentation.ts";
 import { type CommentRow, plazaCommentDisplay } from "./comment-rows.ts";
