@@ -2,7 +2,7 @@ import { Box3, Ray, Triangle, Vector3 } from "three";
 import { Capsule } from "three/addons/math/Capsule.js";
 import { UP } from "./axes.ts";
 import { bodyBlocker, octree, standingBody } from "./clearance.ts";
-import { createIndexStore } from "./indexing/index-store.ts";
+import { createIndexStore, type IndexStoreOptions } from "./indexing/index-store.ts";
 import type { MeshTriangleIndex } from "./indexing/triangle-index.ts";
 import { describeMeshes, ownBounds } from "./mesh-descriptors.ts";
 import {
@@ -70,9 +70,13 @@ function createEnvelope(index: MeshTriangleIndex, bounds: Box3) {
  */
 export function createBedGeometryQueries(
   objects: readonly GeometryObject[],
-  options: { maxCachedVertexBytes?: number } = {},
+  options: Pick<IndexStoreOptions, "maxCachedVertexBytes" | "maxCachedTriangleBytes"> = {},
 ) {
-  const indices = createIndexStore({ ...options, maxCachedCapsulePlaneBytes: 0 });
+  const indices = createIndexStore({
+    maxCachedTriangleBytes: Number.POSITIVE_INFINITY,
+    ...options,
+    maxCachedCapsulePlaneBytes: 0,
+  });
   const registry = createMeshRegistry(objects, ({ mesh }) => indices.drop(mesh));
   const envelopes = new WeakMap<MeshTriangleIndex, ReturnType<typeof createEnvelope>>();
   const descriptors = describeMeshes(registry);
@@ -174,6 +178,9 @@ export function createBedGeometryQueries(
     },
     get cachedVertexBytes() {
       return indices.cachedVertexBytes;
+    },
+    get cachedTriangleBytes() {
+      return indices.cachedTriangleBytes;
     },
   };
 }

@@ -120,8 +120,9 @@ describe("answers are those of looking at every triangle", () => {
     }
   });
 
-  test(`surfaces below, seed ${seed}`, () => {
+  test(`surfaces below, with triangles laid out for it or not, seed ${seed}`, () => {
     const target = new Vector3();
+    const laidOut = createBedGeometryQueries(objects, { maxCachedTriangleBytes: 100_000 });
     for (let count = 0; count < 500; count += 1) {
       const { x, z } = point(random, 4);
       const ray = new Ray(new Vector3(x, 3, z), new Vector3(0, -1, 0));
@@ -134,8 +135,12 @@ describe("answers are those of looking at every triangle", () => {
       );
       expected.sort((a, b) => b.y - a.y);
       expect(geometry.down(x, z, 3, -2, false, 0.5)).toEqual(expected);
+      expect(laidOut.down(x, z, 3, -2, false, 0.5)).toEqual(expected);
       expect(geometry.down(x, z, 3, -2, false, 0.5, true)).toEqual(expected.slice(0, 1));
     }
+    // Some meshes found no room.
+    expect(laidOut.cachedTriangleBytes).toBeGreaterThan(50_000);
+    expect(laidOut.cachedTriangleBytes).toBeLessThanOrEqual(100_000);
   });
 
   test(`the way from a segment to a triangle, seed ${seed}`, () => {

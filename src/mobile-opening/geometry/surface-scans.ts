@@ -1,4 +1,4 @@
-import { Box3, Ray, type Triangle, Vector3 } from "three";
+import { Box3, type Triangle, Vector3 } from "three";
 import { clamp } from "../../lib/numbers.ts";
 import type { IndexStore } from "./indexing/index-store.ts";
 import type { GeometryObject, MeshEntry, MeshRegistry } from "./mesh-registry.ts";
@@ -118,9 +118,8 @@ const isThreshold = (value: number) => value >= 0 && value <= 1;
 
 /** Looks straight down on a room's triangles. Heights come highest first. */
 export function createSurfaceScans(registry: MeshRegistry, indices: IndexStore) {
-  const ray = new Ray(new Vector3(), new Vector3(0, -1, 0));
+  const from = new Vector3();
   const region = new Box3();
-  const normal = new Vector3();
 
   /** Pruning: nothing below this height can change the answer any more. */
   const raiseFloor = (y: number) => {
@@ -135,18 +134,18 @@ export function createSurfaceScans(registry: MeshRegistry, indices: IndexStore) 
     { minNormalY, matches }: Scan,
     visit: (meeting: Meeting) => void,
   ): void {
-    ray.origin.set(x, maxY, z);
+    from.set(x, maxY, z);
     region.min.set(x - HALF_WIDTH, minY, z - HALF_WIDTH);
     region.max.set(x + HALF_WIDTH, maxY, z + HALF_WIDTH);
     registry.batch(() => {
       for (const entry of registry.nearby(region)) {
         if (matches?.(entry) === false || !entry.bounds.intersectsBox(region)) continue;
-        indices.indexOf(entry).crossings(region, ray, (distance, triangle, face) => {
-          const y = maxY - distance;
-          const normalY = triangle.getNormal(normal).y;
-          if (y >= minY && normalY >= minNormalY) visit({ entry, y, normalY, triangle, face });
-          return false;
-        });
+        indices
+          .indexOf(entry)
+          .below(region, from, minNormalY, (distance, normalY, triangle, face) => {
+            const y = maxY - distance;
+            if (y >= minY) visit({ entry, y, normalY, triangle, face });
+          });
       }
     });
   }
@@ -270,6 +269,7 @@ export function createSurfaceScans(registry: MeshRegistry, indices: IndexStore) 
     upwardFaces(box: Box3, minNormalY: number): UpwardFace[] {
       const faces: UpwardFace[] = [];
       const extent = new Box3();
+      const normal = new Vector3();
       registry.batch(() => {
         for (const entry of registry.nearby(box)) {
           const { id, kind } = entry.object;

@@ -7,6 +7,7 @@ import { MeshTriangleIndex, vertexCacheBytes } from "./triangle-index.ts";
 
 const MAX_VERTEX_BYTES = 8 * 1024 * 1024;
 const MAX_PLANE_BYTES = 2 * 1024 * 1024;
+const MAX_TRIANGLE_BYTES = 8 * 1024 * 1024;
 
 /** All that an index is made of, to be compared part by part. */
 export type IndexSignature = readonly unknown[];
@@ -53,6 +54,8 @@ export interface IndexStoreOptions {
   maxCachedVertexBytes?: number;
   /** Memory for the planes of triangles; at most 2 MiB, the default. */
   maxCachedCapsulePlaneBytes?: number;
+  /** Memory for triangles laid out for looking down; at most 8 MiB, and none by default. */
+  maxCachedTriangleBytes?: number;
 }
 
 export type IndexStore = ReturnType<typeof createIndexStore>;
@@ -65,9 +68,11 @@ export function createIndexStore(options: IndexStoreOptions = {}) {
     0,
     MAX_PLANE_BYTES,
   );
+  const triangleLimit = clamp(options.maxCachedTriangleBytes ?? 0, 0, MAX_TRIANGLE_BYTES);
   const indices = new Map<Mesh, MeshTriangleIndex>();
   let vertexBytes = 0;
   let planeBytes = 0;
+  let triangleBytes = 0;
 
   const hasRoomFor = (mesh: Mesh) => vertexCacheBytes(mesh) <= vertexLimit - vertexBytes;
 
@@ -75,6 +80,11 @@ export function createIndexStore(options: IndexStoreOptions = {}) {
     index.reserveCapsulePlanes = (bytes) => {
       if (bytes > planeLimit - planeBytes) return false;
       planeBytes += bytes;
+      return true;
+    };
+    index.reserveTriangles = (bytes) => {
+      if (bytes > triangleLimit - triangleBytes) return false;
+      triangleBytes += bytes;
       return true;
     };
     vertexBytes += index.cachedVertexBytes;
@@ -106,6 +116,7 @@ export function createIndexStore(options: IndexStoreOptions = {}) {
       if (!index) return;
       vertexBytes -= index.cachedVertexBytes;
       planeBytes -= index.cachedCapsulePlaneBytes;
+      triangleBytes -= index.cachedTriangleBytes;
       indices.delete(mesh);
     },
     get size() {
@@ -116,6 +127,9 @@ export function createIndexStore(options: IndexStoreOptions = {}) {
     },
     get cachedCapsulePlaneBytes() {
       return planeBytes;
+    },
+    get cachedTriangleBytes() {
+      return triangleBytes;
     },
   };
 }

@@ -1,9 +1,10 @@
-import { type Box3, type Matrix4, type Mesh, Plane, type Ray, Triangle, type Vector3 } from "three";
+import { type Box3, type Matrix4, type Mesh, Plane, Ray, Triangle, Vector3 } from "three";
 import type { Capsule } from "three/addons/math/Capsule.js";
 import { finish, inSteps } from "../steps.ts";
 import { createTriangleRay } from "../triangle-ray.ts";
 import { WorldTriangles } from "../world-triangles.ts";
 import { visitRay, visitRegion } from "./box-tree.ts";
+import { LAID_OUT_BYTES, layOutTriangles, visitBelow } from "./falling-line.ts";
 import {
   type GeometryIndexData,
   type GeometryIndexInput,
@@ -42,6 +43,7 @@ interface PlaneCache {
   ready: Uint8Array;
 }
 
+const DOWN = new Vector3(0, -1, 0);
 const VERTEX_BYTES = 3 * Float64Array.BYTES_PER_ELEMENT;
 const PLANE_BYTES = 4 * Float64Array.BYTES_PER_ELEMENT + 1;
 
@@ -56,8 +58,11 @@ export const vertexCacheBytes = ({ geometry }: Mesh) =>
 export class MeshTriangleIndex {
   /** Asks the owner for memory that makes capsule queries faster. Without it they do the same. */
   reserveCapsulePlanes?: (bytes: number) => boolean;
+  /** The same for looking straight down. */
+  reserveTriangles?: (bytes: number) => boolean;
   readonly #triangles: WorldTriangles;
   #planes?: PlaneCache;
+  #laidOut?: Float64Array;
 
   constructor(
     readonly mesh: Mesh,
@@ -85,6 +90,10 @@ export class MeshTriangleIndex {
 
   get cachedCapsulePlaneBytes(): number {
     return this.#planes ? this.data.order.length * PLANE_BYTES : 0;
+  }
+
+  get cachedTriangleBytes(): number {
+    return this.#laidOut?.byteLength ?? 0;
   }
 
   /** The world corners of a triangle, in the winding that the renderer shows. */
@@ -138,6 +147,43 @@ export class MeshTriangleIndex {
       }
       return false;
     });
+  }
+
+  /**
+   * Visits what lies under a point in the leaves that touch the region, and looks up steeply enough.
+   * A visitor may raise the region's floor. The visited triangle is reused.
+   */
+  below(
+    region: Box3,
+    point: Vector3,
+    minNormalY: number,
+    visit: (distance: number, normalY: number, triangle: Triangle, face: number) => void,
+  ): void {
+    const rows = this.#layOut();
+    if (!rows) {
+      const normal = new Vector3();
+      this.crossings(region, new Ray(point, DOWN), (distance, triangle, face) => {
+        const { y } = triangle.getNormal(normal);
+        if (y >= minNormalY) visit(distance, y, triangle, face);
+        return false;
+      });
+      return;
+    }
+    const { order } = this.data;
+    const triangle = new Triangle();
+    visitRegion(this.data, region, (...run) => {
+      visitBelow(rows, run, point, minNormalY, (place, distance, normalY) =>
+        visit(distance, normalY, this.triangle(order[place], triangle), order[place]),
+      );
+      return false;
+    });
+  }
+
+  #layOut(): Float64Array | undefined {
+    const { order } = this.data;
+    if (!this.#laidOut && this.reserveTriangles?.(order.length * LAID_OUT_BYTES))
+      this.#laidOut = layOutTriangles(order, (face, out) => this.triangle(face, out));
+    return this.#laidOut;
   }
 
   /** The nearest triangle along a ray of unit direction, both faces counted, or null. */
