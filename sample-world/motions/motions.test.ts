@@ -9,6 +9,7 @@ import {
 import { loudness, peak } from "../sound/loudness.ts";
 import { openSamplePerson } from "../testing/sample-person.ts";
 import { playLoop } from "./band.ts";
+import { danceGlyph } from "./glyphs.ts";
 import { motionDocuments } from "./motion-files.ts";
 import { beatsOf } from "./notation.ts";
 import { scoredDances } from "./scored-dances.ts";
@@ -51,6 +52,13 @@ function slip(path: Vector3[], floor: number): number {
   });
   return Math.max(...distances);
 }
+
+test("every dance has a pictogram of its own", () => {
+  const danced = files.filter(
+    ({ definition, stem }) => definition.kind === "dance" && !stem.endsWith("-boy"),
+  );
+  expect(new Set(danced.map(({ motion }) => danceGlyph(motion))).size).toBe(dances.length);
+});
 
 test("every dance fills the beats of its music", () => {
   const written = { ...scoredDances, ...studioChoreographies };

@@ -1,9 +1,10 @@
-/** Puts the motions and the studio dances' music where the page asks for them. */
+/** Puts the motions, the dances' pictograms and the studio dances' music where the page asks for them. */
 import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { motionCatalog } from "../../src/lib/game/motion/motion-catalog.ts";
 import { digestSources } from "../source-digest.ts";
 import { callInWorker } from "../worker-call.ts";
+import { danceGlyph } from "./glyphs.ts";
 import { motionDocuments } from "./motion-files.ts";
 
 const SOURCES = [
@@ -31,9 +32,15 @@ export async function publishMotions(worldDir: string): Promise<void> {
     if (asset)
       await publish(asset, await callInWorker("motions/recordings.ts", "recording", definition));
   });
-  const motions = motionCatalog
-    .flatMap((definition) => Object.entries(motionDocuments(definition)))
-    .map(([stem, motion]) => publish(`assets/motions/${stem}.json`, JSON.stringify(motion)));
+  const motions = motionCatalog.flatMap((definition) => {
+    const documents = Object.entries(motionDocuments(definition));
+    const files = documents.map(([stem, motion]) =>
+      publish(`assets/motions/${stem}.json`, JSON.stringify(motion)),
+    );
+    if (definition.kind !== "dance") return files;
+    const [[, motion]] = documents;
+    return [...files, publish(`assets/motions/icons/${definition.clip}.svg`, danceGlyph(motion))];
+  });
   await Promise.all([...music, ...motions]);
   await writeFile(stampPath, stamp);
 }

@@ -1,4 +1,4 @@
-/** The bytes of all files that belong to one model: itself, its packs, coats and portraits. */
+/** The bytes of all files that belong to one model: itself, its packs, pictograms, coats and portraits. */
 import {
   findPetChoice,
   type PetChoice,
@@ -14,6 +14,7 @@ import { motionClip, petLocomotion } from "./motion/clips.ts";
 import { sitting } from "./motion/postures.ts";
 import { solve } from "./motion/solve.ts";
 import { sum } from "./motion/stance.ts";
+import { petGlyph } from "./pet-glyph.ts";
 import { type Animal, sculptAnimal } from "./sculpt/animal.ts";
 
 /** By the catalogue's path, version and all. */
@@ -57,6 +58,10 @@ function portrait(pet: PetChoice, { anatomy, scale }: Animal, figure: Figure) {
     .toBuffer();
 }
 
+/** Pets that share a motion share its pictogram, which one of them draws. */
+const isFirstWith = (motion: string, pet: PetChoice) =>
+  petCatalog.find((each) => motionsForPet(each.id).some(({ id }) => id === motion)) === pet;
+
 /** `id` is the pet whose coat the model comes in. */
 async function modelFiles(id: string): Promise<PetFiles> {
   const pet = findPetChoice(id)!;
@@ -76,6 +81,11 @@ async function modelFiles(id: string): Promise<PetFiles> {
   for (const group of new Set(packed.map((motion) => motion.group))) {
     const members = packed.filter((motion) => motion.group === group).map(({ clip }) => clip);
     files[petMotionUrl(group, id)] = await flatPack(figure, members);
+  }
+
+  for (const motion of motions.filter((motion) => isFirstWith(motion.id, pet))) {
+    const glyph = petGlyph(animal, motion.clip);
+    files[`assets/motions/icons/pet-motion-${motion.id}.svg`] = new TextEncoder().encode(glyph);
   }
 
   for (const wearer of petCatalog.filter(({ url }) => url === pet.url)) {

@@ -12,9 +12,8 @@ type ActionLike = string | { kind?: unknown; id?: string; clip?: string } | null
 const numbered = (stem: string, count: number) =>
   Array.from({ length: count }, (_, index) => `${stem}-0${index + 1}`);
 
-const DANCES = new Set([
-  "dance",
-  "horse",
+/** Dances with a captured clip of this name. */
+export const danceClips: readonly string[] = [
   "chicken-banana",
   "toothless",
   "mamushi",
@@ -33,7 +32,9 @@ const DANCES = new Set([
   "studio-shuffle",
   "studio-beat-it",
   "studio-magic-melody",
-]);
+];
+
+const DANCES = new Set(["dance", "horse", ...danceClips]);
 
 const SIGNATURES = new Set([
   "wave",

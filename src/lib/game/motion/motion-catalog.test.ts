@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { actionKind } from "../action-kinds.ts";
+import { actionKind, danceClips } from "../action-kinds.ts";
 import { danceStageFrame, motionCatalog, motionDefinition } from "./motion-catalog.ts";
 
 const entry = (clip: string) => motionDefinition(`motion:${clip}`)!;
@@ -15,6 +15,8 @@ test("entries are found by id or alias, and are of the kind that their id tells"
   });
   expect(entry("rocketbox-f-idle-roll-head-02")).toMatchObject({ beats: 8, bgm: { variant: 20 } });
   for (const { id, kind } of motionCatalog) expect(kind, id).toBe(actionKind(id));
+  const dances = motionCatalog.filter(({ kind }) => kind === "dance").map(({ clip }) => clip);
+  expect(dances.sort()).toEqual([...danceClips].sort());
 });
 
 test("a studio stage passes through its cues and is back after a cycle", () => {

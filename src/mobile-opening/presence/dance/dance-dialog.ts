@@ -1,9 +1,10 @@
-import { Music2, X } from "lucide";
+import { X } from "lucide";
 import type { MotionDefinition } from "../../../lib/game/motion/motion-definition.ts";
 import { createPageIsolation } from "../../../lib/page-isolation.ts";
 import { cycleTab } from "../../../lib/tab-cycle.ts";
 import { build, icon } from "../../../localization/markup.ts";
 import { setUiText } from "../../../localization/ui-text.ts";
+import { npcActionIcon } from "../menu/action-icons.ts";
 import { button, keepInputFromRoom, named } from "../menu/menu-parts.ts";
 
 const MARKUP = `<section class="home-dance-picker" role="dialog" aria-modal="true" tabindex="-1" hidden>
@@ -16,7 +17,7 @@ const MARKUP = `<section class="home-dance-picker" role="dialog" aria-modal="tru
 
 function songButton({ id, label, musicLabel, palette }: MotionDefinition, choose: () => void) {
   const song = button(
-    `<button><i>${icon(Music2)}</i><span></span><small></small></button>`,
+    `<button><i>${npcActionIcon(id)}</i><span></span><small></small></button>`,
     choose,
   );
   song.dataset.dance = id;

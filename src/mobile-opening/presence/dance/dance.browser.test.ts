@@ -61,6 +61,10 @@ test("a chosen song is danced on a capped clock, until a newer command gives all
   const { picker, frames, reports, home, commands, director, host, songs } = stage();
   picker.open();
   expect(document.querySelector("nav")!.inert).toBe(true);
+  const glyph = song().querySelector<HTMLElement>(".npc-action-glyph")!;
+  expect(glyph.style.getPropertyValue("--npc-action-mask")).toMatch(
+    `/marquil-roam/assets/motions/icons/${songs[0].clip}.svg?`,
+  );
   song().click();
   await frames(4);
   expect(host.load.mock.calls[0][0]).toContain(`/motions/${songs[0].variants!.boy}.json`);

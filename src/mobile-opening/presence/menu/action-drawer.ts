@@ -1,5 +1,6 @@
 import { ChevronLeft } from "lucide";
 import { build, icon } from "../../../localization/markup.ts";
+import { npcActionIcon } from "./action-icons.ts";
 import { actionButton, button, kindTabs, named, nameLabel, offeredActions } from "./menu-parts.ts";
 import type { PresenceMenuAction, PresenceMenuTarget } from "./menu-records.ts";
 
@@ -21,7 +22,10 @@ export function createActionDrawer(target: PresenceMenuTarget, on: DrawerHandler
     "收起动作",
   );
   const buttons = new Map(
-    offeredActions(target).map((action) => [action, actionButton(action, () => on.onPlay(action))]),
+    offeredActions(target).map((action) => [
+      action,
+      actionButton(action, () => on.onPlay(action), npcActionIcon),
+    ]),
   );
   const tabs = kindTabs(target, (kind) => {
     if (kind === "dance" && offeredActions(target, kind).length === 0) on.onDances?.();

@@ -25,7 +25,8 @@ import {
   Wind,
   X,
 } from "lucide";
-import { actionKind } from "../../../lib/game/action-kinds.ts";
+import { actionKind, danceClips } from "../../../lib/game/action-kinds.ts";
+import { roamUrl } from "../roam-assets.ts";
 
 const DRAWINGS = {
   armchair: Armchair,
@@ -91,8 +92,11 @@ const CAPTURED_SYMBOLS: [RegExp, ActionSymbol][] = [
   [/^invite-sit$/, "armchair"],
 ];
 
+const actionId = (action: unknown) =>
+  typeof action === "string" ? action.replace(/^motion:/, "") : "";
+
 export function presenceActionSymbol(action: unknown): ActionSymbol {
-  const id = typeof action === "string" ? action.replace(/^motion:/, "") : "";
+  const id = actionId(action);
   const clip = CAPTURED.exec(id)?.[1] ?? "";
   return (
     IDS.find((row) => row.includes(id, 1))?.[0] ??
@@ -107,5 +111,11 @@ export function presenceActionIcon(action: unknown): string {
   return createElement(DRAWINGS[presenceActionSymbol(action)], frame).outerHTML;
 }
 
-/** No action has a glyph file of its own, so each shows its line icon. */
-export const npcActionIcon = presenceActionIcon;
+/** Dances and pets' motions are shown in a pose of their own, any other action by its line icon. */
+export function npcActionIcon(action: unknown): string {
+  const id = actionId(action);
+  const hasGlyph = danceClips.includes(id) || id.startsWith("pet-motion-");
+  if (!hasGlyph) return presenceActionIcon(action);
+  const file = roamUrl(`assets/motions/icons/${id}.svg?v=20261014-glyph2`);
+  return `<i class="npc-action-glyph" aria-hidden="true" style="--npc-action-mask: url('${file}')"></i>`;
+}

@@ -77,8 +77,12 @@ export function speakerOf(target: PresenceMenuTarget, onManage?: () => void): HT
   return speaker;
 }
 
-export function actionButton(action: PresenceMenuAction, onClick: () => void): HTMLButtonElement {
-  const element = button(`<button>${presenceActionIcon(action.id)}<span></span></button>`, onClick);
+export function actionButton(
+  action: PresenceMenuAction,
+  onClick: () => void,
+  iconOf = presenceActionIcon,
+): HTMLButtonElement {
+  const element = button(`<button>${iconOf(action.id)}<span></span></button>`, onClick);
   setUiAttribute(element, "aria-label", action.label);
   setUiText(element.lastElementChild!, action.label);
   if (action.description && actionKind(action) === "dance") {
