@@ -7,7 +7,9 @@ export async function run([address = "http://localhost:4600/app/"]: string[]): P
     const browser = await start();
     try {
       await visit(name, browser, address);
-      console.log(`${name}: a room was drawn by day and by night, and then the next one`);
+      console.log(
+        `${name}: a room was found, its resident and a pet obeyed, night fell, the next room came`,
+      );
     } finally {
       await browser.close();
     }

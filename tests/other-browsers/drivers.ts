@@ -10,6 +10,8 @@ export interface Driver {
   evaluate(expression: string): Promise<unknown>;
   /** A real press on the first element that matches. */
   click(selector: string): Promise<void>;
+  /** Types into the first element that matches. */
+  type(selector: string, text: string): Promise<void>;
   screenshot(): Promise<Uint8Array>;
   close(): Promise<void>;
 }
@@ -29,6 +31,7 @@ export async function firefox(): Promise<Driver> {
     open: async (url) => void (await page.goto(url, { waitUntil: "domcontentloaded" })),
     evaluate: (expression) => page.evaluate(expression),
     click: (selector) => page.click(selector),
+    type: (selector, text) => page.type(selector, text),
     screenshot: () => page.screenshot(),
     close: () => browser.close(),
   };
@@ -44,9 +47,9 @@ async function webDriver<T>(method: string, path: string, body?: object): Promis
   return value;
 }
 
-/** Tries for a minute, and then fails as the last try did. */
+/** Tries for three minutes, which a machine with busy cores may need, then fails as the last try did. */
 export async function eventually<T>(attempt: () => Promise<T>): Promise<T> {
-  const deadline = Date.now() + 60_000;
+  const deadline = Date.now() + 180_000;
   for (;;) {
     try {
       return await attempt();
@@ -70,16 +73,16 @@ export async function webkit(): Promise<Driver> {
   });
   const post = <T>(path: string, body: object) =>
     webDriver<T>("POST", `/session/${sessionId}${path}`, body);
+  const element = async (value: string) =>
+    `/element/${Object.values(await post<object>("/element", { using: "css selector", value }))[0]}`;
   // A window that is still opening never answers a change of size.
   await wait(1000);
   await post("/window/rect", WINDOW);
   return {
     open: (url) => post("/url", { url }),
     evaluate: (expression) => post("/execute/sync", { script: `return ${expression}`, args: [] }),
-    async click(value) {
-      const element = await post<object>("/element", { using: "css selector", value });
-      await post(`/element/${Object.values(element)[0]}/click`, {});
-    },
+    click: async (selector) => post(`${await element(selector)}/click`, {}),
+    type: async (selector, text) => post(`${await element(selector)}/value`, { text }),
     screenshot: async () =>
       Buffer.from(await webDriver<string>("GET", `/session/${sessionId}/screenshot`), "base64"),
     async close() {

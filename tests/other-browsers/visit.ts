@@ -1,47 +1,122 @@
 import assert from "node:assert/strict";
 import { mkdir, writeFile } from "node:fs/promises";
 import sharp from "sharp";
+import { officialRooms } from "../../src/mobile-opening/feed/official-rooms.ts";
 import { type Driver, eventually } from "./drivers.ts";
 
 const READY = '#viewport[data-load-state="ready"][data-lighting-ready="true"]';
+/** It has a sofa and a dog. */
+const [ROOM] = officialRooms;
+const DOG = "red-deer-husky";
 
-/** A newcomer's short visit; its pictures are kept in `test-results/`. */
-export async function visit(name: string, browser: Driver, address: string): Promise<void> {
-  const query = (selector: string) => `document.querySelector(${JSON.stringify(selector)})`;
-  const see = (selector: string) =>
-    eventually(async () => assert(await browser.evaluate(`!!${query(selector)}`), selector));
-  const press = (selector: string) => eventually(() => browser.click(selector));
+const query = (selector: string) => `document.querySelector(${JSON.stringify(selector)})`;
+const told = (name: string) => `JSON.parse(${query("#viewport")}.dataset.${name} ?? "{}")`;
 
-  /** The middle of the screen, where the room stands: its mean brightness and its contrast. */
-  async function look(step: string) {
-    const picture = await browser.screenshot();
-    await mkdir("test-results", { recursive: true });
-    await writeFile(`test-results/${name}-${step}.png`, picture);
-    const { width, height } = await sharp(picture).metadata();
-    const middle = { left: (width >> 1) - 100, top: (height >> 1) - 100, width: 200, height: 200 };
-    const grey = await sharp(picture).extract(middle).greyscale().toBuffer();
-    const [{ mean, stdev }] = (await sharp(grey).stats()).channels;
-    assert(stdev > 12, `nothing is drawn at "${step}"`);
-    return mean;
-  }
+function createVisitor(name: string, browser: Driver) {
+  const until = (expression: string) =>
+    eventually(async () => assert(await browser.evaluate(`!!(${expression})`), expression));
+  return {
+    browser,
+    until,
+    see: (selector: string) => until(query(selector)),
+    press: (selector: string) => eventually(() => browser.click(selector)),
+    /** The mean brightness in the middle of the screen, where something must be drawn. */
+    async look(step: string) {
+      const picture = await browser.screenshot();
+      await mkdir("test-results", { recursive: true });
+      await writeFile(`test-results/${name}-${step}.png`, picture);
+      const { width, height } = await sharp(picture).metadata();
+      const middle = {
+        left: (width >> 1) - 100,
+        top: (height >> 1) - 100,
+        width: 200,
+        height: 200,
+      };
+      const grey = await sharp(picture).extract(middle).greyscale().toBuffer();
+      const [{ mean, stdev }] = (await sharp(grey).stats()).channels;
+      assert(stdev > 12, `nothing is drawn at "${step}"`);
+      return mean;
+    },
+  };
+}
 
-  async function showTime(position: 0 | 2) {
-    await browser.evaluate(`${query(`.time-end[data-time="${position}"]`)}.click()`);
-    await see(`${READY}[data-lighting-position="${position}"]`);
-  }
+type Visitor = ReturnType<typeof createVisitor>;
 
-  await browser.open(address);
+async function findRoom({ browser, see, press, look }: Visitor) {
+  /** The plaza takes no press while it folds or unfolds. */
+  const pressUntil = (button: string, outcome: string) =>
+    eventually(async () => {
+      if (await browser.evaluate(`!!${query(outcome)}`)) return;
+      await browser.click(button);
+      assert.fail(`${button} never led to ${outcome}`);
+    });
   await see(".dravenly-startup");
   await press("dialog.mobile-login-sheet[open] button:last-of-type");
   await see(".plaza-active:not(:has(.dravenly-startup-landing)) .hex-tile");
   await eventually(() => look("planet"));
-  await press(".hex-back");
-  await see(READY);
-  await showTime(0);
-  const day = await eventually(() => look("day"));
-  await showTime(2);
-  await eventually(async () => assert((await look("night")) < day * 0.8, "the night isn't dark"));
+  await pressUntil(".hex-search", '.hex-plaza[data-search-open="true"]');
+  const isChinese = await browser.evaluate('document.documentElement.lang === "zh-CN"');
+  await eventually(() =>
+    browser.type(".hex-search-box input", isChinese ? ROOM.source : ROOM.text),
+  );
+  await press(".hex-search-submit");
+  await press(`.hex-search-result[data-room-id="${ROOM.id}"]`);
+  await pressUntil(".hex-enter", '.hex-plaza:is([data-entering="true"], [hidden])');
+  await see(".hex-plaza[hidden]");
+  await see(`${READY}[data-presence="ready"]`);
+}
 
+async function showTime({ browser, see }: Visitor, position: 0 | 2) {
+  await browser.evaluate(`${query(`.time-end[data-time="${position}"]`)}.click()`);
+  await see(`${READY}[data-lighting-position="${position}"]`);
+}
+
+/** A driver's press may last seconds where all cores are busy, and what is held is no tap. */
+const TAP_ON_FLOOR = `(() => {
+  const clientX = innerWidth * 0.525;
+  const clientY = innerHeight / 2 + innerWidth * 0.21;
+  const touch = { bubbles: true, clientX, clientY, isPrimary: true, pointerType: "touch" };
+  for (const type of ["pointerdown", "pointerup"]) {
+    document.elementFromPoint(clientX, clientY).dispatchEvent(new PointerEvent(type, touch));
+  }
+})()`;
+
+async function walkAndSit({ browser, see, press, look }: Visitor) {
+  await browser.evaluate(TAP_ON_FLOOR);
+  await see('#viewport[data-presence-tap-result*="arrived"]');
+  await press(".home-affordance--sofa:not([hidden])");
+  await see('.furniture-panel-label[data-ui-text="放松中"]');
+  await eventually(() => look("seated"));
+  await press(".furniture-panel-back");
+  await see('.phone[data-furniture-active="false"]');
+}
+
+async function askDogToSit({ browser, until, press }: Visitor) {
+  const dog = `${told("pets")}.members?.find(({ id }) => id === "${DOG}")`;
+  await until(dog);
+  const detail = JSON.stringify({ kind: "pet", id: DOG });
+  await browser.evaluate(
+    `dispatchEvent(new CustomEvent("marquil:interact-companion", { detail: ${detail} }))`,
+  );
+  await press('.npc-card [data-control="actions"]');
+  await press('.npc-drawer [data-ui-text="坐下"]');
+  await until(`${dog}.clip === "sit"`);
+  await press(".npc-close");
+}
+
+/** The first half of the long visit, then night and the next room. Pictures go to `test-results/`. */
+export async function visit(name: string, browser: Driver, address: string): Promise<void> {
+  const visitor = createVisitor(name, browser);
+  const { see, press, look } = visitor;
+  await browser.open(address);
+  await findRoom(visitor);
+  await showTime(visitor, 0);
+  const day = await eventually(() => look("day"));
+  await walkAndSit(visitor);
+  await askDogToSit(visitor);
+
+  await showTime(visitor, 2);
+  await eventually(async () => assert((await look("night")) < day * 0.8, "the night isn't dark"));
   const first = await browser.evaluate(`${query("#viewport")}.dataset.roomId`);
   await press("#next");
   await see(`${READY}:not([data-room-id="${first}"])`);
