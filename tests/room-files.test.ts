@@ -96,6 +96,13 @@ test("a hotel's page in place of the model fails in our own words, and a retry g
   await waitForRoom(page, "ready");
 });
 
+test("a hotel's page kept in place of a room's documents is got past without a retry", async () => {
+  const documents = ["results.json", "manifest.json", "bindings.json"];
+  for (const name of documents) site.faults.add(`${root}${name}`, "hotel", 1);
+  const page = await site.visit(address, { savesData: true });
+  await waitForRoom(page, "ready");
+});
+
 test("a model with a wrong byte is shown, and downloaded anew at the next visit only", async () => {
   site.faults.add(`${root}scene.glb`, "flip", 1);
   const page = await site.visit(address, { savesData: true });

@@ -8,6 +8,7 @@ import {
   bakedRevisionAsset,
   type RoomBakeExportIndex,
 } from "../room-files/baked-revisions.ts";
+import { readRoomDocument } from "../room-files/room-document.ts";
 import { officialRooms } from "./official-rooms.ts";
 import { officialCatalogTitle } from "./official-titles.ts";
 import type { RoomEntry, RoomProfile, RoomSource } from "./plaza-rooms.ts";
@@ -145,8 +146,20 @@ export async function readCatalogScene(
 ): Promise<ReadySceneRecord> {
   const root = bakedIndexRevision(source.resultsUrl);
   if (!root) throw shareError("场景目录资源版本异常");
-  const body = await readResource(source.resultsUrl, { ...options, type: "json" });
-  const index = body as Partial<RoomBakeExportIndex> | null;
+  const result = await readRoomDocument(
+    source.resultsUrl,
+    (index) => sharedFiles(index as Partial<RoomBakeExportIndex> | null, root),
+    options,
+  );
+  return {
+    id: source.id,
+    state: "ready",
+    updated: root,
+    result: { states: source.states, ...result },
+  };
+}
+
+function sharedFiles(index: Partial<RoomBakeExportIndex> | null, root: string) {
   const shared = index?.routes?.shared;
   if (index?.schema_version !== 1 || index.type !== "room-bake-export-index" || !shared) {
     throw shareError("场景资源索引异常");
@@ -157,15 +170,9 @@ export async function readCatalogScene(
     return url;
   };
   return {
-    id: source.id,
-    state: "ready",
-    updated: root,
-    result: {
-      states: source.states,
-      model_url: inRevision(shared.model_url),
-      manifest_url: inRevision(shared.manifest_url),
-      bindings_url: inRevision(shared.bindings_url),
-    },
+    model_url: inRevision(shared.model_url),
+    manifest_url: inRevision(shared.manifest_url),
+    bindings_url: inRevision(shared.bindings_url),
   };
 }
 

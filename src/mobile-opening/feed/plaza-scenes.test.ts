@@ -80,6 +80,20 @@ test.each<[string, Record<string, unknown>, BackendAnswer, string]>([
   await expect(readPlazaScene(room.source)).rejects.toThrow(message);
 });
 
+test.each([
+  ["a hotel's sign-in page", new TextEncoder().encode("<html>")],
+  ["a damaged copy", index({ ...shared, bindings_url: "\ufffd" })],
+])("asks once more for an index in whose place came %s", async (_, kept) => {
+  const answers = [{ body: kept }, { body: index(shared) }];
+  await startBackend(({ path }) =>
+    path.endsWith("/results.json")
+      ? (answers.shift() ?? "drop")
+      : { body: { code: "200", data: plazaRow(0, { result }) } },
+  );
+  const scene = await readPlazaScene(room.source);
+  expect(scene.result.bindings_url).toBe(shared.bindings_url);
+});
+
 test("a publication named by a link must be confirmed by its public detail", async () => {
   const { requests } = await startRoom({});
   const share = { id: room.id, publication_id: null };

@@ -1,7 +1,8 @@
 import { isRecord } from "../../lib/strict-records.ts";
-import { type ResourceReadOptions, readResource } from "../reads/share-client.ts";
+import type { ResourceReadOptions } from "../reads/share-client.ts";
 import { httpUrl, ShareReadError } from "../reads/share-locator.ts";
 import { bakedAssetRevision, bakedRevisionAsset } from "../room-files/baked-revisions.ts";
+import { readRoomDocument } from "../room-files/room-document.ts";
 import type { SceneResult } from "../room-files/scene-result.ts";
 import {
   isPublicationId,
@@ -76,18 +77,16 @@ export async function readPinnedRoomArtifacts(
   const root = pinnedRoot(result);
   if (!root) return { result: { ...result } };
   const resultsUrl = new URL("results.json", root).href;
-  let index: unknown;
+  let bindings_url: string;
   try {
-    index = await readResource(resultsUrl, { ...options, type: "json", business: false });
+    const accept = (index: unknown) => sharedBindings(index, result, root);
+    bindings_url = await readRoomDocument(resultsUrl, accept, options);
   } catch (error) {
     if (!(error instanceof ShareReadError) || error.status !== 404) throw error;
     return { result: { ...result } };
   }
   const states = Array.isArray(result.states) ? [...result.states] : [];
-  return {
-    result: { ...result, bindings_url: sharedBindings(index, result, root) },
-    roam: { resultsUrl, states },
-  };
+  return { result: { ...result, bindings_url }, roam: { resultsUrl, states } };
 }
 
 function sharedBindings(index: unknown, result: SceneResult, root: string): string {

@@ -2,13 +2,13 @@ import { LoaderUtils, type Object3D } from "three";
 import { displayError } from "../../../localization/shell-display-locale.ts";
 import { initialLightingState } from "../../feed/prefetch/room-prefetch.ts";
 import { availableStates, type ReadySceneRecord } from "../../feed/scene-records.ts";
-import { readResource } from "../../reads/share-client.ts";
 import { httpUrl } from "../../reads/share-locator.ts";
 import {
   bindLoadedRoomIdentity,
   captureLoadedRoomIdentity,
 } from "../../room-files/loaded-room-identity.ts";
 import { openingAssets } from "../../room-files/opening-assets.ts";
+import { readRoomDocument } from "../../room-files/room-document.ts";
 import type { BakedRoomManifest, TextureBindings } from "../../room-files/room-manifest.ts";
 import { releaseRoomTextures, warmRoom } from "../../room-files/room-warmup.ts";
 import type { SceneResult } from "../../room-files/scene-result.ts";
@@ -108,18 +108,19 @@ export function createRoomDownload(
 
   async function readDocuments(load: RoomLoad, result: SceneResult): Promise<RoomFiles> {
     const options = { signal: load.signal };
-    const [metadata, bindings] = await Promise.all([
-      readResource(result.manifest_url, options),
-      result.bindings_url ? readResource(bindingsUrl(result.bindings_url), options) : undefined,
-    ]);
-    const files = {
-      metadata: metadata as BakedRoomManifest,
-      bindings: bindings as TextureBindings | undefined,
-      result,
-    };
-    if (!lightingStops(availableStates(files.metadata, result)).length)
+    const readManifest = (body: unknown) => {
+      const manifest = body as BakedRoomManifest;
+      if (lightingStops(availableStates(manifest, result)).length) return manifest;
       throw displayError("空间没有可用光照状态");
-    return files;
+    };
+    const readBindings = (body: unknown) => body as TextureBindings;
+    const [metadata, bindings] = await Promise.all([
+      readRoomDocument(result.manifest_url, readManifest, options),
+      result.bindings_url
+        ? readRoomDocument(bindingsUrl(result.bindings_url), readBindings, options)
+        : undefined,
+    ]);
+    return { metadata, bindings, result };
   }
 
   async function readFirstLight(
