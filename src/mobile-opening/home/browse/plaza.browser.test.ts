@@ -63,6 +63,14 @@ test("an entry counts once the room is there, and a broken one stops its load", 
   expect(await hooks.onEnter({ ...room!, id: "c" }, entry.signal, () => {})).toBe(false);
 });
 
+test("the room that the visitor came from is entered as a whole", async () => {
+  const { home, hooks } = startPlaza();
+  Object.assign(home.state.view, { overviewZoom: 0.9 });
+  const { signal } = new AbortController();
+  expect(await hooks.onEnter(home.state.list.rooms[0]!, signal, () => {})).toBe(true);
+  expect(home.state.view.zoom).toBe(0.9);
+});
+
 test("a cast that came while the plaza still covered its room is admitted when it closes", () => {
   const { home, hooks } = startPlaza();
   const resumeCast = vi.fn();

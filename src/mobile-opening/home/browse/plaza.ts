@@ -23,7 +23,7 @@ import {
 } from "../guards.ts";
 import type { Home } from "../home.ts";
 import type { PlazaOperations, ReportProgress } from "../operations.ts";
-import { DEFAULT_OPENING_ZOOM, type PlazaState } from "../state.ts";
+import type { PlazaState } from "../state.ts";
 
 declare global {
   var MARQUIL_LOCATION_DISCOVERY_BRIDGE: LocationDiscoveryBridge | undefined;
@@ -170,7 +170,8 @@ export function createPlaza(
       ops.setRoomList({ index, socialEntry: "plaza_grid" });
       ops.restoreRoomView({
         ...state.view,
-        zoom: DEFAULT_OPENING_ZOOM,
+        // A room that still stands in the scene isn't measured again.
+        zoom: state.view.overviewZoom,
         focusReturnView: undefined,
       });
       await ops.showRoom(onProgress);
