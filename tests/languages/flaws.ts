@@ -6,7 +6,7 @@ function findMisfits(usersTexts: string[]): string[] {
   const SLACK_PX = 2;
   /** What lies over, or scrolls under, something else by design. */
   const LAYERS = "dialog, [role=dialog], .npc-card, .hex-plaza, #commentsScroll, .sample-rooms";
-  const SIDEWAYS = ".hex-filters";
+  const SIDEWAYS = ".hex-filters, .ambient-companion-controls";
   const modal = [...document.querySelectorAll(":modal")].at(-1);
   const walker = document.createTreeWalker(modal ?? document.body, NodeFilter.SHOW_TEXT);
   const seen: { words: string; element: Element; lines: DOMRect[] }[] = [];
@@ -42,6 +42,18 @@ function findMisfits(usersTexts: string[]): string[] {
   const overlap = (a: DOMRect, b: DOMRect) =>
     Math.min(a.right, b.right) - Math.max(a.left, b.left) > SLACK_PX &&
     Math.min(a.bottom, b.bottom) - Math.max(a.top, b.top) > Math.min(a.height, b.height) / 2;
+
+  const pen = document.createElement("canvas").getContext("2d")!;
+  function isPlaceholderCut(input: HTMLInputElement): boolean {
+    const { font, paddingLeft, paddingRight } = getComputedStyle(input);
+    pen.font = font;
+    const padding = Number.parseFloat(paddingLeft) + Number.parseFloat(paddingRight);
+    return pen.measureText(input.placeholder).width > input.clientWidth - padding;
+  }
+
+  for (const input of document.querySelectorAll<HTMLInputElement>("input[placeholder]")) {
+    if (isInSight(input) && isPlaceholderCut(input)) found.push(`clipped: ${input.placeholder}`);
+  }
 
   for (let node = walker.nextNode(); node; node = walker.nextNode()) {
     const [words, element] = [node.textContent!.trim(), node.parentElement!];

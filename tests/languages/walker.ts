@@ -3,7 +3,8 @@ import { SHELL_LOCALE_KEY } from "../../src/localization/shell-display-locale.ts
 import type { TestSite, VisitOptions } from "../harness/built-site.ts";
 import { barriers, misfits, strayChinese } from "./flaws.ts";
 
-const LOCALES = ["de-DE", "th-TH", "ja-JP"];
+const GERMAN = "de-DE";
+const LOCALES = [GERMAN, "th-TH", "ja-JP"];
 /** The other rules find the same in every language. */
 const RULES_OF_WORDING = ["label-content-name-mismatch"];
 const PATIENCE_MS = 120_000;
@@ -17,6 +18,8 @@ export interface Walker {
   visit(path: string, options?: VisitOptions): Promise<Page>;
   /** Waits for `shown`, and examines the screen in every language. */
   look(page: Page, screen: string, shown: string): Promise<void>;
+  /** The same in German alone, for what differs in colour or state and not in its words. */
+  glance(page: Page, screen: string, shown: string): Promise<void>;
 }
 
 export interface Findings {
@@ -72,24 +75,27 @@ export function createWalker(site: TestSite, findings: Findings): Walker {
     await page.addInitScript(drawNothing);
   }
 
+  async function examine(page: Page, screen: string, shown: string, locales: string[]) {
+    const target = page.locator(shown).first();
+    await target.waitFor();
+    for (const locale of locales) {
+      await speak(page, locale);
+      const flaws = await misfits(page, usersTexts);
+      // Japanese shares its characters; a text without a message shows in the other two as well.
+      if (locale !== "ja-JP") flaws.push(...(await strayChinese(page, usersTexts)));
+      await findings.picture?.(page, `${screen}-${locale}`);
+      flaws.push(...(await barriers(page, locale === GERMAN ? undefined : RULES_OF_WORDING)));
+      if (!(await target.isVisible())) flaws.push("gone before it was examined");
+      for (const flaw of flaws) findings.flaw(`${screen}, ${locale}, ${flaw}`);
+    }
+    await speak(page, GERMAN);
+  }
+
   return {
     site,
     visit: (path, options) =>
-      site.visit(path, { locale: LOCALES[0], savesData: true, before: prepare, ...options }),
-    async look(page, screen, shown) {
-      const target = page.locator(shown).first();
-      await target.waitFor();
-      for (const locale of LOCALES) {
-        await speak(page, locale);
-        const flaws = await misfits(page, usersTexts);
-        // Japanese shares its characters; a text without a message shows in the other two as well.
-        if (locale !== "ja-JP") flaws.push(...(await strayChinese(page, usersTexts)));
-        await findings.picture?.(page, `${screen}-${locale}`);
-        flaws.push(...(await barriers(page, locale === LOCALES[0] ? undefined : RULES_OF_WORDING)));
-        if (!(await target.isVisible())) flaws.push("gone before it was examined");
-        for (const flaw of flaws) findings.flaw(`${screen}, ${locale}, ${flaw}`);
-      }
-      await speak(page, LOCALES[0]);
-    },
+      site.visit(path, { locale: GERMAN, savesData: true, before: prepare, ...options }),
+    look: (page, screen, shown) => examine(page, screen, shown, LOCALES),
+    glance: (page, screen, shown) => examine(page, screen, shown, [GERMAN]),
   };
 }

@@ -13,6 +13,12 @@ const named = (source: string) =>
 const firstRoom = ({ site, visit }: Walker) =>
   visit(`/app/?room=${site.world.rows[0].public_share_id}`);
 
+const signIn = (page: Page) =>
+  page.evaluate(() => {
+    localStorage.setItem("sample-account", "signed-in");
+    dispatchEvent(new StorageEvent("storage", { key: "sample-account" }));
+  });
+
 async function startAndPlanet({ visit, look }: Walker) {
   const page = await visit("/app/", { withStartup: true, onPlanet: true });
   await look(page, "sign-in", "dialog.mobile-login-sheet");
@@ -32,10 +38,7 @@ async function startAndPlanet({ visit, look }: Walker) {
   await look(page, "search-results", ".hex-search-result");
   await click(page, ".hex-search-result");
   await look(page, "gallery", ".hex-enter");
-  await page.evaluate(() => {
-    localStorage.setItem("sample-account", "signed-in");
-    dispatchEvent(new StorageEvent("storage", { key: "sample-account" }));
-  });
+  await signIn(page);
   await click(page, ".hex-nearby");
   await look(page, "nearby", ".hex-nearby-person");
 }
@@ -45,6 +48,10 @@ async function aroundTheRoom({ site, visit, look }: Walker) {
   await look(page, "room", '#viewport[data-load-state="ready"]');
   await click(page, "#commentsToggle");
   await look(page, "comments", '#commentsList[aria-busy="false"]');
+  await signIn(page);
+  await page.locator("#commentText").fill("Hello");
+  await click(page, "#sendComment");
+  await look(page, "own-comment", named("删除"));
   await click(page, "#closeComments");
   await page.evaluate(() => {
     navigator.clipboard.writeText = () => Promise.reject(new Error("denied"));
@@ -64,6 +71,18 @@ async function aroundTheRoom({ site, visit, look }: Walker) {
   await look(page, "author", ".sample-rooms button");
 }
 
+/** Ink and surfaces change with the light. */
+async function byNight({ glance }: Walker, page: Page) {
+  await click(page, '[data-time="2"]');
+  await page.locator('html[data-theme="night"]').waitFor({ state: "attached" });
+  await glance(page, "room-by-night", "#viewport");
+  await click(page, "#commentsToggle");
+  await glance(page, "comments-by-night", '#commentsList[aria-busy="false"]');
+  await click(page, "#closeComments");
+  await page.locator("#viewport").press("Enter");
+  await glance(page, "resident-card-by-night", ".npc-card");
+}
+
 async function residentAndPet(walker: Walker) {
   const { look } = walker;
   const page = await firstRoom(walker);
@@ -76,6 +95,11 @@ async function residentAndPet(walker: Walker) {
   await click(page, named("舞蹈"));
   await look(page, "dances", ".home-dance-songs button");
   await page.keyboard.press("Escape");
+  await page.locator("#viewport").press("Enter");
+  await click(page, named("陪伴"));
+  await look(page, "company", ".ambient-companion-controls button");
+  await click(page, ".ambient-exit");
+  await page.locator(".phone:not(.screensaver-active)").waitFor();
   await page.evaluate(() => {
     const detail = { kind: "pet", id: "red-deer-husky" };
     dispatchEvent(new CustomEvent("marquil:interact-companion", { detail }));
@@ -83,6 +107,8 @@ async function residentAndPet(walker: Walker) {
   await look(page, "pet-card", ".npc-card");
   await click(page, named("动作"));
   await look(page, "pet-drawer", ".npc-drawer");
+  await click(page, ".npc-close");
+  await byNight(walker, page);
 }
 
 async function failures({ site, visit, look }: Walker) {

@@ -1,5 +1,7 @@
+import { readDisplayLocale } from "../../../every-page/mobile-display-format.ts";
 import { onPageEvent } from "../../../lib/page-events.ts";
 import { deviceStorage } from "../../../lib/storage.ts";
+import { bindText } from "../../../localization/display-bindings.ts";
 import { type CommentRow, sharedCommentsUnavailable } from "../../social/comments/comment-rows.ts";
 import { ambientActive, phoneInert, plazaActive } from "../guards.ts";
 import type { Home } from "../home.ts";
@@ -42,8 +44,10 @@ export function createComments(
   function renderCommunity() {
     const room = state.list.current;
     const total = room?.publicationId ? (room.commentCount ?? 0) : localRows().length;
+    const shown = () =>
+      sharedCommentsUnavailable(room) ? "—" : total.toLocaleString(readDisplayLocale());
     for (const element of document.querySelectorAll("#commentCount, #commentsTotal"))
-      element.textContent = sharedCommentsUnavailable(room) ? "—" : String(total);
+      bindText(element, shown);
     sheet?.render();
   }
 

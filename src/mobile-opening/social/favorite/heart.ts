@@ -1,7 +1,7 @@
 /** The heart's state, which both ways of liking a room write, and how the button shows it. */
 import { readDisplayLocale } from "../../../every-page/mobile-display-format.ts";
 import type { FavoriteState, FavoriteTarget } from "../../../lib/page-events.ts";
-import { bindAttribute, literalText } from "../../../localization/display-bindings.ts";
+import { bindAttribute, bindText } from "../../../localization/display-bindings.ts";
 import { setUiAttribute, ui } from "../../../localization/ui-text.ts";
 import { previewFavoriteCount } from "../../feed/order/room-curation.ts";
 import { isCount, type RoomEntry } from "../../feed/plaza-rooms.ts";
@@ -85,7 +85,8 @@ export function drawHeart(heart: Heart): void {
   const room = heart.getCurrentRoom();
   const likes = room && previewFavoriteCount(room);
   const counted = room?.publicationId ? "{p0}次喜欢" : "{p0}次喜欢（社区预览）";
-  const countLabel = () => (isCount(likes) ? ui(counted, { p0: likes }) : ui("喜欢总数未知"));
+  const total = () => (isCount(likes) ? likes.toLocaleString(readDisplayLocale()) : undefined);
+  const countLabel = () => (total() ? ui(counted, { p0: total()! }) : ui("喜欢总数未知"));
   const label = labelOf(heart);
   button.dataset.favoriteState = phase;
   setBusy(heart, BUSY.includes(phase));
@@ -93,6 +94,6 @@ export function drawHeart(heart: Heart): void {
   button.ariaPressed = String(value === true);
   bindAttribute(button, "aria-label", () => `${ui(label)} · ${countLabel()}`);
   setUiAttribute(button, "title", titleOf(heart));
-  literalText(count, isCount(likes) ? likes.toLocaleString(readDisplayLocale()) : "—");
+  bindText(count, () => total() ?? "—");
   bindAttribute(count, "aria-label", countLabel);
 }
