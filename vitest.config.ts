@@ -9,6 +9,8 @@ export default defineConfig({
     // A busy machine may take its time; what never comes still fails.
     expect: { poll: { timeout: 10_000 } },
     testTimeout: 30_000,
+    // Vitest reads this one here and nowhere else.
+    browser: { connectTimeout: 300_000 },
     projects: [
       {
         extends: true,
