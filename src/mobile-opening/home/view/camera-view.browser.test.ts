@@ -104,6 +104,18 @@ test.each([true, false])(
   },
 );
 
+test("a room that is lost on the way to the planet leaves the home button free", async () => {
+  const { home, ops, plaza } = showRoom();
+  const { homeNav, viewport } = home.elements;
+  ops.startGestures();
+  homeNav.click();
+  viewport.dataset.loadState = "error";
+  await expect.poll(() => homeNav.ariaBusy).toBe(null);
+  viewport.dataset.loadState = "ready";
+  homeNav.click();
+  await expect.poll(() => plaza.open).toHaveBeenCalled();
+});
+
 test("any other press ends the way to the planet", () => {
   const { home, ops, plaza } = showRoom();
   ops.startGestures();

@@ -187,6 +187,7 @@ export function createCameraView(
       maxZoom: MAX_ZOOM,
       allowSceneHotspots: true,
       canInteract: () => canInteractWithModel(home),
+      onReset: cancelPlanetShortcut,
       onDoubleTap: toggleFocusView,
       onImmediateTap: (tap) =>
         peers.presence?.interactActorAt(tap, () => ops.playTap("scene")) === true,

@@ -41,6 +41,8 @@ export interface ModelGesturesOptions {
   onImmediateTap?(position: TapPosition): boolean;
   /** Controller settings that depend on the view, mostly pan limits. */
   panOptions?(view: OrbitView): Partial<OrbitSettings>;
+  /** Every gesture and motion has ended, wherever it was. */
+  onReset?(): void;
   /** False blocks gestures and ends running ones. */
   canInteract?(): boolean;
   /** False refuses a contact or a wheel step. */
@@ -145,6 +147,7 @@ export function bindModelGestures(
     onDoubleTap,
     onTap,
     onImmediateTap,
+    onReset,
     panOptions = () => ({ panLimitX: 0, panLimitY: 0 }),
     canInteract = () => true,
     canStart = () => true,
@@ -242,6 +245,7 @@ export function bindModelGestures(
     contacts.clear();
     synchronise();
     forgotten.forEach(releaseCapture);
+    onReset?.();
   }
 
   function nextFrame() {
