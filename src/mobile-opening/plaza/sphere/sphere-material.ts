@@ -44,6 +44,14 @@ vec3 dustLook(float phase, float pulse) {
 
 void main() {
   float kind = aMeta.x, heat = aMeta.y, phase = aMeta.z;
+  vec3 centre = mat3(modelMatrix) * aCenter;
+  vec3 toEye = cameraPosition - centre;
+  // Halos show on the near side only. Those well behind the edge are put outside the view.
+  if (kind > 1.5 && kind < 2.5 && dot(centre, normalize(toEye)) < -0.2) {
+    gl_Position = vec4(2.0, 2.0, 2.0, 1.0);
+    return;
+  }
+
   float wave = 0.5 + 0.5 * sin(TURN * (uTime / (3.0 + 2.0 * phase) + phase));
   float pulse = mix(0.5, wave, uMotion);
   // A photograph that is to show at once arrived a fade ago, which at the start is before zero.
@@ -67,26 +75,22 @@ void main() {
   }
   // One draw call paints in cell order, which would lay far islands over near ones. So depth has
   // two layers: whole photographs in front, and all that is seen through at exactly zero.
-  vec3 centre = mat3(modelMatrix) * aCenter;
-  bool near = dot(centre, cameraPosition - centre) > 0.0 && uFlatten * uMapActive < 0.35;
+  bool near = dot(centre, toEye) > 0.0 && uFlatten * uMapActive < 0.35;
   bool solid = mapOpacity >= 0.0 || (kind < 1.5 && near && reveal * aLife > 0.6);
   float layer = mapOpacity >= 0.0 ? 0.5 : 0.1;
   gl_Position.z = solid ? -(layer + 0.3 * phase) * gl_Position.w : 0.0;
 
   vec3 outward = normalize(mat3(modelMatrix) * normal);
-  float cosine = dot(outward, normalize(cameraPosition - world.xyz));
+  float cosine = dot(outward, normalize(cameraPosition - world.xyz)), facing = abs(cosine);
   vec3 look = kind < 1.5
     ? photographLook(heat, pulse, arrival)
     : kind < 2.5 ? haloLook(heat, pulse, arrival) : dustLook(phase, pulse);
-  if (kind < 2.5) look.yz *= reveal * aLife;
+  if (kind < 1.5) look.z *= 0.86 + 0.14 * facing;
+  look.yz *= kind < 2.5 ? reveal * aLife : sqrt(facing);
   if (mapOpacity < 0.0) look.yz *= 1.0 - uMapActive * smoothstep(0.0, 0.7, uFlatten);
-  vTint = aTint;
+  vTint = kind < 2.5 ? aTint : vec3(0.45, 0.72, 0.62);
   vShape = vec4(kind, aMeta.w, cosine, 1.10 + 0.20 * max(dot(outward, TO_LIGHT), 0.0));
   vLook = vec4(look, mapOpacity);
-
-  // Halos show on the near side only. Those well behind the edge are put outside the view.
-  bool isBehind = dot(centre, normalize(cameraPosition - centre)) < -0.2;
-  if (kind > 1.5 && kind < 2.5 && isBehind) gl_Position = vec4(2.0, 2.0, 2.0, 1.0);
 }`;
 
 const FRAGMENT = /* glsl */ `
@@ -95,20 +99,20 @@ uniform sampler2D uAtlas;
 uniform float uMapHandoff;
 
 void main() {
-  float kind = vShape.x, edge = vShape.y, facing = abs(vShape.z);
+  float kind = vShape.x, edge = vShape.y;
   bool front = vShape.z > 0.0;
-  vec3 photo = texture2D(uAtlas, vUv).rgb;
-
+  vec3 photo = vec3(0.0);
   vec4 color = vec4(vTint * vLook.x, front ? vLook.y : vLook.z);
   if (kind > 2.5) {
-    color.rgb = vec3(0.45, 0.72, 0.62);
-    color.a *= (1.0 - smoothstep(0.0, 1.0, length(vUv))) * sqrt(facing);
+    color.a *= 1.0 - smoothstep(0.0, 1.0, length(vUv));
   } else if (kind > 1.5) {
     color.a *= pow(clamp(edge, 0.0, 1.0), 1.6);
-  } else if (front) {
-    color.rgb = mix(photo * vShape.w, color.rgb, 0.78 * (1.0 - smoothstep(0.0, 0.045, edge)));
   } else {
-    color = vec4(0.55 * photo + 0.018 * vTint, color.a * (0.86 + 0.14 * facing));
+    // Reading the atlas is the dearest part, so halos and dust don't. It has no other level.
+    photo = textureLod(uAtlas, vUv, 0.0).rgb;
+    color.rgb = front
+      ? mix(photo * vShape.w, color.rgb, 0.78 * (1.0 - smoothstep(0.0, 0.045, edge)))
+      : 0.55 * photo + 0.018 * vTint;
   }
 
   float onMap = vLook.w >= 0.0 ? uFlatten : 0.0;
