@@ -1,3 +1,4 @@
+import { abortableDelay } from "../../../lib/abort.ts";
 import type { MotionDefinition } from "../../../lib/game/motion/motion-definition.ts";
 import { displayError } from "../../../localization/shell-display-locale.ts";
 import { roamUrl } from "../roam-assets.ts";
@@ -7,6 +8,8 @@ export type DanceRuntime = typeof import("./dance-runtime.ts");
 
 export const NOT_READY = "舞蹈尚未就绪";
 const VOLUME = 0.65;
+/** Without a speaker, or a gesture, a browser never answers whether the sound may start. */
+const WAKING_MS = 1500;
 
 /** A dance's sound: an audio context of its own, a player for recordings and one for scores. */
 export function createDanceMusic(
@@ -26,7 +29,7 @@ export function createDanceMusic(
   const resume = async () => context?.resume().catch(() => {});
 
   return {
-    /** Call it inside the visitor's tap, before any wait. */
+    /** Call it inside the visitor's tap, before any wait. Resolves even when the sound stays asleep. */
     wake(): Promise<void> {
       if (Context && !context) {
         context = new Context();
@@ -35,7 +38,7 @@ export function createDanceMusic(
         context.onstatechange = () => context?.state === "running" || onInterrupted();
       }
       adjustVolume();
-      return resume();
+      return Promise.race([resume(), abortableDelay(WAKING_MS)]);
     },
     equip({ DanceRecording, DanceScore }: DanceRuntime) {
       if (!context) return;

@@ -132,19 +132,13 @@ test("a preparation that the host cancels ends without a message, and gives the 
   expect([await choice, session.state, home.music]).toEqual([false, null, true]);
 });
 
-test("a choice whose sound waits for a gesture goes on at the next touch", async () => {
-  const waiting: (() => void)[] = [];
-  let touched = false;
+test("a dance begins without sound that can't start, and asks for it at every touch", async () => {
+  const resume = vi.fn(() => new Promise<void>(() => {}));
   class Locked extends AudioContext {
     override get state() {
       return "suspended" as const;
     }
-    override resume() {
-      return new Promise<void>((resolve) => {
-        waiting.push(resolve);
-        if (touched) for (const resumed of waiting) resumed();
-      });
-    }
+    override resume = resume;
   }
   class Silent {
     prepare() {}
@@ -155,12 +149,12 @@ test("a choice whose sound waits for a gesture goes on at the next touch", async
   const loadRuntime = async () => ({ DanceRecording: Silent, DanceScore: Silent }) as never;
   const { picker, frames, songs, session } = stage({ Context: Locked, loadRuntime });
   void picker.danceInline(songs[0].id);
-  await frames(3);
-  expect(session.state).toBeNull();
-  // As when the audio is interrupted: this try has no gesture either.
-  picker.unlock();
-  touched = true;
+  const danced = async () => {
+    await frames(1);
+    return session.state?.id;
+  };
+  await expect.poll(danced, { timeout: 10_000 }).toBe(songs[0].id);
+  const tries = resume.mock.calls.length;
   document.querySelector("nav")!.dispatchEvent(new PointerEvent("pointerdown"));
-  await frames(3);
-  expect(session.state?.id).toBe(songs[0].id);
+  expect(resume).toHaveBeenCalledTimes(tries + 1);
 });
