@@ -12,11 +12,15 @@ import { type Catalogs, readCatalogs, translations } from "./localization/catalo
 import { type InlineKind, renderPage } from "./page-template.ts";
 import { openingStyles, type SitePage } from "./site.ts";
 
-/**
- * Builds pages from their templates; what several pages hold is built once. `openingScripts` is
- * what the opening page asks for at once, as paths from the site's root.
- */
-export function createPageBuilder(openingScripts: readonly string[], settings: BundleSettings) {
+/** The scripts that the opening page asks for at once, as paths from the site's root. */
+export interface PreloadedScripts {
+  first: readonly string[];
+  /** Large, and needed only later: they must not take the line from the first. */
+  rest: readonly string[];
+}
+
+/** Builds pages from their templates; what several pages hold is built once. */
+export function createPageBuilder(scripts: PreloadedScripts, settings: BundleSettings) {
   const inlined = new Map<string, Promise<string>>();
   const catalogs = readCatalogs();
 
@@ -32,7 +36,7 @@ export function createPageBuilder(openingScripts: readonly string[], settings: B
       variant: page.variant,
       base: page.base && `/${page.base}`,
       locale: page.locale,
-      preloads: preloads(openingScripts, folder, settings),
+      preloads: preloads(scripts, folder, settings),
       readMarkup: read,
       writeMessage: (key) => messageMarkup(catalogs, key, page.locale),
       buildInline(kind, path) {
@@ -55,13 +59,21 @@ function messageMarkup(catalogs: Catalogs, key: string, only?: string): string {
 }
 
 /** Names what the page needs first, and the store that its first room's files will come from. */
-function preloads(scripts: readonly string[], folder: string, { origins }: BundleSettings): string {
+function preloads(
+  { first, rest }: PreloadedScripts,
+  folder: string,
+  { origins }: BundleSettings,
+): string {
   const { cnModelStore } = { ...deploymentOrigins, ...origins };
   const store = `<link rel="preconnect" href="${cnModelStore}" crossorigin>`;
   const styles = `<link rel="preload" as="style" href="./${posix.basename(openingStyles.output)}">`;
-  const links = scripts.map((script) => {
+  const link = (script: string, priority = "") => {
     const href = posix.relative(folder, script);
-    return `<link rel="modulepreload" href="${href.startsWith(".") ? href : `./${href}`}">`;
-  });
+    return `<link rel="modulepreload"${priority} href="${href.startsWith(".") ? href : `./${href}`}">`;
+  };
+  const links = [
+    ...first.map((script) => link(script)),
+    ...rest.map((script) => link(script, ' fetchpriority="low"')),
+  ];
   return [store, styles, ...links].join("\n    ");
 }

@@ -13,7 +13,14 @@ import {
 } from "./bundle.ts";
 import { readDecoderFiles } from "./decoders.ts";
 import { optionalAssetPolicy } from "./optional-assets.ts";
-import { classicScripts, moduleScripts, openingStyles, pages, presenceDelivery } from "./site.ts";
+import {
+  classicScripts,
+  filmScripts,
+  moduleScripts,
+  openingStyles,
+  pages,
+  presenceDelivery,
+} from "./site.ts";
 
 export interface SiteOptions extends BundleSettings {
   /**
@@ -45,8 +52,13 @@ export async function buildSite(options: SiteOptions = {}): Promise<BuiltSite> {
   const pinned = options.constants?.__OPTIONAL_ASSETS__ as OptionalAssetRelease | undefined;
   if (pinned) files.set("optional-asset-policy.json", JSON.stringify(optionalAssetPolicy(pinned)));
 
-  const openingScripts = withImports(modules, outputs.filter(isOpeningScript));
-  const buildPage = createPageBuilder(openingScripts, options);
+  const forFilm = withImports(modules, filmScripts);
+  const forRoom = withImports(modules, outputs.filter(isOpeningScript));
+  const openingScripts = [...new Set([...forFilm, ...forRoom])];
+  const buildPage = createPageBuilder(
+    { first: forFilm, rest: openingScripts.slice(forFilm.length) },
+    options,
+  );
   for (const [output, page] of Object.entries(pages)) {
     files.set(output, await buildPage(output, page));
   }

@@ -108,7 +108,12 @@ export function bundleModules(
             assetFileNames: `${folder}/[name]-[hash][extname]`,
             // The page's import map offers the library to others under its real names.
             minifyInternalExports: false,
-            codeSplitting: { groups: [{ name: "three", test: firstUsedOfThree }] },
+            codeSplitting: {
+              groups: [
+                { name: "three", test: firstUsedOfThree },
+                { name: "ground", test: ground, tags: ["$initial"] },
+              ],
+            },
           },
         },
       },
@@ -164,6 +169,9 @@ export async function bundleInlineModule(
   // WebKit resolves an inline module's relative import against the page's address, not its `<base>`.
   return codeOf(script).replace(RELATIVE_IMPORT, "import(new URL($1,document.baseURI).href)");
 }
+
+/** The small tools that all scripts of the opening page share, in one file. */
+const ground = /\/src\/(lib\/[\w-]+\.ts|localization|distribution|every-page|branding)/;
 
 /** All of the 3D library but what plays animations, which comes with the first figure. */
 const firstUsedOfThree =

@@ -20,6 +20,13 @@ export const moduleScripts: Record<string, string> = {
   "assets/opening-shell.js": "sample-world/account-shell/opening-shell.ts",
 };
 
+/** What the launch film needs; the page's other scripts may arrive while it plays. */
+export const filmScripts = [
+  "mobile-i18n.js",
+  "mobile-opening/opening-viewport.js",
+  "mobile-opening/startup-entry-delivery.js",
+];
+
 /** Plain scripts at fixed addresses, so that a server can put its own in their place. */
 export const classicScripts: Record<string, string> = {
   "mobile-opening/runtime-config.js": "src/mobile-opening/boot/runtime-config.ts",

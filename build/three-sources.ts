@@ -12,10 +12,15 @@ export const threeSources: Plugin = {
     if (id !== "three") return undefined;
     return this.resolve("three/src/Three.js", importer, { skipSelf: true });
   },
-  load: (id) => leftOut[id.split("/three/src/")[1]],
+  load: (id) => (UNUSED_SHADERS.test(id) ? noShader : leftOut[id.split("/three/src/")[1]]),
   transform: (code, id) =>
     id.endsWith(".glsl.js") ? { code: likeBuilt(code), map: null } : undefined,
 };
+
+/** Of materials that nothing is made of here; a first one would fail to compile. */
+const UNUSED_SHADERS =
+  /\/ShaderLib\/(background|backgroundCube|cube|equirect|meshlambert|meshmatcap|meshnormal|meshphong|meshtoon|shadow|sprite|vsm)\.glsl/;
+const noShader = 'export const vertex = "", fragment = "";';
 
 /** Path in the library → what the renderer asks of that file while the feature isn't used. */
 const leftOut: Record<string, string> = {
@@ -42,6 +47,13 @@ export class WebGLEnvironments {
   dispose() {}
 }`,
   "extras/BackgroundBlurGenerator.js": "export class BackgroundBlurGenerator {}",
+  /** Pictures of more than eight bits a channel, and effects over the whole picture. */
+  "renderers/webgl/WebGLOutput.js": "export class WebGLOutput {}",
+  /** Settings that several programs share in one buffer. */
+  "renderers/webgl/WebGLUniformsGroups.js": `
+export class WebGLUniformsGroups {
+  dispose() {}
+}`,
 };
 
 /**

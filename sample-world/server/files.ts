@@ -1,5 +1,7 @@
+import { createHash } from "node:crypto";
 import { readFile } from "node:fs/promises";
 import { extname, join, normalize, sep } from "node:path";
+import { gzipSync } from "node:zlib";
 
 const types: Record<string, string> = {
   ".css": "text/css; charset=utf-8",
@@ -71,4 +73,30 @@ export function fileResponse(
     status: 206,
     headers: { ...headers, "content-range": `bytes ${first}-${last}/${size}` },
   });
+}
+
+/** Tag of a text's content → the text, compressed. */
+const compressed = new Map<string, Uint8Array<ArrayBuffer>>();
+const isText = (name: string) => /^text|json|svg/.test(contentType(name));
+
+/**
+ * A file of the site as a delivery network sends it: texts compressed, and nothing at all when the
+ * browser has it already.
+ */
+export function pageFileResponse(
+  request: Request,
+  name: string,
+  bytes: Uint8Array<ArrayBuffer>,
+): Response {
+  const etag = `"${createHash("sha1").update(bytes).digest("base64url")}"`;
+  if (request.headers.get("if-none-match") === etag) return new Response(null, { status: 304 });
+  const zips = request.headers.get("accept-encoding")?.includes("gzip");
+  if (!zips || !isText(name)) {
+    const response = fileResponse(request, name, bytes);
+    response.headers.set("etag", etag);
+    return response;
+  }
+  if (!compressed.has(etag)) compressed.set(etag, new Uint8Array(gzipSync(bytes)));
+  const headers = { "content-type": contentType(name), "content-encoding": "gzip", etag };
+  return new Response(compressed.get(etag), { headers });
 }

@@ -13,7 +13,7 @@ import { selfSignedCertificate } from "./certificate.ts";
 import { packageReleases, sceneCatalog, startupArt, weather } from "./content.ts";
 import { faultyAnswer, preflight, readRequest, send } from "./exchange.ts";
 import { createFaults, type FaultSwitches } from "./faults.ts";
-import { fileResponse, findFile } from "./files.ts";
+import { fileResponse, findFile, pageFileResponse } from "./files.ts";
 import { inLanguageOf } from "./language.ts";
 import { localOrigins } from "./origins.ts";
 import { pinnedFiles } from "./pinned-files.ts";
@@ -209,7 +209,7 @@ function siteFiles(
         socialFile(path, world, origins.cnModelStore) ?? new Response("Not found", { status: 404 })
       );
     if (!pathname.endsWith("/runtime-config.js")) {
-      return fileResponse(request, file.name, file.bytes);
+      return pageFileResponse(request, file.name, file.bytes);
     }
     const settings = `\nglobalThis.MARQUIL_WEATHER_ENDPOINT=${weatherEndpoint};\n`;
     const script = Buffer.concat([file.bytes, Buffer.from(settings)]);

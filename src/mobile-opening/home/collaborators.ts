@@ -1,7 +1,6 @@
 /** Everybody outside this folder whom the home screen creates. */
 
 import { createSceneScreensaver } from "../ambience/ambient-mode/scene-screensaver.ts";
-import { createMusicSheet } from "../ambience/music-sheet/music-sheet.ts";
 import { createRoomMusicSelection } from "../ambience/music-sheet/room-music.ts";
 import { createSceneClock, renderSceneTime } from "../ambience/scene-clock.ts";
 import { bindApprovedControls } from "../ambience/sound/approved-controls.ts";
@@ -18,12 +17,10 @@ import { createRoomInteractions } from "../furniture/room-interactions.ts";
 import { createSceneTransitionCovers } from "../furniture/scene-transition-covers.ts";
 import { createHexPlaza } from "../plaza/hex-plaza.ts";
 import { createHomeLocationFeed } from "../plaza/places/home-location.ts";
-import { createLocationDiscoveryBridge } from "../plaza/places/location-discovery.ts";
 import { createPlanetLaunch } from "../plaza/planet-launch.ts";
 import { createCompanionFocusHandoff } from "../presence/companion-focus-handoff.ts";
 import { createHomeDance } from "../presence/home-dance.ts";
 import { createPresenceStartupPrefetch } from "../presence/presence-startup-prefetch.ts";
-import { createAuthorProfile } from "../social/authors/author-profile.ts";
 import { createAuthorSpaceScope } from "../social/authors/author-space-scope.ts";
 import { createCommentStore } from "../social/comments/comment-store.ts";
 import { createOpeningFavorite } from "../social/favorite/opening-favorite.ts";
@@ -34,7 +31,6 @@ import { observeSocial, socialId } from "../social/social-observation.ts";
 export const collaborators = {
   acquireLoadingAudio,
   bindApprovedControls,
-  createAuthorProfile,
   createAuthorSpaceScope,
   createCommentStore,
   createCompanionFocusHandoff,
@@ -43,8 +39,6 @@ export const collaborators = {
   createHexPlaza,
   createHomeDance,
   createHomeLocationFeed,
-  createLocationDiscoveryBridge,
-  createMusicSheet,
   createOpeningAudioLifecycle,
   createOpeningFavorite,
   createOpeningRoamDispatch,
@@ -61,6 +55,9 @@ export const collaborators = {
   createTimeSnap,
   createWeatherPanel,
   createWeatherService,
+  importAuthorProfile: () => import("../social/authors/author-profile.ts"),
+  importDiscovery: () => import("../plaza/places/discovery.ts"),
+  importMusicSheet: () => import("../ambience/music-sheet/music-sheet.ts"),
   /** The resident's code is large and comes after the first room. */
   importPresence: () => import("../presence/room-presence.ts"),
   observeSocial,

@@ -23,6 +23,9 @@ export const furnitureBusy = (home: Home) => home.peers.furniture?.busy === true
 export const furnitureHasCamera = (home: Home) => home.peers.furniture?.hasCameraOwner === true;
 export const feedBusy = (home: Home) => home.peers.feed?.busy() === true;
 export const phoneInert = (home: Home) => home.elements.phone.inert;
+/** Something stands before the room, so that a sheet must not open over it. */
+export const roomCovered = (home: Home) =>
+  phoneInert(home) || plazaActive(home) || ambientActive(home);
 export const commentsOpen = (home: Home) => home.elements.commentsDialog.open;
 /** The general dialog or the companion's. */
 export const dialogOpen = (home: Home) =>

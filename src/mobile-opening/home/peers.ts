@@ -3,6 +3,7 @@
  * that can't have it, it is either absent or an idle form stands in its place. Such a form is also the
  * list of what the home may ask of it: any other member is a type error.
  */
+import type { MusicSheet } from "../ambience/music-sheet/music-sheet.ts";
 import { currentSceneTime } from "../ambience/scene-clock.ts";
 import type { createOpeningCatalog } from "../feed/opening/opening-catalog.ts";
 import type { createRoomExposure } from "../feed/order/room-exposure.ts";
@@ -15,6 +16,7 @@ import type { createDrawingBufferOwner } from "../scene/drawing-buffer-owner.ts"
 import type { ModelGestures } from "../scene/input/scene-gestures.ts";
 import type { createInteractionBudget } from "../scene/interaction-budget.ts";
 import type { createOpeningRenderMetrics } from "../scene/render-metrics.ts";
+import type { AuthorProfile } from "../social/authors/author-profile.ts";
 import type { RoomSharePublisher } from "../social/mini-program/room-share-publisher.ts";
 import type { createOpeningReadySource } from "./around/ready-source.ts";
 import type { Collaborators } from "./collaborators.ts";
@@ -72,7 +74,7 @@ const feedPeers = () => ({
 const soundPeers = () => ({
   music: absent<Made<"createSceneMusic">>(),
   musicSelection: absent<Made<"createRoomMusicSelection">>(),
-  musicSheet: absent<Made<"createMusicSheet">>(),
+  musicSheet: absent<MusicSheet>(),
   soundscape: absent<Made<"createSceneSoundscape">>(),
   loadingAudio: absent<Made<"acquireLoadingAudio">>(),
   audioLifecycle: absent<Made<"createOpeningAudioLifecycle">>(),
@@ -103,7 +105,7 @@ const lifePeers = () => ({
 /** Made by `around/`, `plaza` and `author-spaces`. */
 const socialPeers = () => ({
   favorite: absent<Made<"createOpeningFavorite">>(),
-  authorProfile: absent<Made<"createAuthorProfile">>(),
+  authorProfile: absent<AuthorProfile>(),
   locationFeed: absent<Made<"createHomeLocationFeed">>(),
   plaza: absent<Made<"createHexPlaza">>(),
   planetLaunch: absent<Made<"createPlanetLaunch">>(),

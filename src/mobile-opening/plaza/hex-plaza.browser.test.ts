@@ -163,10 +163,10 @@ test("closing ends a peek, and the end of a peek doesn't silence the last closin
   expect(probed).toHaveBeenCalledOnce();
 });
 
-test("Escape after a query closes the search, and does nothing else", () => {
-  const { plaza, find, says } = startTestPlaza();
+test("Escape after a query closes the search, and does nothing else", async () => {
+  const { plaza, find, says, openPanel } = startTestPlaza();
   plaza.open();
-  find(".hex-search").click();
+  await openPanel(".hex-search");
   find<HTMLFormElement>(".hex-search-header").requestSubmit();
   const escapeKey = { key: "Escape", bubbles: true, cancelable: true };
   document.body.dispatchEvent(new KeyboardEvent("keydown", escapeKey));
@@ -174,11 +174,11 @@ test("Escape after a query closes the search, and does nothing else", () => {
   expect(document.activeElement).toBe(find(".hex-search"));
 });
 
-test("the search finds every term, page by page, and leads to a room that the tags had hidden", () => {
-  const { plaza, find, says } = startTestPlaza();
+test("the search finds every term, page by page, and leads to a room that the tags had hidden", async () => {
+  const { plaza, find, says, openPanel } = startTestPlaza();
   plaza.open();
   plaza.setFilter("sunlit");
-  find(".hex-search").click();
+  await openPanel(".hex-search");
   const rows = () => find(".hex-search-results").childElementCount;
   expect([rows(), find(".hex-search-count").hidden, find(".hex-top").inert]).toEqual([
     24,
@@ -205,7 +205,7 @@ test("the search finds every term, page by page, and leads to a room that the ta
 });
 
 test("the planet folds both ways, swallows input meanwhile, and turns again after a pause", async () => {
-  const { plaza, find, says, send, pass } = startTestPlaza({ webgl: true });
+  const { plaza, find, says, send, pass, openPanel } = startTestPlaza({ webgl: true });
   plaza.open("r3");
   plaza.overview();
   expect([says.unfoldDirection, says.unfoldUnmatched]).toEqual(["to-planet", "0"]);
@@ -219,8 +219,7 @@ test("the planet folds both ways, swallows input meanwhile, and turns again afte
   ]);
   for (const type of ["blur", "focus"]) window.dispatchEvent(new Event(type));
   expect(says.sphereBreathing).toBe("true");
-  find(".hex-nearby").click();
-  await pass(0);
+  await openPanel(".hex-nearby");
   expect(says.sphereBreathing).toBe("false");
   find(".hex-nearby-back").click();
   expect(says.sphereBreathing).toBe("true");
@@ -291,7 +290,7 @@ test("a launch waits for two rooms and lands once; a link never lands", () => {
 });
 
 test("the statistics hear of a room only while its card can be read", async () => {
-  const { plaza, find, press, pass } = startTestPlaza();
+  const { plaza, find, press, openPanel } = startTestPlaza();
   let last: unknown;
   onTestFinished(
     onPageEvent("tolvane:social-observation", ({ name, properties }) => {
@@ -303,7 +302,6 @@ test("the statistics hear of a room only while its card can be read", async () =
   expect(last).toEqual({ ...open, share_id: "r2" });
   press("Escape");
   expect(last).toEqual(open);
-  find(".hex-search").click();
-  await pass(0);
+  await openPanel(".hex-search");
   expect(last).toEqual({ owner: "hex", visible: 0 });
 });

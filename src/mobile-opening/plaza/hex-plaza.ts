@@ -138,7 +138,7 @@ export function createHexPlaza(options: HexPlazaOptions): HexPlaza {
     pause: presentation.pause,
     overview: gallery.navigator.overview,
     cancelEntry: gallery.entry.cancel,
-    restoreNearbyProfileReturn: discovery.nearby.restore,
+    restoreNearbyProfileReturn: discovery.restoreNearby,
     clearNearbyProfileReturn: discovery.forgetAccount,
     close,
     destroy,

@@ -51,6 +51,11 @@ export function startTestPlaza({
     says: find(".hex-plaza").dataset,
     send,
     press: (key: string) => send(new KeyboardEvent("keydown", { key })),
+    /** Presses a button whose panel's code may have to come first. */
+    async openPanel(selector: string) {
+      find(selector).click();
+      await vi.dynamicImportSettled();
+    },
     pass: (ms: number) => vi.advanceTimersByTimeAsync(ms),
   };
 }

@@ -151,3 +151,5 @@ export function createMusicSheet(options: MusicSheetOptions) {
     },
   };
 }
+
+export type MusicSheet = ReturnType<typeof createMusicSheet>;

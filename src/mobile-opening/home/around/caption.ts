@@ -1,5 +1,6 @@
 import { buildDistribution } from "../../../distribution/build-distribution.ts";
 import { transportUrl } from "../../../distribution/deployment-config.ts";
+import { latePart } from "../../../lib/late-parts.ts";
 import { onPageLeft, sendPageEvent } from "../../../lib/page-events.ts";
 import {
   bindAttribute,
@@ -17,7 +18,7 @@ import {
   publicWorkLocation,
 } from "../../plaza/places/location-presentation.ts";
 import { updateWorkLocationAction } from "../../plaza/places/work-location-action.ts";
-import { loadState, panelActive } from "../guards.ts";
+import { loadState, panelActive, roomCovered } from "../guards.ts";
 import type { Home } from "../home.ts";
 import { createIcon } from "../icons.ts";
 import type { CaptionOperations } from "../operations.ts";
@@ -241,14 +242,18 @@ export function createCaption(
     elements.plazaFeedback.addEventListener("click", () => accountAction("feedback"));
     elements.createNav.addEventListener("click", () => accountAction("create"));
     elements.mineNav.addEventListener("click", () => accountAction("mine"));
-    peers.authorProfile = make.createAuthorProfile({
-      getCurrentRoom: currentRoom,
-      getTheme: ops.theme,
+    const profile = latePart(async () => {
+      const { createAuthorProfile } = await make.importAuthorProfile();
+      const own = { getCurrentRoom: currentRoom, getTheme: ops.theme };
+      peers.authorProfile = createAuthorProfile(own);
+      return peers.authorProfile;
     });
-    chip.addEventListener("click", () => {
+    chip.addEventListener("click", async () => {
       if (peers.furniture?.active) return;
       ops.resetGestures();
-      peers.authorProfile?.open();
+      const room = currentRoom();
+      const made = await profile.forPress(chip, ops.toast);
+      if (room === currentRoom() && !roomCovered(home)) made?.open();
     });
   }
 

@@ -1,19 +1,21 @@
 import { readDisplayLocale } from "../../../every-page/mobile-display-format.ts";
+import { latePart } from "../../../lib/late-parts.ts";
 import { onPageEvent } from "../../../lib/page-events.ts";
 import { deviceStorage } from "../../../lib/storage.ts";
 import { bindText } from "../../../localization/display-bindings.ts";
 import { type CommentRow, sharedCommentsUnavailable } from "../../social/comments/comment-rows.ts";
-import { ambientActive, phoneInert, plazaActive } from "../guards.ts";
+import { roomCovered } from "../guards.ts";
 import type { Home } from "../home.ts";
 import type { CommentOperations } from "../operations.ts";
 import type { CommentSheet } from "./comment-sheet.ts";
 
-/** The comment button with its count. The sheet's code comes with the first press. */
+/** The comment button with its count. The sheet's code comes after the first picture. */
 export function createComments(
   home: Home<"status" | "time-panel" | "panels" | "comments" | "observations">,
 ): CommentOperations {
   const { elements, make, peers, ops, state } = home;
   const store = make.createCommentStore(deviceStorage);
+  const code = latePart(() => import("./comment-sheet.ts"));
   let sheet: CommentSheet | undefined;
 
   function startComments() {
@@ -27,11 +29,10 @@ export function createComments(
   async function openComments() {
     if (sheet) return sheet.open();
     const room = state.list.current;
-    const code = await import("./comment-sheet.ts").catch(() => undefined);
-    if (!code) return ops.toast("加载失败，请重试");
-    sheet ??= code.createCommentSheet(home, { store, localRows });
-    const isCovered = phoneInert(home) || plazaActive(home) || ambientActive(home);
-    if (state.list.current === room && !isCovered) sheet.open();
+    const made = await code.forPress(elements.commentsToggle, ops.toast);
+    if (!made) return;
+    sheet ??= made.createCommentSheet(home, { store, localRows });
+    if (state.list.current === room && !roomCovered(home)) sheet.open();
   }
 
   function localRows(): CommentRow[] {

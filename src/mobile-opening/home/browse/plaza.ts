@@ -1,12 +1,8 @@
+import { latePart, makeLateParts } from "../../../lib/late-parts.ts";
 import { onPageEvent, sendPageEvent } from "../../../lib/page-events.ts";
 import { MAX_MUSIC_VOLUME } from "../../ambience/sound/scene-music.ts";
 import type { RoomEntry } from "../../feed/plaza-rooms.ts";
-import {
-  type DiceDraw,
-  type NearbyResult,
-  readDiceResponse,
-  readNearbyResponse,
-} from "../../plaza/places/discovery-records.ts";
+import type { DiceDraw, NearbyResult } from "../../plaza/places/discovery-records.ts";
 import type { LocationDiscoveryBridge } from "../../plaza/places/location-discovery.ts";
 import { attachStartupJourney } from "../../startup/startup-journey.ts";
 import {
@@ -50,7 +46,8 @@ export function createPlaza(
   >,
 ): PlazaOperations {
   const { elements, make, peers, ops, state } = home;
-  const discovery = createDiscoveryLookup(make.createLocationDiscoveryBridge);
+  const discovery = latePart(make.importDiscovery);
+  const findBridge = createDiscoveryLookup();
   const own: PlazaState = state.plaza;
   /** A room is being entered from the plaza, which then closes over it. */
   let isEntered = false;
@@ -61,14 +58,16 @@ export function createPlaza(
       rankRooms: ops.orderForViewer,
       onDice: () => peers.soundscape?.discovery(),
       onDiceRoll: async (request) => {
-        const bridge = discovery();
+        const { readDiceResponse, createLocationDiscoveryBridge } = await discovery.get();
+        const bridge = findBridge(createLocationDiscoveryBridge);
         if (!bridge?.dice) throw locationRequired("附近发现暂时不可用，请重试");
         const answer = await bridge.dice(request);
         const isRead = typeof (answer as Partial<DiceDraw> | null)?.drawId === "string";
         return isRead ? (answer as DiceDraw) : readDiceResponse(answer);
       },
       onNearby: async (request) => {
-        const bridge = discovery();
+        const { readNearbyResponse, createLocationDiscoveryBridge } = await discovery.get();
+        const bridge = findBridge(createLocationDiscoveryBridge);
         if (!bridge?.nearby) throw locationRequired("请先授权位置，或选择城市后再试");
         const answer = await bridge.nearby(request);
         const isRead = typeof (answer as Partial<NearbyResult> | null)?.locationMode === "string";
@@ -100,6 +99,7 @@ export function createPlaza(
   // Opening and closing
 
   function onOpened() {
+    void makeLateParts();
     queueMicrotask(() => peers.exposure.refresh());
     ops.resetGestures();
     own.origin = ops.captureRoomView();
@@ -232,12 +232,10 @@ function locationRequired(message: string): Error {
 }
 
 /** Who answers for places: an object put on the page, or the account shell where it is allowed to. */
-function createDiscoveryLookup(
-  createEventBridge: () => LocationDiscoveryBridge,
-): () => LocationDiscoveryBridge | undefined {
+function createDiscoveryLookup() {
   let bridge = globalThis.MARQUIL_LOCATION_DISCOVERY_BRIDGE;
   let wasEnabled = globalThis.MARQUIL_LOCATION_DISCOVERY_EVENTS_ENABLED === true;
-  return () => {
+  return (createEventBridge: () => LocationDiscoveryBridge) => {
     const injected = globalThis.MARQUIL_LOCATION_DISCOVERY_BRIDGE;
     if (injected) {
       bridge = injected;

@@ -1,3 +1,4 @@
+import { latePart } from "../../../lib/late-parts.ts";
 import { setUiAttribute, ui } from "../../../localization/ui-text.ts";
 import { roomMusicTracks } from "../../ambience/music-sheet/room-music.ts";
 import {
@@ -14,6 +15,7 @@ import {
   roaming,
   roamPending,
   roamRestoring,
+  roomCovered,
 } from "../guards.ts";
 import type { Home } from "../home.ts";
 import type { AudioOperations } from "../operations.ts";
@@ -84,8 +86,9 @@ export function createAudio(home: Home<"status" | "time-panel">): AudioOperation
 
   // The sheet
 
-  function startMusicSheet() {
-    peers.musicSheet = make.createMusicSheet({
+  async function makeMusicSheet() {
+    const { createMusicSheet } = await make.importMusicSheet();
+    peers.musicSheet = createMusicSheet({
       host: elements.phone,
       ui,
       getState: () => ({
@@ -109,9 +112,16 @@ export function createAudio(home: Home<"status" | "time-panel">): AudioOperation
         musicToggle.ariaExpanded = "false";
       },
     });
-    musicToggle.addEventListener("click", () => {
+    return peers.musicSheet;
+  }
+
+  function startMusicSheet() {
+    const sheet = latePart(makeMusicSheet);
+    musicToggle.addEventListener("click", async () => {
+      const made = await sheet.forPress(musicToggle, ops.toast);
+      if (!made || roomCovered(home)) return;
       musicToggle.ariaExpanded = "true";
-      peers.musicSheet?.open(musicToggle);
+      made.open(musicToggle);
     });
   }
 

@@ -1,3 +1,4 @@
+import { makeLateParts } from "../../../lib/late-parts.ts";
 import { bindStaticDisplayError } from "../../../localization/display-bindings.ts";
 import { setUiText } from "../../../localization/ui-text.ts";
 import { roamPending } from "../guards.ts";
@@ -75,6 +76,7 @@ export function createStatus(home: Home<"room-load" | "roam">): StatusOperations
       viewport.dataset.loadState = "ready";
       viewport.ariaBusy = "false";
       loading.hidden = true;
+      void makeLateParts();
     },
     setRetryAction(action) {
       retryAction = action;

@@ -103,10 +103,9 @@ test("the list of people comes back as it was after a profile, but not for anoth
     async () => ({ locationMode: "city_fallback", city: "成都", items }) as NearbyResult,
   );
   const onNearbyPerson = vi.fn();
-  const { plaza, find, says, pass } = startTestPlaza({ onNearby, onNearbyPerson });
+  const { plaza, find, says, openPanel } = startTestPlaza({ onNearby, onNearbyPerson });
   plaza.open("r5");
-  find(".hex-nearby").click();
-  await pass(0);
+  await openPanel(".hex-nearby");
   expect([find(".hex-nearby-person small").textContent, find(".hex-surface").inert]).toEqual([
     "成都 · ≤ 3 km",
     true,

@@ -1,3 +1,4 @@
+import { latePart } from "../../../lib/late-parts.ts";
 import { mark } from "../elements.ts";
 import { createLocationFeed, publicSnapshot } from "../places/location-feed.ts";
 import { canMeasureDistance } from "../places/location-presentation.ts";
@@ -5,18 +6,17 @@ import { inputLocked } from "../plaza-state.ts";
 import type { HexPlazaOptions } from "../plaza-types.ts";
 import type { Presentation } from "../presentation.ts";
 import { createElementPicker } from "../search/element-picker.ts";
-import { createPlazaSearch } from "../search/plaza-search.ts";
 import { createDice, type DiceParts } from "./dice.ts";
-import { createNearby } from "./nearby.ts";
 
 export interface DiscoveryParts extends Omit<DiceParts, "options" | "onLocated"> {
   options: HexPlazaOptions;
   presentation: Presentation;
+  signal: AbortSignal;
 }
 
 /** The ways to a room besides dragging: tags, search, dice and people nearby, and the rooms' distances. */
 export function createDiscovery(parts: DiscoveryParts) {
-  const { options, elements, state, gallery, filter, presentation } = parts;
+  const { options, elements, state, gallery, filter, presentation, signal } = parts;
   const { panel } = elements;
   const { comb, view, fold } = gallery;
   const getRooms = () => state.catalogue;
@@ -38,24 +38,14 @@ export function createDiscovery(parts: DiscoveryParts) {
     isBusy: () => state.entering,
   });
 
-  const search = createPlazaSearch({
-    host: panel,
-    trigger: elements.search,
-    getRooms,
-    isBusy,
-    onOpenChange(open) {
-      state.searching = open;
-      mark(panel, { searchOpen: open });
-      if (open) {
-        picker.close();
-        presentation.pause();
-      } else if (state.active && !document.hidden) view.render();
-    },
-    onChoose({ id }) {
-      filter.uncover(id);
-      fold.focusRoom(id);
-    },
-  });
+  function onSearchOpenChange(open: boolean) {
+    state.searching = open;
+    mark(panel, { searchOpen: open });
+    if (open) {
+      picker.close();
+      presentation.pause();
+    } else if (state.active && !document.hidden) view.render();
+  }
 
   const dice = createDice({ ...parts, onLocated: places.invalidate });
 
@@ -70,33 +60,57 @@ export function createDiscovery(parts: DiscoveryParts) {
     };
   }
 
-  const { onNearby, onNearbyPerson } = options;
-  const nearby = createNearby({
-    panel,
-    trigger: elements.nearby,
-    isBusy,
-    onOpenChange: view.render,
-    bookmark,
-    onNearby,
-    onNearbyPerson,
+  const panels = latePart(async () => {
+    const { createNearby, createPlazaSearch } = await import("./panels.ts");
+    signal.throwIfAborted();
+    const search = createPlazaSearch({
+      host: panel,
+      trigger: elements.search,
+      getRooms,
+      isBusy,
+      onOpenChange: onSearchOpenChange,
+      onChoose({ id }) {
+        filter.uncover(id);
+        fold.focusRoom(id);
+      },
+    });
+    const { onNearby, onNearbyPerson } = options;
+    const nearby = createNearby({
+      panel,
+      trigger: elements.nearby,
+      onOpenChange: view.render,
+      bookmark,
+      onNearby,
+      onNearbyPerson,
+    });
+    return { search, nearby };
   });
+
+  async function openPanel(name: "search" | "nearby") {
+    if (isBusy()) return;
+    const made = await panels.forPress(elements[name], view.say);
+    if (!isBusy()) made?.[name].open();
+  }
+
+  elements.search.addEventListener("click", () => openPanel("search"));
+  elements.nearby.addEventListener("click", () => openPanel("nearby"));
   elements.adjust.addEventListener("click", picker.open);
 
   function close() {
     dice.cancelRequest();
-    nearby.close();
-    search.close({ restoreFocus: false });
+    panels.made?.nearby.close();
+    panels.made?.search.close({ restoreFocus: false });
     picker.close();
   }
 
   return {
     picker,
     dice,
-    nearby,
     close,
+    restoreNearby: () => panels.made?.nearby.restore() ?? false,
     catalogueReplaced() {
       dice.cancelRequest();
-      search.refresh();
+      panels.made?.search.refresh();
       places.invalidate();
     },
     /** One read names only fifty rooms, so a selected one may still lack its distance. */
@@ -114,12 +128,12 @@ export function createDiscovery(parts: DiscoveryParts) {
       }
       view.refreshText();
       dice.forgetAccount();
-      nearby.forgetAccount();
+      panels.made?.nearby.forgetAccount();
     },
     destroy() {
       close();
       places.dispose();
-      search.destroy();
+      panels.made?.search.destroy();
       picker.destroy();
     },
   };

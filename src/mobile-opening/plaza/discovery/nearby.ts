@@ -11,7 +11,6 @@ import type { HexPlazaOptions } from "../plaza-types.ts";
 export interface NearbyParts extends Pick<HexPlazaOptions, "onNearby" | "onNearbyPerson"> {
   panel: HTMLElement;
   trigger: HTMLElement;
-  isBusy(): boolean;
   onOpenChange(): void;
   /** Notes where the plaza stands. What it returns goes back there, unless the plaza can't open. */
   bookmark(): () => boolean;
@@ -90,7 +89,6 @@ function personRow(person: NearbyPerson, city: string | null, onOpen?: () => voi
 export function createNearby({
   panel,
   trigger,
-  isBusy,
   onOpenChange,
   bookmark,
   onNearby,
@@ -168,8 +166,6 @@ export function createNearby({
     focusInPlace(trigger);
   }
 
-  // Opening asks for no position: the note on what is sent must have been seen first.
-  trigger.addEventListener("click", () => isBusy() || open());
   locate.addEventListener("click", () => open("", true));
   back.addEventListener("click", leave);
   dialog.addEventListener(
@@ -183,6 +179,8 @@ export function createNearby({
   panel.append(dialog);
 
   return {
+    /** Asks for no position: the note on what is sent must have been seen first. */
+    open: () => open(),
     close,
     restore(): boolean {
       const stored = away;

@@ -172,7 +172,6 @@ export function createPlazaSearch(options: PlazaSearchOptions) {
     if (event.key === "Escape" && !event.isComposing && close()) event.preventDefault();
   };
   document.addEventListener("keydown", onKey, { signal });
-  trigger.addEventListener("click", open, { signal });
   onPageEvent("marquil:display-locale-changed", refresh, { signal });
   host.append(dialog);
 

@@ -111,3 +111,5 @@ export function createAuthorProfile({
     },
   };
 }
+
+export type AuthorProfile = ReturnType<typeof createAuthorProfile>;
