@@ -1,13 +1,10 @@
 import { publicAssetUrl } from "../../every-page/mobile-deployment-paths.ts";
 import { createSilentVideo, releaseVideo, startVideo } from "./silent-video.ts";
-import { STARTUP_TIMING } from "./startup-policy.ts";
+import { FILM_STILL, STARTUP_TIMING } from "./startup-policy.ts";
 
 const FILM = publicAssetUrl("mobile-opening/motion/tolvane-entry-v42.mp4");
 const IMAGE_FILM = publicAssetUrl("mobile-opening/motion/opening-film-v42.webp");
-/** The film's still picture, which the overlay shows beneath it. */
-export const startupPlazaUrl = publicAssetUrl(
-  "mobile-opening/motion/tolvane-entry-v38-poster.webp",
-);
+export const startupPlazaUrl = publicAssetUrl(FILM_STILL);
 
 /** So close to its end a film isn't started any more. */
 const LAST_START_MS = STARTUP_TIMING.film - 250;

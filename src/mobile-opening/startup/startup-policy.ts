@@ -19,6 +19,9 @@ export const STARTUP_TIMING = Object.freeze({
   fade: 280,
 });
 
+/** The film's first picture, which the overlay shows beneath it. */
+export const FILM_STILL = "mobile-opening/motion/tolvane-entry-v38-poster.webp";
+
 /** Keys of what one browser tab remembers. */
 export const SEEN_KEY = "dravenly-startup-v1";
 export const GUEST_CHOICE_KEY = "tolvane-startup-guest-choice-v1";

@@ -1,3 +1,4 @@
+import { preloadFilmStill } from "../film-still.ts";
 import { startOpeningRead } from "../immediate-opening.ts";
 import { startOpeningStyles } from "../opening-styles.ts";
 
@@ -6,3 +7,4 @@ declare const __OPENING_CSS__: string | undefined;
 
 startOpeningRead(window);
 if (typeof __OPENING_CSS__ === "string") startOpeningStyles(window, __OPENING_CSS__);
+preloadFilmStill(document);
