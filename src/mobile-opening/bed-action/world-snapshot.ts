@@ -164,7 +164,7 @@ function* copyIndices({ geometry }: Mesh): Generator<SnapshotProgress, BedSnapsh
 }
 
 function worldMatrixOf({ matrixWorld }: Mesh): number[] {
-  const matrix = matrixWorld.toArray();
+  const matrix = [...matrixWorld.elements];
   const isUsable = matrix.every(Number.isFinite) && Math.abs(matrixWorld.determinant()) >= 1e-12;
   if (!isUsable) throw new Error("Invalid environment transform");
   return matrix;

@@ -59,7 +59,7 @@ function pinAdoptedPose(visible: Character, nodes: NodeCopies): () => boolean {
   const read = () => {
     const { parent } = visible.root;
     parent?.updateWorldMatrix(true, false);
-    const numbers = parent?.matrixWorld.toArray() ?? [];
+    const numbers = parent?.matrixWorld.elements ?? [];
     const poses = pairs
       .flat()
       .flatMap((node) => [...node.position, ...node.quaternion, ...node.scale]);

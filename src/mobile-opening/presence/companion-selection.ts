@@ -174,21 +174,22 @@ export function setRoomVisitorPets(
   write(key, JSON.stringify(distinct), storage, events);
 }
 
+const characterIn = (value: string | null) =>
+  value?.startsWith(CHARACTER) ? value.slice(CHARACTER.length) : null;
+
 export function getRoomVisitorCharacter(
   roomId: string | null | undefined,
   storage: Store = reachableStorage(),
 ): string | null {
-  const value = roomId ? read(storage, roomKey(VISITOR, roomId)) : null;
-  return value?.startsWith(CHARACTER) ? value.slice(CHARACTER.length) : null;
+  return roomId ? characterIn(read(storage, roomKey(VISITOR, roomId))) : null;
 }
 
-export function getRoomVisitorEnabled(
-  roomId: string | null | undefined,
-  storage: Store = reachableStorage(),
-): boolean {
-  if (typeof roomId !== "string") return false;
-  const enabled = read(storage, roomKey(VISITOR, roomId)) === "true";
-  return enabled || Boolean(getRoomVisitorCharacter(roomId, storage));
+/** Asked before every draw, so it opens the storage only for an account whose companions have loaded. */
+export function getRoomVisitorEnabled(roomId: string | null | undefined, storage?: Store): boolean {
+  const key = typeof roomId === "string" ? roomKey(VISITOR, roomId) : undefined;
+  if (!key) return false;
+  const value = read(storage === undefined ? reachableStorage() : storage, key);
+  return value === "true" || Boolean(characterIn(value));
 }
 
 /** Without a room, the pets of the account. */

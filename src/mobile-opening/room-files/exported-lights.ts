@@ -36,6 +36,19 @@ export interface ExportedLightDirections {
   mix: number;
 }
 
+/** One that gives light, in vectors. */
+interface BurningLight {
+  name: string;
+  sun: boolean;
+  energy: number;
+  /** A lamp's position. A sun has none: here it is the way that its light travels. */
+  place: Vector3;
+  /** A unit vector; a lamp without one shines all around. */
+  emission: Vector3 | undefined;
+}
+
+const burning = new WeakMap<RigLight[], BurningLight[]>();
+
 interface Candidate {
   name: string;
   sun: boolean;
@@ -96,34 +109,50 @@ function selectLights(
   point: Vector3,
 ): { key: Candidate; fill: Candidate } | null {
   const state = data.states.find((candidate) => candidate?.state === name);
-  const lights = (state?.lights ?? [])
+  const lights = (state ? burningLights(state.lights) : [])
     .map((light) => lightAt(light, point))
     .filter((light) => light !== null);
-  const heaviest = (sun: boolean, besides?: Candidate) =>
-    lights
-      .filter((light) => light.sun === sun && light !== besides)
-      .reduce<Candidate | null>(
-        (best, next) => (best && best.weight >= next.weight ? best : next),
-        null,
-      );
+  const heaviest = (sun: boolean, besides?: Candidate) => {
+    let best: Candidate | null = null;
+    for (const light of lights) {
+      const counts = light.sun === sun && light !== besides;
+      if (counts && !(best && best.weight >= light.weight)) best = light;
+    }
+    return best;
+  };
   const key = heaviest(true) ?? heaviest(false);
   return key && { key, fill: heaviest(false, key) ?? heaviest(true, key) ?? key };
 }
 
-function lightAt(light: RigLight | null, point: Vector3): Candidate | null {
+/** Each character asks in each frame, so a state's lights are read and checked once. */
+function burningLights(lights: RigLight[]): BurningLight[] {
+  const known = burning.get(lights);
+  if (known) return known;
+  const read = lights.map(readLight).filter((light) => light !== null);
+  burning.set(lights, read);
+  return read;
+}
+
+function readLight(light: RigLight | null): BurningLight | null {
   const { type = "", energy, enabled, hide_render } = light ?? {};
   if (enabled === false || hide_render === true) return null;
   if (!Number.isFinite(energy) || energy! <= 0) return null;
   const emission = vector(light!.direction);
   const sun = type === "sun";
-  const offset = sun ? emission?.clone().negate() : vector(light!.position)?.sub(point);
-  const distance = offset?.length() ?? 0;
-  if (!offset || distance <= EPSILON) return null;
-  const towards = offset.normalize();
-  const facing = emission ? Math.max(0, -emission.normalize().dot(towards)) : 1;
-  const falloff = Math.PI * Math.max(distance, MIN_DISTANCE) ** 2;
-  const weight = sun ? energy! : (energy! * facing) / falloff;
-  return weight > 0 ? { name: light!.id || type, sun, towards, weight } : null;
+  const place = sun ? emission : vector(light!.position);
+  if (!place || (sun && place.length() <= EPSILON)) return null;
+  return { name: light!.id || type, sun, energy: energy!, place, emission: emission?.normalize() };
+}
+
+function lightAt({ name, sun, energy, place, emission }: BurningLight, point: Vector3) {
+  if (sun) return { name, sun, towards: place.clone().negate(), weight: energy };
+  const towards = place.clone().sub(point);
+  const distance = towards.length();
+  if (distance <= EPSILON) return null;
+  towards.divideScalar(distance);
+  const facing = emission ? Math.max(0, -emission.dot(towards)) : 1;
+  const weight = (energy * facing) / (Math.PI * Math.max(distance, MIN_DISTANCE) ** 2);
+  return weight > 0 ? { name, sun, towards, weight } : null;
 }
 
 function vector(value: unknown): Vector3 | null {

@@ -1,4 +1,5 @@
 import type { PerspectiveCamera } from "three";
+import { sameItems } from "../../../lib/same-items.ts";
 import type { FurnitureAction } from "../world/furniture-action.ts";
 import { createDotButtons } from "./dot-buttons.ts";
 import { createDotEntrance, createDotIntros } from "./dot-entrance.ts";
@@ -44,6 +45,26 @@ const CROWDING = 14;
 const overlaps = (a: MarkerCandidate, b: MarkerCandidate) =>
   Math.hypot(a.x - b.x, a.y - b.y) < CROWDING;
 
+const isSameMarker = (a: MarkerCandidate, b: MarkerCandidate) =>
+  a.entry === b.entry &&
+  a.key === b.key &&
+  a.x === b.x &&
+  a.y === b.y &&
+  sameItems(a.worldPosition, b.worldPosition);
+
+/** Who is shown of the dots that fit. While the view and the room rest, the answer is the last one. */
+function createSelection() {
+  let last: { candidates: MarkerCandidate[]; selected: MarkerCandidate[] } | undefined;
+  return (candidates: MarkerCandidate[]) => {
+    const isSame =
+      last?.candidates.length === candidates.length &&
+      last.candidates.every((before, at) => isSameMarker(before, candidates[at]));
+    if (!last || !isSame)
+      last = { candidates, selected: selectHomeMarkerCandidates(candidates, { overlaps }) };
+    return last.selected;
+  };
+}
+
 const trueKeys = (record: Readonly<Record<string, unknown>>) =>
   new Set(Object.keys(record).filter((key) => record[key] === true));
 
@@ -69,6 +90,7 @@ export function createHomeAffordances(options: HomeAffordancesOptions) {
   const buttons = createDotButtons(layer, activate);
   const entrance = createDotEntrance(layer, options.now ?? (() => performance.now()));
   const intros = createDotIntros(page.defaultView);
+  const select = createSelection();
   let mode: HotspotMode = "dots";
   let offer: Offer = { world: undefined, kinds: new Set() };
   let targetsWorld: DotWorld | undefined;
@@ -116,7 +138,7 @@ export function createHomeAffordances(options: HomeAffordancesOptions) {
     intros.follow(world, buttons.entries);
     const isOffered = world && mode !== "hidden" && offer.kinds.size > 0 && isOpen();
     const isReachable = isOffered && !layer.parentElement?.closest("[inert]");
-    show(isReachable ? selectHomeMarkerCandidates(candidatesIn(world), { overlaps }) : [], world);
+    show(isReachable ? select(candidatesIn(world)) : [], world);
   }
 
   function activate(clicked: DotEntry, click: MouseEvent) {

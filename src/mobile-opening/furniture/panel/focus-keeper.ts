@@ -19,8 +19,9 @@ export function keepFocusIn(card: HTMLElement): () => void {
 
   return () => {
     if (card.hidden) last = undefined;
+    if (!last) return;
     const focused = page.activeElement;
-    if (!last || ![last, card, page.body].some((one) => one === focused)) return;
+    if (![last, card, page.body].some((one) => one === focused)) return;
     const holder = isUsable(last) ? last : card;
     if (holder !== focused) holder.focus({ preventScroll: true });
   };

@@ -34,7 +34,7 @@ export function* copyIndexInput(
     });
   }
   const mirrored = matrix.determinant() < 0;
-  return { positions, faces, matrix: matrix.toArray(), mirrored, cacheVertices };
+  return { positions, faces, matrix: [...matrix.elements], mirrored, cacheVertices };
 }
 
 /** Planes of triangles, computed when first needed: normal x, y, z and constant of each. */

@@ -8,6 +8,7 @@ import { createAdaptiveEngine } from "../engines/adaptive/adaptive-door.ts";
 import { createLegacyEngine } from "../engines/legacy/legacy-engine.ts";
 import { createPresenceFrameLoop } from "../frame-loop.ts";
 import { createPresenceActions } from "../menu/presence-actions.ts";
+import type { PresenceContext } from "../presence-context.ts";
 import type { RoomPresence, RoomPresenceOptions } from "../presence-operations.ts";
 import { createPresenceReactionGate } from "../reaction-gate.ts";
 import { pageShown } from "../shown-stage.ts";
@@ -28,7 +29,24 @@ import { createSpeech } from "./speech.ts";
 import { createPresenceStatus } from "./status.ts";
 import { interactActorAt, interactAt } from "./taps.ts";
 
-function createHost(options: RoomPresenceOptions): Host {
+/** A walking resident asks for the home's context dozens of times a frame; the frame's is read once. */
+function shareContext(given: RoomPresenceOptions) {
+  let shared: PresenceContext | undefined;
+  return {
+    options: { ...given, getContext: () => shared ?? given.getContext() },
+    withinFrame(step: () => void) {
+      shared = given.getContext();
+      try {
+        step();
+      } finally {
+        shared = undefined;
+      }
+    },
+  };
+}
+
+function createHost(given: RoomPresenceOptions): Host {
+  const { options, withinFrame } = shareContext(given);
   const { viewport, getContext, onInteraction } = options;
   const { frameLoopFactory = createPresenceFrameLoop } = options;
   const getHost = () => host;
@@ -43,6 +61,7 @@ function createHost(options: RoomPresenceOptions): Host {
   const available = () => !life.signal.aborted && pageShown();
   const host: Host = {
     options,
+    withinFrame,
     status,
     life,
     road,
@@ -55,7 +74,7 @@ function createHost(options: RoomPresenceOptions): Host {
     prefetch: createRawPrefetch({ options, status, life, choice, resources }),
     nextCompanions: createNextCompanionPreparation({ resources, pets, available }),
     loop: frameLoopFactory({
-      update: (dt, now) => animate(host, dt, now),
+      update: (dt, now) => withinFrame(() => animate(host, dt, now)),
       visible: () => animates(host),
       getState: () => frameTier(host),
     }),
@@ -104,7 +123,7 @@ function operationsOf(host: Host): RoomPresence {
     commandFurniture: (id, key) => commandFurniture(host, id, key),
     releaseFurniture: () => releaseFurniture(host),
     detach: () => detach(host),
-    beforeDraw: () => beforeDraw(host),
+    beforeDraw: () => host.withinFrame(() => beforeDraw(host)),
     dispose: () => dispose(host),
     sync: (options) => sync(host, options),
     pause: () => pause(host),

@@ -32,6 +32,8 @@ import type { GroundTap } from "./tap-reports.ts";
 
 export interface Host {
   readonly options: RoomPresenceOptions;
+  /** Runs a step in which all share one reading of the home's context. */
+  withinFrame(step: () => void): void;
   readonly status: PresenceStatus;
   /** Ends with the host, and every listener with it. */
   readonly life: AbortController;

@@ -1,3 +1,4 @@
+import { sameItems } from "../../../lib/same-items.ts";
 import { INACTIVE_RUNTIME_STATE } from "../commands/presence-human-host-ports.ts";
 import { legacyResident } from "../engines/legacy/legacy-resident.ts";
 import type { ResidentContext } from "../presence-operations.ts";
@@ -34,7 +35,7 @@ function plantWatering(host: Host, key: string) {
   return fact && current && fact.targetKey === String(key) ? fact : null;
 }
 
-/** The home asks several times a frame, so the readers are made once. */
+/** The home asks several times a frame, so a record serves until its resident or room changes. */
 export function createResidentContext(host: Host): () => ResidentContext {
   const { engine, status } = host;
   const director = () => host.resident?.director;
@@ -67,16 +68,24 @@ export function createResidentContext(host: Host): () => ResidentContext {
     actionRequest: () => director()?.actionRequest,
     actionRejection: () => director()?.actionRejection,
   } satisfies Partial<ResidentContext>;
+  let last: { inputs: unknown[]; record: ResidentContext } | undefined;
   return () => {
     const { room, character } = host.resident ?? {};
-    return {
-      ...readers,
-      ...engine.readers,
-      geometryRoot: host.options.getContext().root,
-      room,
-      actor: character?.root,
-      actorHeight: character?.height,
-      actorBones: character?.bones,
-    };
+    const geometryRoot = host.options.getContext().root;
+    const { environmentTouchAvailable } = engine.readers;
+    const inputs = [engine.readers, environmentTouchAvailable, geometryRoot, room, character];
+    if (!last || !sameItems(inputs, last.inputs)) {
+      const record = {
+        ...readers,
+        ...engine.readers,
+        geometryRoot,
+        room,
+        actor: character?.root,
+        actorHeight: character?.height,
+        actorBones: character?.bones,
+      };
+      last = { inputs, record };
+    }
+    return last.record;
   };
 }
