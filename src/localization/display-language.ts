@@ -98,6 +98,9 @@ type NodeBindings = Map<string, () => void>;
 const bindings = new WeakMap<Element, NodeBindings>();
 /** Weak, so that a bound node that has left the page can go. */
 const boundNodes = new Set<WeakRef<Element>>();
+const goneNodes = new FinalizationRegistry((reference: WeakRef<Element>) => {
+  boundNodes.delete(reference);
+});
 
 /** Runs `write` now and at every change of language, in place of what kept that slot before. */
 export function keepInLanguage(node: Element, slot: string, write: () => void): void {
@@ -105,7 +108,9 @@ export function keepInLanguage(node: Element, slot: string, write: () => void): 
   if (!slots) {
     slots = new Map();
     bindings.set(node, slots);
-    boundNodes.add(new WeakRef(node));
+    const reference = new WeakRef(node);
+    boundNodes.add(reference);
+    goneNodes.register(node, reference);
   }
   slots.set(slot, write);
   write();
@@ -121,7 +126,6 @@ export function releaseFromLanguage(node: Element, slot: string): void {
 function rewriteBoundNodes(): void {
   for (const reference of boundNodes) {
     const node = reference.deref();
-    if (!node) boundNodes.delete(reference);
-    else for (const write of bindings.get(node)!.values()) write();
+    if (node) for (const write of bindings.get(node)!.values()) write();
   }
 }

@@ -1,10 +1,46 @@
 import { createClearance } from "./clearance.ts";
 import { createGeometryPreparation } from "./indexing/geometry-preparation.ts";
-import { createIndexStore, type IndexStoreOptions } from "./indexing/index-store.ts";
+import {
+  createIndexStore,
+  type IndexStore,
+  type IndexStoreOptions,
+} from "./indexing/index-store.ts";
 import { describeMeshes } from "./mesh-descriptors.ts";
-import { createMeshRegistry, createVerticalRange, type GeometryObject } from "./mesh-registry.ts";
+import {
+  createMeshRegistry,
+  createVerticalRange,
+  type GeometryObject,
+  type MeshRegistry,
+} from "./mesh-registry.ts";
 import { createRayQueries } from "./ray-queries.ts";
 import { createSurfaceScans } from "./surface-scans.ts";
+
+/**
+ * The getters stand on a prototype, because V8 may keep those of an object literal for good, and
+ * with them all meshes of the room and their indices.
+ */
+class GeometryCounts {
+  readonly #registry: MeshRegistry;
+  readonly #indices: IndexStore;
+
+  constructor(registry: MeshRegistry, indices: IndexStore) {
+    this.#registry = registry;
+    this.#indices = indices;
+  }
+
+  get triangles() {
+    return this.#registry.triangles;
+  }
+  get indexedMeshes() {
+    return this.#indices.size;
+  }
+  get cachedVertexBytes() {
+    return this.#indices.cachedVertexBytes;
+  }
+  get cachedCapsulePlaneBytes() {
+    return this.#indices.cachedCapsulePlaneBytes;
+  }
+}
 
 export type GeometryQueries = ReturnType<typeof createGeometryQueries>;
 
@@ -23,7 +59,7 @@ export function createGeometryQueries(
   const indices = createIndexStore(options);
   const registry = createMeshRegistry(objects, ({ mesh }) => indices.drop(mesh));
   const descriptors = describeMeshes(registry);
-  return {
+  return Object.assign(new GeometryCounts(registry, indices), {
     ...createGeometryPreparation(registry, indices),
     ...createSurfaceScans(registry, indices),
     ...createClearance(registry, indices),
@@ -33,17 +69,5 @@ export function createGeometryQueries(
     /** Grows with every mesh that moved or changed. Pin it before long work. */
     getRevision: registry.getRevision,
     verticalRange: createVerticalRange(registry),
-    get triangles() {
-      return registry.triangles;
-    },
-    get indexedMeshes() {
-      return indices.size;
-    },
-    get cachedVertexBytes() {
-      return indices.cachedVertexBytes;
-    },
-    get cachedCapsulePlaneBytes() {
-      return indices.cachedCapsulePlaneBytes;
-    },
-  };
+  });
 }

@@ -33,6 +33,7 @@ import {
   type LegacyHumanDriverOptions,
   type PointFallbackDispatch,
   type PreparedRequestStatus,
+  type RoutineFrameState,
 } from "./driver-types.ts";
 
 export type { LegacyHumanDriver, LegacyHumanDriverOptions };
@@ -186,57 +187,71 @@ function switchesOf(driver: Driver) {
   } satisfies Partial<LegacyHumanDriver>;
 }
 
+/**
+ * What a driver says of itself. The getters stand on a prototype, because V8 may keep those of an
+ * object literal for good, and with them the resident and its whole room.
+ */
+class DriverReport {
+  /** The last frame. */
+  state: RoutineFrameState;
+  readonly #driver: Driver;
+
+  constructor(driver: Driver) {
+    this.#driver = driver;
+    this.state = frameState(driver, { id: "idle", moving: false });
+  }
+
+  get activity() {
+    return this.#driver.director.activity;
+  }
+  get commandRevision() {
+    return this.#driver.state.commandRevision;
+  }
+  get actionRequest() {
+    return this.#driver.state.lease?.requestToken ?? null;
+  }
+  get actionRejection() {
+    return this.#driver.state.rejection;
+  }
+  get sessionSnapshot() {
+    return copyOf(this.#driver.state.lease);
+  }
+  get navigationOrigin() {
+    return this.#driver.director.commandOrigin;
+  }
+  get freeActivity() {
+    return this.#driver.state.freeActivity;
+  }
+  get diagnostics() {
+    return diagnosticsOf(this.#driver);
+  }
+}
+
 /** Lives as long as its room and its actor. Throws for a walking room without routes. */
 export function createLegacyHumanDriver(options: LegacyHumanDriverOptions): LegacyHumanDriver {
   const driver = createDriver(options);
   const { state, director, motion } = driver;
-  let last = frameState(driver, { id: "idle", moving: false });
-  return {
-    tick(dt, time) {
-      const reason = isSourceCurrent(driver) ? state.blocked?.reason : SOURCE_UNAVAILABLE;
-      if (reason !== undefined) return { ...last, phase: "blocked", moving: false, reason };
-      const frame = superviseFrame(driver, dt, time);
-      updateLease(driver);
-      return (last = frameState(driver, frame));
-    },
+  const report = new DriverReport(driver);
+  return Object.assign(report, {
     ...commandsOf(driver),
     ...switchesOf(driver),
+    motion,
+    tick(dt: number, time: number): RoutineFrameState {
+      const reason = isSourceCurrent(driver) ? state.blocked?.reason : SOURCE_UNAVAILABLE;
+      if (reason !== undefined) return { ...report.state, phase: "blocked", moving: false, reason };
+      const frame = superviseFrame(driver, dt, time);
+      updateLease(driver);
+      return (report.state = frameState(driver, frame));
+    },
     dispose() {
       state.disposed = true;
       state.reaction = null;
       director.dispose();
       endLease(driver, "cancelled", "disposed");
     },
-    get activity() {
-      return director.activity;
-    },
-    get commandRevision() {
-      return state.commandRevision;
-    },
-    get actionRequest() {
-      return state.lease?.requestToken ?? null;
-    },
-    get actionRejection() {
-      return state.rejection;
-    },
-    get sessionSnapshot() {
-      return copyOf(state.lease);
-    },
-    getSessionSnapshot: (sessionId) => copyOf(state.records.get(sessionId)),
-    ownsFurnitureGeometry: (anchor) => anchor != null && ownsFurnitureGeometry(driver, anchor),
-    get navigationOrigin() {
-      return director.commandOrigin;
-    },
-    get freeActivity() {
-      return state.freeActivity;
-    },
-    motion,
-    get state() {
-      return last;
-    },
-    snapshot: () => last,
-    get diagnostics() {
-      return diagnosticsOf(driver);
-    },
-  };
+    snapshot: () => report.state,
+    getSessionSnapshot: (sessionId: string) => copyOf(state.records.get(sessionId)),
+    ownsFurnitureGeometry: (anchor?: ActionAnchor | null) =>
+      anchor != null && ownsFurnitureGeometry(driver, anchor),
+  });
 }
