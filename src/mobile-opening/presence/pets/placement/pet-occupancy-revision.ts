@@ -30,6 +30,10 @@ function fingerprintOf({ status, occupants }: OccupancyReading = {}): string {
   return rows.length ? `ready:${rows.sort().join("|")}` : "empty";
 }
 
+/** Nobody may ask again for a long time, and the owner's room must not stay until then. */
+const heldWeakly = (part: unknown) =>
+  typeof part === "object" && part ? new WeakRef(part) : { deref: () => part };
+
 /** A number that grows when the pets have moved: a hint that a refused place may be free by now. */
 export function createPetOccupancyRevision({
   getOwner,
@@ -38,17 +42,17 @@ export function createPetOccupancyRevision({
   intervalMs,
 }: OccupancyRevisionOptions): () => number {
   const interval = Math.max(LEAST_INTERVAL_MS, intervalMs || 0);
-  let last: { owner: readonly unknown[]; fingerprint: string; at: number } | undefined;
+  let last: { owner: { deref(): unknown }[]; fingerprint: string; at: number } | undefined;
   let revision = 0;
   return () => {
     const [owner, at] = [[...getOwner()], now()];
     const isSame =
       last?.owner.length === owner.length &&
-      last.owner.every((part, index) => part === owner[index]);
+      last.owner.every((part, index) => part.deref() === owner[index]);
     if (last && isSame && at >= last.at && at - last.at < interval) return revision;
     const fingerprint = fingerprintOf(unnoticed(read));
     if (!isSame || fingerprint !== last?.fingerprint) revision += 1;
-    last = { owner, fingerprint, at };
+    last = { owner: owner.map(heldWeakly), fingerprint, at };
     return revision;
   };
 }
