@@ -17,6 +17,13 @@ export function createActionDrawer(target: PresenceMenuTarget, on: DrawerHandler
     `<div class="npc-drawer"><header></header><div class="presence-action-buttons"></div></div>`,
   );
   const list = element.lastElementChild as HTMLElement;
+  const nearness = new IntersectionObserver(
+    (changes) => {
+      for (const { target, isIntersecting } of changes)
+        if (isIntersecting) target.classList.add("is-near");
+    },
+    { root: list, rootMargin: "50%" },
+  );
   const collapse = named(
     button(`<button class="npc-collapse">${icon(ChevronLeft)}</button>`, on.onCollapse),
     "收起动作",
@@ -31,6 +38,8 @@ export function createActionDrawer(target: PresenceMenuTarget, on: DrawerHandler
     if (kind === "dance" && offeredActions(target, kind).length === 0) on.onDances?.();
     else showKind(kind);
   });
+
+  for (const each of buttons.values()) nearness.observe(each);
 
   function updateHint() {
     const below = list.scrollHeight - list.clientHeight - list.scrollTop;
