@@ -89,3 +89,21 @@ test("a cast comes verified, is lit by its room, and the next one is fetched ahe
   await nextCastIsFetchedAhead(page);
   expect([...site.errors, ...shaderFaults]).toEqual([]);
 });
+
+test("a first resident that arrives damaged comes after a retry", {
+  timeout: 200_000,
+}, async () => {
+  const [model] = pinOptionalAssets([join(inject("worldDir"), "site")]).firstRun;
+  const mend = site.faults.add(model.source, "flip");
+  const page = await site.visit(`/app/?room=${site.world.rows[0].public_share_id}`);
+  const card = page.locator('.tolvane-resource-status [data-phase="failed"]');
+  await card.waitFor(PATIENT);
+  await keepScreenshot(page, "first-resident-refused");
+  expect(await data(page, "presence")).not.toBe("ready");
+
+  mend();
+  await card.getByRole("button", { name: "重试" }).click();
+  await says(page, '[data-load-state="ready"][data-presence="ready"]');
+  expect(await card.count()).toBe(0);
+  expect(site.errors).toEqual([]);
+});

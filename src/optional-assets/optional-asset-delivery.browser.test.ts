@@ -207,6 +207,15 @@ test("the first-run model comes from the app's own copy and is never stored", as
   expect(reader.diagnostics().entryCount).toBe(0);
 });
 
+test("a first-run model that came damaged is read past the browser's cache once", async () => {
+  const { reader, fetchImpl } = createReader();
+  fetchImpl.mockResolvedValueOnce(answer("a cat, mashed"));
+  await expect(reader.fetchOptionalAsset(sourceUrl)).rejects.toThrow();
+  for (let visit = 0; visit < 2; visit++) await reader.fetchOptionalAsset(sourceUrl);
+  const modes = fetchImpl.mock.calls.map(([, init]) => init!.cache);
+  expect(modes).toEqual(["default", "reload", "default"]);
+});
+
 test.each([
   ["https://localhost", `https://localhost/${path}`, 0],
   ["https://localhost:8443", url, 1],

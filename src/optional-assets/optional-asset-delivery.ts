@@ -126,6 +126,8 @@ export function createOptionalAssetReader(
   const active = new Set<{ abort(reason?: unknown): void }>();
   /** Files that were taken from the app's own copy, which is not worth a second one in the store. */
   const carried = new Set<string>();
+  /** Files that came damaged: the browser may have cached them like that. */
+  const refused = new Set<string>();
   let suspended = false;
   const cache = createSceneAssetCache({
     cacheName: "tolvane-public-optional-assets-v1",
@@ -192,10 +194,12 @@ export function createOptionalAssetReader(
     check();
     try {
       const body = await deliver(selected, init);
+      refused.delete(selected.key);
       check();
       publish(selected, { phase: "ready", loaded: selected.row.bytes });
       return deliveredResponse(selected.row, body);
     } catch (error) {
+      if (error instanceof OptionalAssetError) refused.add(selected.key);
       publish(selected, failureEvent(error));
       throw error;
     }
@@ -230,9 +234,10 @@ export function createOptionalAssetReader(
       : policy.optionalBundledLocal === true && shell && page.protocol === "https:";
     if (local && !firstRun) carried.add(key);
     const untyped = local && shell && SHELL_SCHEMES.includes(page.protocol);
+    const cached = refused.has(key) ? "reload" : "default";
     return {
       target: local ? publicAssetUrl(row.path, baseURL) : key,
-      cache: (local || firstRun ? "default" : "no-store") as RequestCache,
+      cache: (local || firstRun ? cached : "no-store") as RequestCache,
       otherTypes: [
         ...(local || firstRun ? ["application/octet-stream"] : []),
         ...(untyped ? [""] : []),
