@@ -8,6 +8,8 @@ export interface Hands {
   page: Page;
   devtools: CDPSession;
   faults: FaultSwitches;
+  /** How often each control was pressed. */
+  presses: Record<string, number>;
 }
 
 /** Does one thing and says what. It draws the same numbers whatever the page shows. */
@@ -30,28 +32,41 @@ function somewhere(page: Page, random: Random): Point {
   return { x: Math.round(random() * width), y: Math.round(random() * height) };
 }
 
-async function stroke({ devtools }: Hands, from: Point, to: Point, isCancelled = false) {
-  await devtools.send("Input.dispatchTouchEvent", { type: "touchStart", touchPoints: [from] });
-  for (const share of [0.2, 0.6, 1]) {
-    const point = { x: from.x + (to.x - from.x) * share, y: from.y + (to.y - from.y) * share };
-    await devtools.send("Input.dispatchTouchEvent", { type: "touchMove", touchPoints: [point] });
-  }
+/** One or more fingers, each from its first point to its second. */
+async function stroke({ devtools }: Hands, fingers: [Point, Point][], isCancelled = false) {
+  const touch = (type: "touchStart" | "touchMove", share: number) => {
+    const touchPoints = fingers.map(([from, to], id) => ({
+      id,
+      x: from.x + (to.x - from.x) * share,
+      y: from.y + (to.y - from.y) * share,
+    }));
+    return devtools.send("Input.dispatchTouchEvent", { type, touchPoints });
+  };
+  await touch("touchStart", 0);
+  for (const share of [0.2, 0.6, 1]) await touch("touchMove", share);
   const type = isCancelled ? "touchCancel" : "touchEnd";
   await devtools.send("Input.dispatchTouchEvent", { type, touchPoints: [] });
-  return `${from.x},${from.y} to ${to.x},${to.y} ${type}`;
+  const paths = fingers.map(([from, to]) => `${from.x},${from.y} to ${to.x},${to.y}`);
+  return `${paths.join(" and ")} ${type}`;
 }
 
-/** One of the controls that a finger can reach. Runs in the page. */
-function reachableControl(share: number) {
-  const reachable = [...document.querySelectorAll("button:enabled, input, summary")].flatMap(
-    (control) => {
-      const { left, top, width, height } = control.getBoundingClientRect();
-      const [x, y] = [left + width / 2, top + height / 2];
-      const name = control.id || control.className || control.textContent;
-      return control.contains(document.elementFromPoint(x, y)) ? { x, y, name } : [];
-    },
-  );
-  return reachable.at(Math.floor(share * reachable.length));
+/**
+ * One of the controls that a finger can reach, of those that were pressed least: all doors get
+ * opened sooner or later. Runs in the page.
+ */
+function newestControl({ share, presses }: { share: number; presses: Hands["presses"] }) {
+  const controls = document.querySelectorAll("button:enabled, input, textarea, summary");
+  const reachable = [...controls].flatMap((control) => {
+    const { left, top, width, height } = control.getBoundingClientRect();
+    const [x, y] = [left + width / 2, top + height / 2];
+    const kind = control.getAttribute("data-control") ?? control.textContent;
+    const name = control.id || control.className || kind || control.tagName;
+    return control.contains(document.elementFromPoint(x, y)) ? { x, y, name } : [];
+  });
+  const pressed = ({ name }: { name: string }) => presses[name] ?? 0;
+  const least = Math.min(...reachable.map(pressed));
+  const newest = reachable.filter((control) => pressed(control) === least);
+  return newest.at(Math.floor(share * newest.length));
 }
 
 type WithLostContexts = Window & { lostContexts?: WEBGL_lose_context[] };
@@ -85,22 +100,64 @@ const MISHAPS = {
     await page.touchscreen.tap(x, y);
     return `${x},${y}`;
   },
-  async press({ page }, random) {
-    const control = await page.evaluate(reachableControl, random());
-    if (control) await page.touchscreen.tap(control.x, control.y);
-    return control?.name ?? "nothing";
+  async press({ page, presses }, random) {
+    const control = await page.evaluate(newestControl, { share: random(), presses });
+    if (!control) return "nothing";
+    presses[control.name] = (presses[control.name] ?? 0) + 1;
+    await page.touchscreen.tap(control.x, control.y);
+    return control.name;
+  },
+  async type({ page }) {
+    const name = await page.evaluate(() => {
+      const fields = document.querySelectorAll<HTMLElement>("input:not([type=range]), textarea");
+      const field = [...fields].reverse().find((each) => each.checkVisibility());
+      field?.focus();
+      return field && (field.id || field.className || field.getAttribute("name") || "a field");
+    });
+    if (!name) return "nowhere";
+    await page.keyboard.insertText("猫");
+    await page.keyboard.press("Enter");
+    return name;
   },
   async talk({ page }) {
     await page.evaluate(() => document.querySelector<HTMLElement>("#viewport")?.focus());
     await page.keyboard.press("Enter");
     return "";
   },
-  drag: (hands, random) =>
-    stroke(hands, somewhere(hands.page, random), somewhere(hands.page, random), random() < 0.2),
+  /** Pets roam, so a finger rarely meets one. */
+  async pet({ page }) {
+    await page.evaluate(() => {
+      const viewport = document.querySelector<HTMLElement>("#viewport")!;
+      if (viewport.closest("[inert]")) return;
+      const { pets = "{}" } = viewport.dataset;
+      const detail = { kind: "pet", id: JSON.parse(pets).members?.[0]?.id };
+      dispatchEvent(new CustomEvent("marquil:interact-companion", { detail }));
+    });
+    return "";
+  },
+  async planet({ page }) {
+    await page.evaluate(() => document.querySelector<HTMLElement>("#homeNav")?.focus());
+    await page.keyboard.press("Enter");
+    await page.waitForTimeout(1500);
+    return "";
+  },
+  drag(hands, random) {
+    const path: [Point, Point] = [somewhere(hands.page, random), somewhere(hands.page, random)];
+    return stroke(hands, [path], random() < 0.2);
+  },
+  pinch(hands, random) {
+    const { width, height } = hands.page.viewportSize()!;
+    const fingers = [-1, 1].map((side) =>
+      [20, 100].map((reach) => ({ x: width / 2 + side * reach, y: height / 2 + side * reach })),
+    );
+    const isOut = random() < 0.4;
+    const paths = fingers.map(([near, far]): [Point, Point] => (isOut ? [near, far] : [far, near]));
+    return stroke(hands, paths, random() < 0.2);
+  },
   swipe(hands, random) {
     const { width, height } = hands.page.viewportSize()!;
     const from = { x: Math.round(width * 0.64), y: Math.round(height * 0.72) };
-    return stroke(hands, from, { ...from, y: from.y + pick(random, [-200, -200, 150]) });
+    return stroke(hands, [[from, { ...from, y: from.y + pick(random, [-200, -200, 150]) }]]);
   },
   async key({ page }, random) {
     const key = pick(random, KEYS);
@@ -109,6 +166,13 @@ const MISHAPS = {
   },
   async escape({ page }) {
     await page.keyboard.press("Escape");
+    return "";
+  },
+  /** As a phone's own button does. */
+  async back({ page }) {
+    await page.evaluate(() =>
+      dispatchEvent(new Event("marquil:native-back", { cancelable: true })),
+    );
     return "";
   },
   async hide({ page }, random) {
@@ -146,7 +210,7 @@ type Name = keyof typeof MISHAPS;
 const DECK = [
   ...(Object.keys(MISHAPS) as Name[]),
   ...Array<Name>(9).fill("press"),
-  ...(["tap", "tap", "key", "key", "talk"] as const),
+  ...(["tap", "tap", "key", "key", "talk", "planet"] as const),
 ];
 
 /** Does something careless, and tells what it was. */

@@ -5,7 +5,7 @@ import type { Object3D } from "three";
 export interface Census {
   /** Bodies of people in all the scenes that are alive. */
   people: number;
-  /** Audio elements that play. */
+  /** Songs that play, each from an audio element; the planet's has two layers. */
   songs: number;
   /** Intervals, and time-outs that are still to come. */
   timers: number;
@@ -49,6 +49,12 @@ export function startCensus(): void {
     return count;
   }
 
+  function songs() {
+    const playing = alive(players).filter((player) => player instanceof Audio && !player.paused);
+    const isLayer = ({ src }: HTMLMediaElement) => src.includes("/planet-mix");
+    return playing.length - Math.max(0, playing.filter(isLayer).length - 1);
+  }
+
   const timers = new Set<unknown>();
   const { setTimeout, setInterval, clearTimeout } = window;
   const clear = (id?: number) => {
@@ -74,7 +80,7 @@ export function startCensus(): void {
     },
     census: (): Census => ({
       people: people(),
-      songs: alive(players).filter((player) => player instanceof Audio && !player.paused).length,
+      songs: songs(),
       timers: timers.size,
       audioNodes: alive(nodes).length,
     }),
