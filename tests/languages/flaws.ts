@@ -51,7 +51,7 @@ function findMisfits(usersTexts: string[]): string[] {
     return pen.measureText(input.placeholder).width > input.clientWidth - padding;
   }
 
-  for (const input of document.querySelectorAll<HTMLInputElement>("input[placeholder]")) {
+  for (const input of document.querySelectorAll<HTMLInputElement>("input:placeholder-shown")) {
     if (isInSight(input) && isPlaceholderCut(input)) found.push(`clipped: ${input.placeholder}`);
   }
 
