@@ -47,11 +47,13 @@ export function createPlazaView({
 
   function placeFrame() {
     framed = comb.layout;
-    const { anchor, hexWidth, hexHeight } = framed;
+    const { anchor, hexWidth, hexHeight, contentWidth, contentHeight } = framed;
     const box = [anchor.x - hexWidth / 2, anchor.y - hexHeight / 2, hexWidth, hexHeight];
     const [left, top, width, height] = box.map((length) => `${length}px`);
     Object.assign(frame.style, { left, top, width, height });
     surface.style.transformOrigin = `${anchor.x}px ${anchor.y}px`;
+    // Without a size of its own the browser gives most tiles a layer each, and updates all in a pan.
+    Object.assign(world.style, { width: `${contentWidth}px`, height: `${contentHeight}px` });
   }
 
   function showSelection() {
