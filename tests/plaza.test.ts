@@ -41,6 +41,8 @@ test("the planet unfolds onto the tiles' own pixels", async () => {
   const page = await land((page) => page.clock.install());
   await wholeList(page);
   await waitForPlanet(page);
+  // An island whose cover is still on its way would land as a placeholder.
+  await plaza(page, `[data-sphere-loaded="${site.world.rows.length}"]`).waitFor();
   await page.clock.pauseAt(Date.now() + 10_000);
   await page.keyboard.press("Enter");
   await expect
