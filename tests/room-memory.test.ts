@@ -4,7 +4,7 @@ import { join } from "node:path";
 import type { CDPSession, Page } from "playwright";
 import { afterAll, beforeAll, expect, inject, test } from "vitest";
 import type { WorldIndex } from "../sample-world/world-format.ts";
-import { census, skipDrawing, startCensus } from "./harness/page-census.ts";
+import { census, countAlive, skipDrawing, startCensus } from "./harness/page-census.ts";
 import { told } from "./harness/resident-page.ts";
 import { data, enterBySearch, watchGpu } from "./harness/room-page.ts";
 import { openSite, type TestSite, waitForRoom } from "./harness/site.ts";
@@ -13,18 +13,28 @@ const MIB = 1024 * 1024;
 /** A fifth of what this phone offers is for rooms, which is less than fifty of them need. */
 const DISK = 20 * MIB;
 /**
- * A few of everything come and go with what resident and pets are doing; what each room left behind
- * would add up to far more. Rooms' files kept at hand may fill 32 MiB, beside people and pets.
+ * What the page may hold more of, in the same room, after fifty others. One room that is kept by
+ * mistake has some 30 meshes and geometries, 10 textures and 60 buffers.
  */
 const LEEWAY = {
-  textures: 5,
-  buffers: 10,
+  // What a person may hold or think of: a can, a bubble. One of the last two residents is kept too.
+  meshes: 8,
+  geometries: 8,
+  textures: 4,
+  gpuTextures: 3,
+  gpuBuffers: 12,
+  skeletons: 1,
   framebuffers: 0,
+  // Less than one for each room; a toast or a list of messages may be on its way out.
+  nodes: 49,
+  // Those of a request or of a sound under way.
   listeners: 25,
-  timers: 10,
-  audioNodes: 15,
-  objectBytes: 10 * MIB,
-  bufferBytes: 40 * MIB,
+  timers: 5,
+  audioNodes: 6,
+  // The browser goes on compiling code for minutes; objects are counted above.
+  objectBytes: 6 * MIB,
+  // Rooms' files are kept at hand up to 32 MiB.
+  bufferBytes: 32 * MIB,
 };
 const PATIENT = { timeout: 60_000 };
 
@@ -95,13 +105,23 @@ async function returnToFirstRoom(page: Page) {
 }
 
 async function measure(page: Page, devtools: CDPSession) {
-  await devtools.send("HeapProfiler.collectGarbage");
-  const { jsEventListeners } = await devtools.send("Memory.getDOMCounters");
+  const { Mesh, BufferGeometry, Texture, Skeleton } = await countAlive(devtools, [
+    "Mesh",
+    "BufferGeometry",
+    "Texture",
+    "Skeleton",
+  ]);
+  const { jsEventListeners, nodes } = await devtools.send("Memory.getDOMCounters");
   const heap: { usedSize: number; backingStorageSize?: number } =
     await devtools.send("Runtime.getHeapUsage");
   const { timers, audioNodes } = await census(page);
   return {
+    meshes: Mesh,
+    geometries: BufferGeometry,
+    textures: Texture,
+    skeletons: Skeleton,
     listeners: jsEventListeners,
+    nodes,
     objectBytes: heap.usedSize,
     bufferBytes: heap.backingStorageSize!,
     timers,
@@ -133,7 +153,10 @@ test("fifty inhabited rooms later the page holds what it held after the first fe
   // As many as there are kinds, so that what is kept for good is there.
   await swipeThrough(site.world.rooms.length);
   const gpu = await watchGpu(page);
-  const held = async () => ({ ...(await measure(page, devtools)), ...(await gpu()) });
+  const held = async () => {
+    const { textures: gpuTextures, buffers: gpuBuffers, framebuffers } = await gpu();
+    return { ...(await measure(page, devtools)), gpuTextures, gpuBuffers, framebuffers };
+  };
   const before = await held();
   // Some rooms are left before they are there.
   await swipeThrough(50, (room) => room % 3 > 0);

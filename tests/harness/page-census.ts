@@ -1,4 +1,4 @@
-import type { Page } from "playwright";
+import type { CDPSession, Page } from "playwright";
 import type { Object3D } from "three";
 
 /** What a page holds at one moment. */
@@ -88,6 +88,33 @@ export function startCensus(): void {
 }
 
 export const census = (page: Page) => page.evaluate(() => (window as unknown as Counted).census());
+
+/** Counts the objects of these Three.js classes that are alive, shown or not. Collects garbage first. */
+export async function countAlive<Name extends string>(devtools: CDPSession, names: Name[]) {
+  const objectGroup = "alive";
+  const counts = {} as Record<Name, number>;
+  for (const name of names) {
+    const expression = `import("three").then((three) => three.${name}.prototype)`;
+    const { result: prototype } = await devtools.send("Runtime.evaluate", {
+      expression,
+      awaitPromise: true,
+      objectGroup,
+    });
+    const { objects } = await devtools.send("Runtime.queryObjects", {
+      prototypeObjectId: prototype.objectId!,
+      objectGroup,
+    });
+    const { result } = await devtools.send("Runtime.callFunctionOn", {
+      objectId: objects.objectId!,
+      functionDeclaration: "function () { return this.length; }",
+      returnByValue: true,
+    });
+    counts[name] = result.value;
+    // The answer would keep them all.
+    await devtools.send("Runtime.releaseObjectGroup", { objectGroup });
+  }
+  return counts;
+}
 
 /** For visits whose pictures nobody looks at: drawing in software is most of their cost. Runs in the page. */
 export function skipDrawing(): void {
