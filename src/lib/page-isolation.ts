@@ -1,3 +1,5 @@
+import { holdInert } from "./inert-holds.ts";
+
 /** Keeps the rest of a frame out of reach while one layer in it has the visitor's attention. */
 export interface PageIsolation {
   /** Makes the other children inert, and those that come later. */
@@ -9,12 +11,11 @@ export interface PageIsolation {
 }
 
 export function createPageIsolation(host: HTMLElement, layer: HTMLElement): PageIsolation {
-  const wasInert = new Map<HTMLElement, boolean>();
+  const releases = new Map<HTMLElement, () => void>();
   const isolateChildren = () => {
     for (const child of host.children) {
-      if (child === layer || !(child instanceof HTMLElement) || wasInert.has(child)) continue;
-      wasInert.set(child, child.inert);
-      child.inert = true;
+      if (child === layer || !(child instanceof HTMLElement) || releases.has(child)) continue;
+      releases.set(child, holdInert([child]));
     }
   };
   const observer = new MutationObserver(isolateChildren);
@@ -28,8 +29,8 @@ export function createPageIsolation(host: HTMLElement, layer: HTMLElement): Page
     stopWatching,
     restore() {
       stopWatching();
-      for (const [child, inert] of wasInert) if (child.isConnected) child.inert = inert;
-      wasInert.clear();
+      for (const release of releases.values()) release();
+      releases.clear();
     },
   };
 }

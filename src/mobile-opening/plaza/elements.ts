@@ -1,4 +1,5 @@
 import { createElement, type IconNode } from "lucide";
+import { holdInert } from "../../lib/inert-holds.ts";
 import { setUiAttribute, setUiText } from "../../localization/ui-text.ts";
 
 /** Attributes by name; `text` and `label` are source texts, kept in the display locale. */
@@ -44,9 +45,5 @@ export const focusInPlace = (element: HTMLElement | null | undefined) =>
 /** Makes the dialog's siblings inert. Returns what gives each the state that it had. */
 export function isolate(dialog: HTMLElement): () => void {
   const siblings = [...dialog.parentElement!.children] as HTMLElement[];
-  const awake = siblings.filter((sibling) => sibling !== dialog && !sibling.inert);
-  for (const sibling of awake) sibling.inert = true;
-  return () => {
-    for (const sibling of awake) sibling.inert = false;
-  };
+  return holdInert(siblings.filter((sibling) => sibling !== dialog));
 }

@@ -1,3 +1,4 @@
+import { holdInert } from "../../lib/inert-holds.ts";
 import { clamp } from "../../lib/numbers.ts";
 import { sendPageEvent } from "../../lib/page-events.ts";
 import { mark } from "./elements.ts";
@@ -30,12 +31,15 @@ export function createPresentation(parts: PresentationParts) {
   const { host, panel, state, gallery, filter, audio } = parts;
   const { comb, planet, view, travel, fold, entry } = gallery;
   let hideTimer: ReturnType<typeof setTimeout> | undefined;
+  let uncoverHost = () => {};
 
   const idOf = (room: RoomChoice) =>
     typeof room === "string" ? room : (state.catalogue[room]?.id ?? "");
 
-  function coverHost(covered = true) {
-    for (const child of host.querySelectorAll<HTMLElement>(COVERED)) child.inert = covered;
+  function coverHost() {
+    const uncover = uncoverHost;
+    uncoverHost = holdInert(host.querySelectorAll<HTMLElement>(COVERED));
+    uncover();
   }
 
   function setMode(mode: "closed" | "peek" | "active", reveal: number) {
@@ -112,7 +116,7 @@ export function createPresentation(parts: PresentationParts) {
     parts.onClosing();
     setMode("closed", 0);
     mark(panel, { entering: false, sphereVisible: false, sphereBreathing: false });
-    coverHost(false);
+    uncoverHost();
     parts.onClosed();
     const leave = () => {
       hide();
@@ -140,7 +144,7 @@ export function createPresentation(parts: PresentationParts) {
       state.active = false;
       clearTimeout(hideTimer);
       setMode("closed", 0);
-      coverHost(false);
+      uncoverHost();
       panel.remove();
     },
   };

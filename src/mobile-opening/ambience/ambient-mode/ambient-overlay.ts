@@ -1,4 +1,5 @@
 import { ChevronLeft, Maximize, Play, X } from "lucide";
+import { holdInert } from "../../../lib/inert-holds.ts";
 import { onPageEvent } from "../../../lib/page-events.ts";
 import { nameWithCaption } from "../../../lib/spoken-name.ts";
 import { bindText, displayLocale } from "../../../localization/display-bindings.ts";
@@ -70,7 +71,7 @@ export function createAmbientOverlay(host: HTMLElement, board: HTMLElement) {
     "joystick",
     "story",
   ].map(part);
-  let muted: [element: HTMLElement, wasInert: boolean][] = [];
+  let unmute = () => {};
 
   function label(conversation: boolean) {
     setUiAttribute(element, "aria-label", conversation ? "人物互动" : "纯享模式");
@@ -142,11 +143,8 @@ export function createAmbientOverlay(host: HTMLElement, board: HTMLElement) {
       host.dataset.screensaver = kind;
       element.hidden = false;
       trigger.ariaExpanded = "true";
-      muted = [...host.querySelectorAll<HTMLElement>(MUTED)].map((chrome) => [
-        chrome,
-        chrome.inert,
-      ]);
-      for (const [chrome] of muted) chrome.inert = true;
+      unmute();
+      unmute = holdInert(host.querySelectorAll<HTMLElement>(MUTED));
       bindText(part("place"), place);
     },
     hide() {
@@ -156,8 +154,7 @@ export function createAmbientOverlay(host: HTMLElement, board: HTMLElement) {
       story.replaceChildren();
       trigger.ariaExpanded = "false";
       board.querySelector("details")?.removeAttribute("open");
-      for (const [chrome, wasInert] of muted) chrome.inert = wasInert;
-      muted = [];
+      unmute();
     },
   };
 }

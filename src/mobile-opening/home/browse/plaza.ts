@@ -103,6 +103,8 @@ export function createPlaza(
     queueMicrotask(() => peers.exposure.refresh());
     ops.resetGestures();
     own.origin = ops.captureRoomView();
+    // Its sheet may still be on its way, and would come up over the plaza.
+    peers.dance?.stop();
     ops.pauseMusic();
     peers.soundscape?.pause();
     peers.soundscape?.warmDiscovery();

@@ -1,4 +1,5 @@
 /** Covers the page inside the mini-program until the home screen is up. */
+import { holdInert } from "../../../lib/inert-holds.ts";
 import { onPageEvent } from "../../../lib/page-events.ts";
 import { setUiText } from "../../../localization/ui-text.ts";
 import { MINI_VERSION } from "./mini-host-navigation.ts";
@@ -79,12 +80,11 @@ export function mountMiniStartup({
   const { signal } = lifetime;
   const slowTimer = scope.setTimeout(offerReload, SLOW_AFTER_MS);
   const observer = new MutationObserver(checkLoadState);
-  let madeInert: HTMLElement[] = [];
+  let releasePage = () => {};
 
   function attach() {
     const siblings = [...doc.body.children] as HTMLElement[];
-    madeInert = siblings.filter((sibling) => sibling !== overlay && !sibling.inert);
-    for (const sibling of madeInert) sibling.inert = true;
+    releasePage = holdInert(siblings.filter((sibling) => sibling !== overlay));
     const viewport = doc.querySelector("#viewport");
     const changes = { childList: true, characterData: true, subtree: true };
     if (viewport) observer.observe(viewport, { ...changes, attributeFilter: ["data-load-state"] });
@@ -102,7 +102,7 @@ export function mountMiniStartup({
     lifetime.abort();
     scope.clearTimeout(slowTimer);
     observer.disconnect();
-    for (const sibling of madeInert) sibling.inert = false;
+    releasePage();
     Object.assign(marks, { openingExit: reason, openingExitMs: now() });
     overlay.dataset.leaving = reason;
     const remove = () => {
