@@ -106,8 +106,8 @@ async function makeEntryFilm() {
     darkroom.picture(entryPicture(seconds, cast, side * filmSize));
   const folder = at("mobile-opening/motion");
   await writeWebp(`${folder}/tolvane-entry-v38-poster.webp`, await frames(1080)(0), 60);
-  await writeVideo(`${folder}/tolvane-entry-v42.mp4`, ENTRY_SECONDS, frames(1440));
-  await writeImageFilm(`${folder}/opening-film-v42.webp`, ENTRY_SECONDS, frames(800), 35);
+  await writeVideo(`${folder}/tolvane-entry-v42.mp4`, ENTRY_SECONDS, frames(1080));
+  await writeImageFilm(`${folder}/opening-film-v42.webp`, ENTRY_SECONDS, frames(800), 30);
 }
 
 async function makeReturnFilm() {
