@@ -8,7 +8,7 @@ export async function run([address = "http://localhost:4600/app/"]: string[]): P
     try {
       await visit(name, browser, address);
       console.log(
-        `${name}: a room was found, its resident and a pet obeyed, night fell, the next room came`,
+        `${name}: a room was found, its resident danced, a pet obeyed, night fell, the next room came`,
       );
     } finally {
       await browser.close();

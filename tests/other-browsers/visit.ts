@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { mkdir, writeFile } from "node:fs/promises";
+import { setTimeout as wait } from "node:timers/promises";
 import sharp from "sharp";
 import { officialRooms } from "../../src/mobile-opening/feed/official-rooms.ts";
 import { type Driver, eventually } from "./drivers.ts";
@@ -76,13 +77,17 @@ const TAP_ON_FLOOR = `(() => {
   const clientX = innerWidth * 0.525;
   const clientY = innerHeight / 2 + innerWidth * 0.21;
   const touch = { bubbles: true, clientX, clientY, isPrimary: true, pointerType: "touch" };
-  for (const type of ["pointerdown", "pointerup"]) {
-    document.elementFromPoint(clientX, clientY).dispatchEvent(new PointerEvent(type, touch));
-  }
+  const events = ["pointerdown", "pointerup"].map((type) => new PointerEvent(type, touch));
+  for (const event of events) document.elementFromPoint(clientX, clientY).dispatchEvent(event);
 })()`;
 
 async function walkAndSit({ browser, see, press, look }: Visitor) {
-  await browser.evaluate(TAP_ON_FLOOR);
+  await eventually(async () => {
+    await browser.evaluate(TAP_ON_FLOOR);
+    // Sooner, the next try would make it a double tap.
+    await wait(2000);
+    assert(await browser.evaluate(`!!${query("#viewport[data-presence-last-tap]")}`), "no tap");
+  });
   await see('#viewport[data-presence-tap-result*="arrived"]');
   await press(".home-affordance--sofa:not([hidden])");
   await see('.furniture-panel-label[data-ui-text="放松中"]');
@@ -104,6 +109,21 @@ async function askDogToSit({ browser, until, press }: Visitor) {
   await press(".npc-close");
 }
 
+/** Nothing here plays sound, which must not keep the resident from dancing. */
+async function dance({ browser, see, press, look }: Visitor) {
+  const pressKey = (key: string) =>
+    browser.evaluate(
+      `${query("#viewport")}.dispatchEvent(new KeyboardEvent("keydown", { key: "${key}", bubbles: true }))`,
+    );
+  await pressKey("Enter");
+  await press('.npc-card [data-control="dances"]');
+  await press(".home-dance-songs button");
+  await see('.screensaver-active [data-presence-dance*="playing"]');
+  await eventually(() => look("dance"));
+  await pressKey("Escape");
+  await see(".phone:not(.screensaver-active)");
+}
+
 /** The first half of the long visit, then night and the next room. Pictures go to `test-results/`. */
 export async function visit(name: string, browser: Driver, address: string): Promise<void> {
   const visitor = createVisitor(name, browser);
@@ -114,6 +134,7 @@ export async function visit(name: string, browser: Driver, address: string): Pro
   const day = await eventually(() => look("day"));
   await walkAndSit(visitor);
   await askDogToSit(visitor);
+  await dance(visitor);
 
   await showTime(visitor, 2);
   await eventually(async () => assert((await look("night")) < day * 0.8, "the night isn't dark"));
