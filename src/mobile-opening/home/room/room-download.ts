@@ -57,9 +57,10 @@ export function createRoomDownload(
       load.check();
       if (!bindLoadedRoomIdentity(model, receipt, identity))
         throw displayError("空间暂时无法加载，请重试");
+      const { token: generation, room } = load;
+      peers.revealDiagnostics?.stage(generation, "room", "attach-start");
       ops.configureLighting(availableStates(files.metadata, result));
       ops.installLighting(files, { state, maps, blend });
-      const { token: generation, room } = load;
       const attached = {
         root: model,
         roomId: room.id,
@@ -69,6 +70,7 @@ export function createRoomDownload(
         complete,
       };
       ops.attachRoom({ ...files, ...attached });
+      peers.revealDiagnostics?.stage(generation, "room", "attach-settled");
       ops.loadFurniture(bytes);
       // The caption may have grown since the canvas was opened.
       ops.resize();

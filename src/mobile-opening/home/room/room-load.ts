@@ -23,6 +23,7 @@ import type { Home } from "../home.ts";
 import type { ReportProgress, RoomLoad, RoomLoadOperations, StopSound } from "../operations.ts";
 import { createRevealOwner, type LoadState, type RevealOwner } from "../state.ts";
 import { createOpeningLoadProgress } from "./load-progress.ts";
+import type { RevealPhase } from "./reveal-diagnostics.ts";
 
 const UNAVAILABLE = "空间暂时无法加载，请重试";
 
@@ -74,6 +75,7 @@ export function createRoomLoad(
     if (refuseLoad(load)) return;
     const failure = await runLoad(load, stopSound);
     if (load.token !== loads.requestId) return;
+    peers.revealDiagnostics?.stage(load.token, "room", "load-finished");
     peers.feed?.ready();
     peers.readySource?.settled(observation);
     visit.end(failure);
@@ -177,6 +179,8 @@ export function createRoomLoad(
     viewport.dataset.entryLoadStatus = next.status;
     viewport.dataset.loadProgress = String(next.value);
     viewport.style.setProperty("--opening-load-progress", String(next.value));
+    const phase = next.status === "cancelled" ? next.status : next.phase;
+    peers.revealDiagnostics?.stage(next.generation, "entry", phase as RevealPhase<"entry">);
   }
 
   function coverOldRoom(room: RoomEntry, retained: boolean) {

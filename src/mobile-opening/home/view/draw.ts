@@ -189,12 +189,13 @@ export function createDraw(
     if (!renderer || !camera || peers.drawingBuffer.suspended || !width || !height) return;
     const focus = peers.screensaver.active && elements.phone.dataset.ambientFocus === "resident";
     const ratio = openingPixelRatio(width, height, { focus, nativeRatio: devicePixelRatio });
-    fitDrawingBuffer(width, height, ratio);
+    const isCleared = fitDrawingBuffer(width, height, ratio);
     camera.aspect = width / height;
     centreRoom(camera, width, height);
     home.ops.refreshRoomOverviewZoom();
-    // Resizing has cleared the canvas.
     drawShown();
+    // The browser would show the empty canvas until the next frame.
+    if (isCleared && canvasShown(home) && !panelActive(home)) drawScene();
   }
 
   function openCanvas() {
@@ -202,8 +203,11 @@ export function createDraw(
     resize();
   }
 
-  /** Size and ratio change in one step, because each step allocates the full-screen buffers anew. */
-  function fitDrawingBuffer(width: number, height: number, ratio: number) {
+  /**
+   * Size and ratio change in one step, because each step allocates the full-screen buffers anew. True
+   * when they did, which has cleared the canvas.
+   */
+  function fitDrawingBuffer(width: number, height: number, ratio: number): boolean {
     const renderer = home.stage.renderer!;
     const canvas = renderer.domElement;
     const size = renderer.getSize(new Vector2());
@@ -218,6 +222,7 @@ export function createDraw(
     canvas.style.height = `${height}px`;
     viewport.dataset.renderPixelRatio = ratio.toFixed(2);
     viewport.dataset.drawingBuffer = JSON.stringify(peers.drawingBuffer.diagnostics);
+    return !fits;
   }
 
   /** Puts what the camera looks at into the middle of the stage. */

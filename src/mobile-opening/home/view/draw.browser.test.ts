@@ -1,0 +1,34 @@
+import { Color, Group } from "three";
+import { afterEach, expect, test } from "vitest";
+import { createTestHome } from "../test-home.ts";
+import { createCameraView } from "./camera-view.ts";
+import { createDraw } from "./draw.ts";
+
+const { home, ops } = createTestHome(createDraw, createCameraView);
+afterEach(() => home.stage.renderer?.forceContextLoss());
+
+/** Whether the canvas holds a picture now, which it keeps only for the present task. */
+function showsPicture(): boolean {
+  const context = new OffscreenCanvas(1, 1).getContext("2d")!;
+  context.drawImage(home.stage.renderer!.domElement, 0, 0);
+  return context.getImageData(0, 0, 1, 1).data[3]! > 0;
+}
+
+test("a shown room stays in the picture while the page changes its size", async () => {
+  const { viewport } = home.elements;
+  viewport.style.cssText = "position: fixed; inset: 0; width: 300px; height: 400px";
+  ops.startRenderer();
+  ops.startFramePacing();
+  home.stage.scene!.background = new Color("white");
+  Object.assign(home.state.attached, { root: new Group() });
+  ops.openCanvas();
+  home.stage.renderer!.domElement.hidden = false;
+
+  const seen: boolean[] = [];
+  // Told after the home and before the browser paints.
+  new ResizeObserver(() => seen.push(showsPicture())).observe(viewport);
+  await expect.poll(() => seen.length).toBe(1);
+  viewport.style.width = "320px";
+  await expect.poll(() => seen.length).toBe(2);
+  expect(seen[1]).toBe(true);
+});
