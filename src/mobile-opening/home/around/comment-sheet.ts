@@ -106,12 +106,13 @@ export function createCommentSheet(
     onPageEvent("marquil:plaza-account-changed", () => {
       translations.reset();
       comments.accountChanged();
+      readOpenList();
     });
     onPageEvent("marquil:display-locale-changed", () => {
       if (!dialog.open) return;
       translations.reset();
       ops.renderCommunity();
-      if (room()?.publicationId) comments.localeChanged();
+      comments.localeChanged();
     });
   }
 
@@ -132,7 +133,12 @@ export function createCommentSheet(
     ops.syncInert();
     sheet.close.focus({ preventScroll: true });
     placeSheet();
-    if (current.publicationId) comments.load();
+    comments.load();
+  }
+
+  /** After a reset: an open sheet would stay empty under its count. */
+  function readOpenList() {
+    if (dialog.open) comments.load();
   }
 
   function close() {
@@ -241,6 +247,7 @@ export function createCommentSheet(
     reset() {
       comments.reset();
       translations.reset();
+      readOpenList();
     },
     restoreDraft() {
       writeText(drafts.get(room()?.id ?? "") ?? "");

@@ -1,5 +1,6 @@
-import { beforeEach, expect, test } from "vitest";
-import { sendPageEvent } from "../../../lib/page-events.ts";
+import { beforeEach, expect, onTestFinished, test } from "vitest";
+import { onPageEvent, sendPageEvent } from "../../../lib/page-events.ts";
+import { publishedRoom } from "../../social/test-rooms.ts";
 import { createTestHome } from "../test-home.ts";
 import { createComments } from "./comments.ts";
 import { createPanels } from "./panels.ts";
@@ -96,4 +97,22 @@ test("a comment begun in one room waits there", async () => {
   Object.assign(home.state.list, { current });
   ops.restoreDraft();
   expect(text.value).toBe("光👍");
+});
+
+test("an open list is read again when its room is published or another account signs in", async () => {
+  const item = { id: "c", content: "好看", is_sample: false };
+  const stopAnswering = onPageEvent("marquil:plaza-account-request", ({ resolve }, event) => {
+    event.preventDefault();
+    resolve({ page: 1, page_size: 50, total: 1, items: [item] });
+  });
+  onTestFinished(stopAnswering);
+  const comments = () => document.querySelectorAll("#commentsList article").length;
+  await ops.openComments();
+  expect(comments()).toBe(0);
+  Object.assign(home.state.list.current!, publishedRoom());
+  ops.resetComments();
+  await expect.poll(comments).toBe(1);
+  sendPageEvent("marquil:plaza-account-changed");
+  expect(comments()).toBe(0);
+  await expect.poll(comments).toBe(1);
 });
