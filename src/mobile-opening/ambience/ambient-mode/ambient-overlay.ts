@@ -44,10 +44,10 @@ function dateText(): string {
   return `${format({ month: "long", day: "numeric" })} ${format({ weekday: "long" })}`;
 }
 
-/** Repeats what the resident's head cue says. */
+/** Repeats what the resident's head cue says. A visitor's cue comes after it. */
 function followActivity(line: Element, viewport: Element | null) {
-  const cue = () => [...(viewport?.querySelectorAll(".presence-cue span") ?? [])].at(-1);
-  const refresh = () => bindText(line, () => cue()?.textContent ?? "");
+  const words = () => viewport?.querySelector(".presence-cue span")?.textContent ?? "";
+  const refresh = () => bindText(line, words);
   refresh();
   // The cue may be translated after this line.
   onPageEvent("marquil:display-locale-changed", refresh);

@@ -125,6 +125,17 @@ test("the tour gives back the camera, the chrome and the keyboard as it found th
   ]);
 });
 
+test("under the place stands what the resident says, not what a visitor says", async () => {
+  const { host, part } = setUp();
+  const viewport = host.querySelector<HTMLElement>("#viewport")!;
+  viewport.innerHTML = ["在家真好", "走过去"]
+    .map((line) => `<div class="presence-cue"><span>${line}</span></div>`)
+    .join("");
+  viewport.dataset.presenceActivity = "relax";
+  await turn();
+  expect(part("activity").textContent).toBe("在家真好");
+});
+
 test("the joystick walks at its pace as far as the walls, and the wheel keeps its limits", async () => {
   const { mode, host, part, camera } = setUp();
   await mode.enter();

@@ -28,16 +28,16 @@ function lightStage({ characterKey, characterFill }: CharacterLightUniforms, sta
 }
 
 function report(status: PresenceStatus, probe: PresenceLightingDiagnostics) {
-  status.set("presenceLightSource", probe.source);
-  status.set("presenceLightLuminance", probe.probeLuminance?.toFixed(3) ?? "");
-  status.set("presenceLightGain", probe.gain.toFixed(3));
-  status.set("presenceLightProbes", probe.probes);
-  status.set("presenceLightRays", probe.rays);
-  status.set("presenceLightSamples", probe.samples);
-  status.set("presenceLightTextureReads", probe.textureReads);
-  status.set("presenceLightTextureFailures", probe.textureFailures);
-  status.set("presenceLightProbeCpuMs", probe.probeCpuMs.toFixed(2));
-  status.set("presenceLightMaxRayMs", probe.maxRayMs.toFixed(2));
+  status.keep("presenceLightSource", probe.source);
+  status.keep("presenceLightLuminance", probe.probeLuminance?.toFixed(3) ?? "");
+  status.keep("presenceLightGain", probe.gain.toFixed(3));
+  status.keep("presenceLightProbes", probe.probes);
+  status.keep("presenceLightRays", probe.rays);
+  status.keep("presenceLightSamples", probe.samples);
+  status.keep("presenceLightTextureReads", probe.textureReads);
+  status.keep("presenceLightTextureFailures", probe.textureFailures);
+  status.keep("presenceLightProbeCpuMs", probe.probeCpuMs.toFixed(2));
+  status.keep("presenceLightMaxRayMs", probe.maxRayMs.toFixed(2));
 }
 
 /** Lights a figure by the hour, by the baked room around it and by that room's lamps. */

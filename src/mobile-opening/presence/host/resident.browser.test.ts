@@ -47,6 +47,19 @@ test("a table is refused aloud, the air in silence, and nothing is heard behind 
   expect(status.presenceTapSequence).toBe("1");
 });
 
+test("who repeats the bubble hears of each line, and of the resident's leaving", async () => {
+  const { presence, viewport, tapOn, cue } = await moveIn();
+  const heard: unknown[] = [];
+  const observer = new MutationObserver(() => heard.push(cue()));
+  observer.observe(viewport, { attributeFilter: ["data-presence-activity"] });
+  const table = () => presence.interactAt(tapOn(1.4, 0.7, 1.4));
+  for (const event of [table, table, presence.detach]) {
+    event();
+    await Promise.resolve();
+  }
+  expect(heard).toEqual([expect.stringMatching(/./), heard[0], ""]);
+});
+
 test("a tap on the resident opens its card, and as a companion it ends its walk", async () => {
   const { presence, tapOn, playUntil, tapResult } = await moveIn({ onInteraction: () => true });
   const { x, z } = placeOf(presence);

@@ -71,6 +71,8 @@ export function createSpeech(viewport: HTMLElement, getHost: () => Host) {
     forget() {
       last = undefined;
       projector.update({ camera: null, head: null });
+      // The ambient mode repeats what the bubble holds.
+      element.replaceChildren();
     },
     dispose: () => element.remove(),
   };

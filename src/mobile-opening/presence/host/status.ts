@@ -86,19 +86,19 @@ export function createPresenceStatus({ dataset }: HTMLElement, prefix = "") {
   const keyOf = (name: StatusName) =>
     prefix ? prefix + name[0].toUpperCase() + name.slice(1) : name;
 
+  /** Whoever observes the attribute hears of a repeat too. */
   function set(name: StatusName, value: string | number | boolean) {
     const text = String(value);
-    const key = keyOf(name);
     written.set(name, text);
-    if (dataset[key] !== text) dataset[key] = text;
+    dataset[keyOf(name)] = text;
   }
 
   return {
     keyOf,
     set,
-    /** For what is told in every frame, and by nobody else: a repeat doesn't touch the page. */
-    keep(name: StatusName, text: string) {
-      if (written.get(name) !== text) set(name, text);
+    /** For what is told all the time, and by nobody else: a repeat doesn't touch the page. */
+    keep(name: StatusName, value: string | number) {
+      if (written.get(name) !== String(value)) set(name, value);
     },
     /** What this host wrote last, whatever others wrote since. */
     get: (name: StatusName) => written.get(name),
