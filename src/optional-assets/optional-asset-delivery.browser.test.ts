@@ -193,6 +193,18 @@ test("the deployment's policy must name this registry, and is asked again after 
   expect(global.events).toEqual([]);
 });
 
+test("a policy that doesn't come is a failure, not a cancellation", async () => {
+  vi.useFakeTimers();
+  const fetchImpl = holding() as typeof fetch;
+  const { reader } = createReader({ policy: undefined, fetchImpl });
+  const refused = expect(reader.fetchOptionalAsset(url)).rejects.toMatchObject({
+    code: "ASSET_POLICY_UNAVAILABLE",
+  });
+  await vi.advanceTimersByTimeAsync(5000);
+  vi.useRealTimers();
+  await refused;
+});
+
 test("the first-run model comes from the app's own copy and is never stored", async () => {
   const shell = "https://localhost/mobile-opening/index.html";
   const { reader, fetchImpl } = createReader({

@@ -400,6 +400,9 @@ async function fetchPolicy(
       policy.registryVersion === registry.version;
     if (!valid) throw new OptionalAssetError("ASSET_POLICY_INVALID");
     return policy;
+  } catch (error) {
+    // Passed on as it is, the deadline would tell the visitor that somebody had cancelled.
+    throw link.timedOut ? new OptionalAssetError("ASSET_POLICY_UNAVAILABLE") : error;
   } finally {
     link.release();
   }
