@@ -22,8 +22,9 @@ function unfurnish(controller: Controller) {
   controller.resetInput();
   controller.guard.clear();
   state.reloadWanted = false;
-  controller.view.clear();
+  // First, or an open album would be laid out anew only to go.
   state.life?.abort();
+  controller.view.clear();
   for (const prop of state.room?.props.reverse() ?? []) prop.dispose();
   state.room = state.selection = state.life = undefined;
   dots.setTargets([]);

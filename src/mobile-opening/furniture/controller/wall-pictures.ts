@@ -32,7 +32,7 @@ function pictureAdapter(
 
 /** Baked pictures that are worth a closer look, because there is something to read about them. */
 export const createWallPictures: CreateProp = (host) => {
-  const pictures = getObjectActions(host.world).filter(({ kind }) => kind === "photo");
+  const pictures = getObjectActions(host.world, "studio", "photo");
   return {
     actions: () => pictures,
     capability(action) {

@@ -89,11 +89,12 @@ function actionOf(profile: PlanarFocusProfile): FurnitureAction {
 
 /**
  * The studio's tapestry and its clear wall, each only when the loaded model proves it ray by ray. Call
- * it once the atlases are bound. Room 1 is the studio's old number.
+ * it once the atlases are bound. Room 1 is the studio's old number; without a `kind` both are tried.
  */
 export function getObjectActions(
   world: FurnitureWorld,
   room: string | number | undefined = world.metadata.roomKey,
+  kind?: FurnitureAction["kind"],
 ): FurnitureAction[] {
   const isStudio = (room === "studio" || room === 1) && world.metadata.roomKey === "studio";
   if (!isStudio || !isIdentityRoot(world.root)) return [];
@@ -101,6 +102,7 @@ export function getObjectActions(
   return PLANAR_PROFILES.filter((profile) => {
     const surface = world.model.getObjectByName(profile.node);
     return (
+      (!kind || profile.kind === kind) &&
       isBakedMesh(surface, profile) &&
       isCatalogued(world, profile) &&
       sampleSurface(meshes, surface, profile)

@@ -134,7 +134,7 @@ function inkAdapter(
 /** The studio's clear wall. A drawing that can't be read stays stored, and the wall takes no ink. */
 export function createInkProp(host: PropHost): RoomProp | undefined {
   const { hooks, signal } = host;
-  const action = getObjectActions(host.world).find(({ kind }) => kind === "graffiti");
+  const [action] = getObjectActions(host.world, "studio", "graffiti");
   if (!action || !hooks.storage) return undefined;
   const tools = createInkTools({
     setWidth: (width) => ink?.graffiti.setBrush({ color: COLOR, width }),
