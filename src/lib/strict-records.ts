@@ -9,6 +9,11 @@ export function hasExactKeys(value: Record<string, unknown>, keys: readonly stri
   return own.length === keys.length && keys.every((key) => Object.hasOwn(value, key));
 }
 
+/** A text without its outer white space, cut to so many UTF-16 units; empty for what is no text. */
+export function trimmed(value: unknown, maxLength = Number.POSITIVE_INFINITY): string {
+  return typeof value === "string" ? value.trim().slice(0, maxLength) : "";
+}
+
 /** A text that is neither empty nor padded, and has no control characters. */
 export function isLabel(value: unknown, maxLength: number): value is string {
   return (

@@ -1,6 +1,6 @@
 import { deploymentOrigins } from "../../distribution/deployment-origins.ts";
 import { publicAssetPath } from "../../every-page/mobile-deployment-paths.ts";
-import { isRecord } from "../../lib/strict-records.ts";
+import { isRecord, trimmed } from "../../lib/strict-records.ts";
 import { type ResourceReadOptions, readResource } from "../reads/share-client.ts";
 import { httpUrl, isSceneId, type ShareEntry, shareError } from "../reads/share-locator.ts";
 import {
@@ -115,7 +115,7 @@ function catalogThumbnail(value: unknown, root: string): string | undefined {
 }
 
 function catalogProfile(profile: CatalogRow["profile"]): RoomProfile | null {
-  const nickname = typeof profile?.nickname === "string" ? profile.nickname.trim() : "";
+  const nickname = trimmed(profile?.nickname);
   if (!nickname) return null;
   const avatarUrl = httpUrl(profile?.avatar_url);
   return { nickname, avatarUrl: avatarUrl?.startsWith("https:") ? avatarUrl : null };

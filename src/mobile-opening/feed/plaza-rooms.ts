@@ -1,5 +1,5 @@
 import { config } from "../../distribution/deployment-config.ts";
-import { isRecord } from "../../lib/strict-records.ts";
+import { isRecord, trimmed } from "../../lib/strict-records.ts";
 import { httpUrl, isSceneId, type ShareEntry } from "../reads/share-locator.ts";
 import type { SceneResult } from "../room-files/scene-result.ts";
 import { plazaFormatError } from "./plaza-transport.ts";
@@ -167,8 +167,6 @@ export function invalidLinkRoom(): RoomEntry {
 export function isPublicationId(value: unknown): value is string {
   return typeof value === "string" && /^[0-9a-f-]{36}$/.test(value);
 }
-
-const trimmed = (value: unknown) => (typeof value === "string" ? value.trim() : "");
 
 export function isCount(value: unknown): value is number {
   return Number.isSafeInteger(value) && (value as number) >= 0;

@@ -1,4 +1,4 @@
-import { isRecord } from "../../lib/strict-records.ts";
+import { isRecord, trimmed } from "../../lib/strict-records.ts";
 import { plazaFormatError } from "./plaza-transport.ts";
 import { type WorkPlaceFields, workPlaceFields } from "./work-place.ts";
 
@@ -44,9 +44,6 @@ export const COORDINATE = /\d\.\d{2,}|\b(lat|lng|longitude|latitude)\b/i;
 function demand(condition: boolean): asserts condition {
   if (!condition) throw plazaFormatError();
 }
-
-const trimmed = (value: unknown, units: number) =>
-  typeof value === "string" ? value.trim().slice(0, units) : "";
 
 /** Text that goes into labels: limited in code points and free of control characters. */
 function metadataText(value: unknown, limit: number): string {

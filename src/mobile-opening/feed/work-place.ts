@@ -1,3 +1,5 @@
+import { trimmed } from "../../lib/strict-records.ts";
+
 /** The structured place of a room, each text null when empty. */
 export type WorkPlaceFields = {
   city: string | null;
@@ -15,8 +17,6 @@ const COUNTRY_ALIASES: Record<string, readonly string[]> = {
   GB: ["gb", "gbr", "uk", "united kingdom", "英国", "英國"],
   JP: ["jp", "jpn", "japan", "日本"],
 };
-
-const trimmed = (value: unknown) => (typeof value === "string" ? value.trim() : "");
 
 /** The code of a country known by several names, else nothing. */
 export function countryAliasCode(value: unknown): string | undefined {

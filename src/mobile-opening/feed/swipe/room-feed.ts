@@ -1,4 +1,4 @@
-import { createFeedPage, type FeedPageOptions } from "../feed-page.ts";
+import { createFeedPage, type FeedPageOptions } from "./feed-page.ts";
 import {
   createFeedSwipe,
   type FeedDirection,

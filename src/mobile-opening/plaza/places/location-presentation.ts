@@ -1,10 +1,9 @@
+import { trimmed } from "../../../lib/strict-records.ts";
 import { MAX_DISTANCE_M } from "../../feed/public-location.ts";
 import { countryKey, splitCityCountry, workPlaceFields } from "../../feed/work-place.ts";
 
 /** A room's public place as the backend or the account shell gives it; every member may be missing. */
 export type LocationRecord = Record<string, unknown>;
-
-const trimmed = (value: unknown) => (typeof value === "string" ? value.trim() : "");
 
 /** Only places with a real position behind them may show how far away they are. */
 export function canMeasureDistance(location: LocationRecord | null | undefined): boolean {

@@ -1,6 +1,6 @@
-import { setUiText } from "../../localization/ui-text.ts";
-import type { RoomEntry } from "./plaza-rooms.ts";
-import type { FeedDirection, FeedSwipeState } from "./swipe/feed-swipe.ts";
+import { setUiText } from "../../../localization/ui-text.ts";
+import type { RoomEntry } from "../plaza-rooms.ts";
+import type { FeedDirection, FeedSwipeState } from "./feed-swipe.ts";
 
 export type FeedPageOptions<Layout = unknown> = {
   /** Carries the feed's status attributes and contains `#loading`. */
