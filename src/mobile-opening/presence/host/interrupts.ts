@@ -38,9 +38,10 @@ export function pause(host: Host) {
 }
 
 /** Any tap that meets floor or furniture, even one that is refused. */
-export function interruptForTap({ engine, dance }: Host) {
+export function interruptForTap({ engine, dance, speech }: Host) {
   engine.interruptProbe?.();
   dance.cancel();
+  speech.retract();
 }
 
 /** Such a tap, unless all it does is get the resident out of bed. */

@@ -35,16 +35,23 @@ test("the resident walks where the floor is tapped, sounds its steps, and stays"
   expect(onSoundFrame).toHaveBeenLastCalledWith(null);
 });
 
-test("a table is refused aloud, the air in silence, and nothing is heard behind a panel", async () => {
-  const { presence, context, status, tapOn, tapResult, cue } = await moveIn();
+test("a table is refused aloud until the next tap, the air in silence, and all behind a panel", async () => {
+  const { presence, viewport, context, status, tapOn, tapResult, cue } = await moveIn();
   expect(presence.interactAt(tapOn(1.4, 0.7, 1.4))).toBe(false);
   expect(tapResult()).toEqual({ sequence: 1, state: "blocked" });
   expect(JSON.parse(status.presenceLastTap!).reason).toBe("这件家具还不能互动");
   expect(cue()).not.toBe("");
   expect(presence.interactAt({ clientX: 1, clientY: 1 })).toBe(false);
+  const speaks = () => {
+    presence.beforeDraw();
+    return viewport.querySelector(".presence-cue.is-visible") !== null;
+  };
+  expect(speaks()).toBe(true);
+  expect(presence.interactAt(tapOn(-1.3, 0, 1.3))).toBe(true);
+  expect(speaks()).toBe(false);
   context.blocked = true;
   expect(presence.interactAt(tapOn(-1, 0, 1))).toBe(false);
-  expect(status.presenceTapSequence).toBe("1");
+  expect(status.presenceTapSequence).toBe("2");
 });
 
 test("who repeats the bubble hears of each line, and of the resident's leaving", async () => {

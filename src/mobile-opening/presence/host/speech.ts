@@ -67,6 +67,10 @@ export function createSpeech(viewport: HTMLElement, getHost: () => Host) {
       const active = last !== undefined && time < last.at + LINE_S;
       projector.update({ camera, head: resident?.character.bones.Head, visible, active });
     },
+    /** The visitor asks for something else than what was answered last. */
+    retract() {
+      if (last && !last.id) last = undefined;
+    },
     hide: () => projector.hide(),
     forget() {
       last = undefined;
