@@ -48,6 +48,13 @@ async function leave(page: Page, choice?: string) {
   await closed(page);
 }
 
+/** As a panel of the account shell does that keeps the room as its backdrop. */
+const coverRoom = (page: Page, active: boolean) =>
+  page.evaluate((detail) => dispatchEvent(new CustomEvent("marquil:opening-panel", { detail })), {
+    active,
+    retainScene: true,
+  });
+
 /** Until the studio's window and its clear wall are in view. */
 async function turnAround(page: Page) {
   await page.locator("#viewport[data-furniture-kinds]").waitFor();
@@ -121,6 +128,9 @@ test("the café's CD player sounds, and its lamp is switched and taken away", LO
   await press(page, "播放");
   await page.locator('.sound-panel[data-playing="true"]').waitFor();
   await keepScreenshot(page, "props-cd-player");
+  await coverRoom(page, true);
+  await page.locator('.sound-panel[data-playing="false"]').waitFor({ state: "attached" });
+  await coverRoom(page, false);
   await leave(page);
 
   await open(page, "lamp");

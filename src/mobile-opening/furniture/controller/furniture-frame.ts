@@ -31,6 +31,13 @@ export function createFurnitureFrame(controller: Controller) {
     if (!isOpen) watchGate();
   }
 
+  /** What takes the page from the room stops its frames at once, and with them the last look at the gate. */
+  const handOvers = new MutationObserver(() => {
+    followGate();
+    dots.update();
+  });
+  handOvers.observe(hooks.viewport, { attributeFilter: ["data-scene-ownership"] });
+
   function advance() {
     const now = performance.now();
     const elapsed = Math.max(0.001, (now - previous) / 1000);
@@ -67,6 +74,9 @@ export function createFurnitureFrame(controller: Controller) {
       if (context) within(dots.update);
       context = undefined;
     },
-    dispose: () => clearTimeout(gateWatch),
+    dispose() {
+      handOvers.disconnect();
+      clearTimeout(gateWatch);
+    },
   };
 }
