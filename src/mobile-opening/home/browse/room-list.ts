@@ -150,6 +150,7 @@ export function createRoomList(
       getPageElements: () => [
         viewport.querySelector<HTMLElement>(".home-affordances"),
         viewport.querySelector<HTMLElement>(".opening-feed-cover"),
+        viewport.querySelector<HTMLElement>(".scene-ai-host"),
         caption,
         ambientRail,
         timePanel,
