@@ -56,8 +56,10 @@ export default defineConfig({
           // Films and rooms run in real time: they come last, and few at once.
           sequence: { groupOrder: 1 },
           maxWorkers: 3,
-          testTimeout: 60_000,
-          hookTimeout: 60_000,
+          // With all cores busy a page takes several times as long; what never comes still fails.
+          testTimeout: 240_000,
+          hookTimeout: 240_000,
+          expect: { poll: { timeout: 40_000 } },
         },
       },
     ],

@@ -106,7 +106,8 @@ test("a room that nobody touches draws nothing", async () => {
 });
 
 test("a hidden page gives its atlases back and shows the same room again without a load", async () => {
-  const page = await openRoom();
+  const page = await openRoom({ savesData: true });
+  await waitForHost(page);
   const before = await data(page, "entryLoad");
   const counts = await watchGpu(page);
   await setHidden(page, true);

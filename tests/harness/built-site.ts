@@ -53,6 +53,7 @@ export async function openBuiltSite(options: ServerOptions): Promise<TestSite> {
       if (!onPlanet) await context.addInitScript(stepIntoRoom);
       await context.addInitScript(shiftClock, noonToday() - Date.now());
       const page = await context.newPage();
+      page.setDefaultTimeout(60_000);
       page.on("pageerror", (error) => errors.push(String(error)));
       await given.before?.(page);
       await page.goto(new URL(path, server.origins.productWeb).href);
