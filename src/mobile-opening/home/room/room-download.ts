@@ -15,6 +15,7 @@ import type { SceneResult } from "../../room-files/scene-result.ts";
 import { createLightingBlend, lightingStops } from "../../scene/light/lighting.ts";
 import type { Home } from "../home.ts";
 import type { RoomDownloadOperations, RoomFiles, RoomLoad } from "../operations.ts";
+import type { AttachedState } from "../state.ts";
 
 /** What the loading cover shows: from 0.08 the model, from 0.76 its first light. */
 const MODEL_FROM = 0.08;
@@ -48,29 +49,17 @@ export function createRoomDownload(
       atlases.show();
       // Allocating its buffers blocks for a while, and the atlases are being decoded elsewhere.
       ops.openCanvas();
-      const { files, state, maps } = await light;
+      const { files, ...first } = await light;
       load.check();
       load.report({ phase: "render", value: LIGHT_FROM + LIGHT_SHARE });
-      const complete = !maps.missing?.length;
-      const blend = complete && maps.size > 0 ? createLightingBlend(model, maps) : undefined;
+      const complete = !first.maps.missing?.length;
+      const blend =
+        complete && first.maps.size > 0 ? createLightingBlend(model, first.maps) : undefined;
       await load.traced("warmup", warm(load, model));
       load.check();
       if (!bindLoadedRoomIdentity(model, receipt, identity))
         throw displayError("空间暂时无法加载，请重试");
-      const { token: generation, room } = load;
-      peers.revealDiagnostics?.stage(generation, "room", "attach-start");
-      ops.configureLighting(availableStates(files.metadata, result));
-      ops.installLighting(files, { state, maps, blend });
-      const attached = {
-        root: model,
-        roomId: room.id,
-        generation,
-        revision,
-        fingerprint,
-        complete,
-      };
-      ops.attachRoom({ ...files, ...attached });
-      peers.revealDiagnostics?.stage(generation, "room", "attach-settled");
+      attach(load, files, { ...first, blend }, { root: model, revision, fingerprint, complete });
       ops.loadFurniture(bytes);
       // The caption may have grown since the canvas was opened.
       ops.resize();
@@ -79,6 +68,19 @@ export function createRoomDownload(
       light.then(({ maps }) => releaseRoomTextures(maps.values())).catch(() => {});
       throw error;
     }
+  }
+
+  function attach(
+    { token: generation, room }: RoomLoad,
+    files: RoomFiles,
+    light: Parameters<typeof ops.installLighting>[1],
+    model: Pick<AttachedState, "root" | "revision" | "fingerprint" | "complete">,
+  ) {
+    peers.revealDiagnostics?.stage(generation, "room", "attach-start");
+    ops.configureLighting(availableStates(files.metadata, files.result));
+    ops.installLighting(files, light);
+    ops.attachRoom({ ...files, ...model, roomId: room.id, generation });
+    peers.revealDiagnostics?.stage(generation, "room", "attach-settled");
   }
 
   /** The model's bytes as the parser wants them, with the receipt of the bytes as downloaded. */

@@ -25,6 +25,7 @@ import {
 } from "../guards.ts";
 import type { Home } from "../home.ts";
 import type { CameraViewOperations } from "../operations.ts";
+import { HOME_FOV } from "../stage.ts";
 import { DEFAULT_OPENING_ZOOM, INITIAL_PITCH, INITIAL_YAW, type ViewState } from "../state.ts";
 import { cameraBasis, measureOverviewZoom, measureStage } from "./room-framing.ts";
 
@@ -48,7 +49,7 @@ export function createCameraView(
   const { viewport, roomNavigation, homeNav } = elements;
   const view: ViewState = state.view;
 
-  const fov = () => MathUtils.degToRad(home.stage.camera?.fov ?? 36);
+  const fov = () => MathUtils.degToRad(home.stage.camera?.fov ?? HOME_FOV);
   const currentId = () => state.list.current?.id;
 
   function readView(): OrbitView {
@@ -150,7 +151,7 @@ export function createCameraView(
     bounds.getCenter(view.target);
     view.radius = bounds.getSize(new Vector3()).length() / 2;
     adopt({ yaw, pitch, zoom: DEFAULT_OPENING_ZOOM });
-    view.overviewFrame = { yaw, pitch, fov: home.stage.camera?.fov ?? 36 };
+    view.overviewFrame = { yaw, pitch, fov: home.stage.camera?.fov ?? HOME_FOV };
     view.overviewKey = undefined;
     setFocusReturn(undefined);
     refreshRoomOverviewZoom(true);
