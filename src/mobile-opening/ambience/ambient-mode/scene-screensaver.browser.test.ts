@@ -246,6 +246,20 @@ test("company gestures after 12 s, and takes the camera back from an idle hand",
   expect([after(3499), after(1)]).toEqual(["manual", "auto"]);
 });
 
+test.each([
+  ["wave", ["motion:rocketbox-f-gestic-listen-accept-01"]],
+  ["relax", []],
+])("after a %s company gestures unless that would disturb it", async (id, gestures) => {
+  const { mode, log, action, person } = setUp();
+  const interaction = { ...person, initialAction: action(id) };
+  const entered = mode.enter({ focus: "resident", interaction });
+  await vi.waitUntil(() => mode.active);
+  frames.run(2);
+  await entered;
+  frames.run(30);
+  expect(log).toEqual([id, ...gestures]);
+});
+
 test("a dance starts only in frame, and its beat only widens the lens", async () => {
   const { mode, log, note, resident, camera } = setUp();
   camera.aspect = 2;

@@ -1,3 +1,4 @@
+import { useOfAction } from "../../../body/furniture-categories.ts";
 import type { PresenceMenuAction } from "../../../presence/menu/menu-records.ts";
 import type { CompanionHandle } from "./focus-records.ts";
 
@@ -13,6 +14,10 @@ const GESTURES = [
   "motion:rocketbox-f-idle-touch-hair-01",
   "idleLook",
 ];
+
+/** A gesture would end a dance, and get the resident up from its seat or away from its plant. */
+const wantsPeace = ({ kind, id }: PresenceMenuAction) =>
+  kind === "dance" || useOfAction(id) !== undefined;
 
 export const failureText = (error: unknown) =>
   (error as Error | undefined)?.message || ACTION_UNAVAILABLE;
@@ -54,7 +59,7 @@ export function createCompanionActions(
       }
       companion.reclaim?.();
       worldFree = false;
-      nextGesture = action.kind === "dance" ? Number.POSITIVE_INFINITY : elapsed + AFTER_ACTION;
+      nextGesture = wantsPeace(action) ? Number.POSITIVE_INFINITY : elapsed + AFTER_ACTION;
       return play(action, { propagate: true });
     },
     gestureIfDue(elapsed: number, welcome: () => boolean) {
