@@ -169,5 +169,3 @@ export function createCompanionFocusHandoff({
     cancel: () => pending?.abort(),
   };
 }
-
-export type CompanionFocusHandoff = ReturnType<typeof createCompanionFocusHandoff>;

@@ -47,5 +47,3 @@ export function createHomeDance(options: HomeDanceOptions) {
     },
   };
 }
-
-export type HomeDance = ReturnType<typeof createHomeDance>;

@@ -45,40 +45,56 @@ export const RESIDENT_STATUS = [
   "presenceTapSequence",
 ] as const;
 
-type EngineStatus = "MovementPolicy" | "HumanAlgorithm" | "HumanEvidence";
-type ChoiceStatus = "Source" | "Selection" | "Catalog" | "Identity" | "Prefetch" | "PrefetchError";
-type MemoryStatus = "Resources" | `${"Raw" | "Decoded" | "ReleasedRaw"}Bytes` | "RetiringLoads";
-type StartupStatus =
-  | `Startup${"" | "Tasks" | "Implementation"}`
-  | `${"" | "Detail"}TextureSize`
-  | "ColourMaps"
-  | "LoadingStages"
-  | "NavigationArtifact"
-  | "PetsReveal"
-  | "PrepareMs"
-  | "RevealFailure"
-  | "SemanticsPreparation"
-  | "SpawnOccupancy";
-type FrameStatus =
-  | `${"IntervalP95" | "CpuP95" | "Draw" | "Frame"}Ms`
-  | `Dance${"" | "Failure"}`
-  | "Animating"
-  | "Fps"
-  | "Frames"
-  | "TargetFps";
-type CommandStatus =
-  | `Placement${"" | "LastFailure" | "LastBodyContact"}`
-  | `Furniture${"Exit" | "Occupancy"}`
-  | "RouteInputs";
-
 export type StatusName =
+  | (typeof RESIDENT_STATUS)[number]
+  | "petError"
+  | "petMove"
+  | "presenceAnimating"
   | "presenceBedAction"
   | "presenceBedActionReason"
+  | "presenceCatalog"
+  | "presenceColourMaps"
+  | "presenceCpuP95Ms"
+  | "presenceDance"
+  | "presenceDanceFailure"
+  | "presenceDecodedBytes"
+  | "presenceDetailTextureSize"
+  | "presenceDrawMs"
   | "presenceEnvironmentAction"
-  | (typeof RESIDENT_STATUS)[number]
-  | `presence${EngineStatus | ChoiceStatus | MemoryStatus | StartupStatus | FrameStatus | CommandStatus}`
-  | "petMove"
-  | "petError";
+  | "presenceFps"
+  | "presenceFrameMs"
+  | "presenceFrames"
+  | "presenceFurnitureExit"
+  | "presenceFurnitureOccupancy"
+  | "presenceHumanAlgorithm"
+  | "presenceHumanEvidence"
+  | "presenceIdentity"
+  | "presenceIntervalP95Ms"
+  | "presenceLoadingStages"
+  | "presenceMovementPolicy"
+  | "presenceNavigationArtifact"
+  | "presencePetsReveal"
+  | "presencePlacement"
+  | "presencePlacementLastBodyContact"
+  | "presencePlacementLastFailure"
+  | "presencePrefetch"
+  | "presencePrefetchError"
+  | "presencePrepareMs"
+  | "presenceRawBytes"
+  | "presenceReleasedRawBytes"
+  | "presenceResources"
+  | "presenceRetiringLoads"
+  | "presenceRevealFailure"
+  | "presenceRouteInputs"
+  | "presenceSelection"
+  | "presenceSemanticsPreparation"
+  | "presenceSource"
+  | "presenceSpawnOccupancy"
+  | "presenceStartup"
+  | "presenceStartupImplementation"
+  | "presenceStartupTasks"
+  | "presenceTargetFps"
+  | "presenceTextureSize";
 
 /** A second host on one viewport writes under a prefix, as in `data-visitor-presence`. */
 export function createPresenceStatus({ dataset }: HTMLElement, prefix = "") {
