@@ -133,20 +133,23 @@ export function createAudio(home: Home<"status" | "time-panel">): AudioOperation
     peers.soundscape?.unlock();
   }
 
-  /** Browsers let a page make sound only after a press; any press but those on the music itself. */
+  /**
+   * Browsers let a page make sound only after a press; any press but those on the music itself. A
+   * touch counts as one when it ends: whatever its start was refused is then asked for again.
+   */
   function unlockWithGestures() {
-    const unlock = ({ target }: Event) => {
+    const unlock = ({ target, type }: Event) => {
       if (panelActive(home) || plazaActive(home) || roamHeld(home)) return;
       if (
         target instanceof Node &&
         (musicToggle.contains(target) || peers.musicSheet?.contains(target))
       )
         return;
-      peers.music?.unlock();
+      if (type !== "touchend" || playing.state === "paused") peers.music?.unlock();
       peers.soundscape?.unlock();
     };
-    document.addEventListener("pointerdown", unlock);
-    document.addEventListener("keydown", unlock);
+    for (const type of ["pointerdown", "touchend", "keydown"])
+      document.addEventListener(type, unlock);
   }
 
   // What is heard
