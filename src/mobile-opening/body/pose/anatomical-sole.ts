@@ -59,7 +59,7 @@ function spread(points: readonly Placed[]): Placed[] {
   };
   const [column, row] = [cellAlong("x", ACROSS), cellAlong("z", ALONG)];
   const lowest = new Map<number, Placed>();
-  for (const point of points.toSorted((a, b) => b.at.y - a.at.y)) {
+  for (const point of [...points].sort((a, b) => b.at.y - a.at.y)) {
     lowest.set(row(point) * ACROSS + column(point), point);
   }
   return [...lowest.values()];

@@ -32,8 +32,8 @@ function halfHull(sorted: readonly Point[]): Point[] {
 }
 
 export function convexHull(points: readonly Point[]): Polygon {
-  const sorted = points.toSorted((a, b) => a[0] - b[0] || a[1] - b[1]);
-  return [...halfHull(sorted), ...halfHull(sorted.toReversed())];
+  const sorted = [...points].sort((a, b) => a[0] - b[0] || a[1] - b[1]);
+  return [...halfHull(sorted), ...halfHull([...sorted].reverse())];
 }
 
 /** Null unless the points are finite and enclose an area. */

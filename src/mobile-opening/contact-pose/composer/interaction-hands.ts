@@ -16,7 +16,8 @@ function assign([left, right]: readonly (Limb | null)[], targets: readonly Vecto
   if (!left || !right || targets.length !== 2) return targets;
   const way = ([first, second]: readonly Vector3[]) =>
     worldPoint(left.joints[0]).distanceTo(first) + worldPoint(right.joints[0]).distanceTo(second);
-  return way(targets.toReversed()) < way(targets) ? targets.toReversed() : targets;
+  const crossed = [...targets].reverse();
+  return way(crossed) < way(targets) ? crossed : targets;
 }
 
 /** How far the shoulder must come down for the hand to reach. */

@@ -35,7 +35,7 @@ const IN_FRONT = 0.9;
 const inOrderOfEase = (domain: readonly CurvedBodyProposal[]) => {
   const hangs = ({ supportMode }: CurvedBodyProposal) => Number(supportMode !== MIXED_SEAT);
   const turn = ({ yaw = 0 }: CurvedBodyProposal) => Math.abs(yaw);
-  return domain.toSorted((a, b) => turn(a) - turn(b) || hangs(a) - hangs(b));
+  return [...domain].sort((a, b) => turn(a) - turn(b) || hangs(a) - hangs(b));
 };
 
 function* nearestStation(search: CurvedSearch, place: SeatPlace): SearchSteps<Station | null> {

@@ -80,7 +80,7 @@ export function createAmbientRenderLoop({
 
   function report() {
     const sum = (values: number[]) => values.reduce((total, value) => total + value, 0);
-    const sorted = intervals.toSorted((a, b) => a - b);
+    const sorted = [...intervals].sort((a, b) => a - b);
     onReport?.({
       fps: (1000 * SAMPLES) / sum(intervals),
       p95Ms: sorted[Math.floor(SAMPLES * 0.95)]!,
