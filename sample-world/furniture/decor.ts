@@ -159,14 +159,17 @@ export function basket(radius: number, height: number, code: string): Patch[] {
   );
 }
 
+/** As high as a resident's root is held above the floor, so that no sole sinks in. */
+const RUG_HEIGHT = 0.006;
+
 /** A flat rug; one texture over its whole top. */
 export function rug(width: number, depth: number, paint: Paint): Patch[] {
-  return box({ size: [width, 0.014, depth], round: 0.006, paint });
+  return box({ size: [width, RUG_HEIGHT, depth], round: 0.0025, paint });
 }
 
 export function roundRug(diameter: number, paint: Paint): Patch[] {
   return cushion({
-    size: [diameter, 0.016, diameter],
+    size: [diameter, RUG_HEIGHT, diameter],
     power: [2, 8, 2],
     cells: [14, 2, 14],
     paint,

@@ -284,7 +284,7 @@ export function buildBedroom(seed: number): RoomPlan {
       instance: 20,
       name: "收纳篮",
       category: "装饰品",
-      placement: { x: 1.98, z: -0.75 },
+      placement: { x: 1.92, z: 0.16 },
       patches: [
         ...basket(0.2, 0.34, "#c6a377"),
         ...place(pouf(cloth("#dfd6c8"), 0.32, 0.16), { y: 0.23 }),

@@ -137,7 +137,7 @@ function workplace(): Item[] {
       instance: 16,
       name: "电脑椅",
       category: "椅子",
-      placement: { x: 0.58, z: 0.29, turn: Math.PI / 2 },
+      placement: { x: 0.58, z: 0.29 },
       patches: chair(ash, cloth("#d0874f")),
     },
     ...reviewedItems(MONITOR, category, facingRoom(monitor(white))),
