@@ -36,7 +36,11 @@ export const passedRooms: Cover[] = [
 ];
 
 /** The room in the middle of a square, as large as its hexagon on the planet. */
-export function coverPicture({ room, view, light }: Cover, side: number): Picture {
-  const pane = { room, view, light, x: side / 2, y: side / 2, size: side / FILLED };
+export function coverPicture(
+  { room, view, light }: Cover,
+  side: number,
+  filled: number = FILLED,
+): Picture {
+  const pane = { room, view, light, x: side / 2, y: side / 2, size: side / filled };
   return { width: side, height: side, background: BACKDROPS[light]!, panes: [pane] };
 }

@@ -17,7 +17,7 @@ import { dice } from "./dice.ts";
 import { writeImageFilm, writeVideo, writeWebp } from "./encode.ts";
 import { ENTRY_SECONDS, entryPicture, type FilmCast } from "./entry-film.ts";
 import { landingPicture, solveLanding } from "./landing.ts";
-import { RETURN_SECONDS, returnPicture } from "./return-film.ts";
+import { HOME_FILLED, RETURN_SECONDS, returnPicture } from "./return-film.ts";
 
 const REPOSITORY = resolve(import.meta.dirname, "../..");
 const HOME = "bedroom";
@@ -112,7 +112,7 @@ async function makeEntryFilm() {
 
 async function makeReturnFilm() {
   const home: Cover = { room: HOME, light: 0, view: landing.view };
-  await darkroom.settle(coverPicture(home, 1600));
+  await darkroom.settle(coverPicture(home, 1600, HOME_FILLED));
   const frames = (side: number) => (seconds: number) =>
     darkroom.planet(returnPicture(seconds, landing, side * filmSize));
   const folder = at("mobile-opening/motion");

@@ -50,6 +50,9 @@ function homeIsland(cover: HTMLCanvasElement): THREE.Mesh {
   const side = 2048;
   const canvas = Object.assign(document.createElement("canvas"), { width: side, height: side });
   const context = canvas.getContext("2d")!;
+  // Clear black beyond the clip would draw a dark line around it.
+  context.fillStyle = "rgb(255 255 255 / 0.01)";
+  context.fillRect(0, 0, side, side);
   context.clip(hexagon(side / 2, side / 2, side * HEXAGON));
   const extent = (side * HEXAGON * 2) / Math.sqrt(3);
   context.drawImage(cover, (side - extent) / 2, (side - extent) / 2, extent, extent);

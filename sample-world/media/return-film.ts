@@ -1,5 +1,4 @@
 import { sphereFraming } from "../../src/mobile-opening/plaza/sphere/sphere-framing.ts";
-import { FILLED } from "./covers.ts";
 import type { Landing } from "./landing.ts";
 import { ISLAND, type PlanetPicture, widthAt } from "./planet-view.ts";
 import { skyColor } from "./sky.ts";
@@ -9,6 +8,9 @@ import { skyColor } from "./sky.ts";
  * The page lays this square over itself whole, so that the planet rests in its middle.
  */
 export const RETURN_SECONDS = 1.4;
+
+/** Height of the first room's hexagon, in sides of the lens's square: its farthest corners fit in. */
+export const HOME_FILLED = 0.64;
 
 /** How a phone shows the landing photograph: its scale and place in a square as high as the screen. */
 const PHONE = { scale: 0.52, left: 227 - 135.2, top: -169.2, side: 844 };
@@ -23,7 +25,8 @@ export function returnPicture(seconds: number, landing: Landing, side: number): 
   const share = Math.min(1, seconds / RETURN_SECONDS);
   // Sets off softly, while it fades in over the photograph, and takes its time to arrive.
   const way = 1 - (1 - share ** 1.6) ** 2.8;
-  const near = widthAt(ISLAND) / ((landing.size * FILLED * PHONE.scale) / PHONE.side);
+  const island = (landing.size * HOME_FILLED * (Math.sqrt(3) / 2) * PHONE.scale) / PHONE.side;
+  const near = widthAt(ISLAND) / island;
   const nearness = Math.max(0, 1 - 1.3 * way);
   const { scale, left, top } = PHONE;
   return {

@@ -34,6 +34,12 @@ export function sceneCatalog({ rows, results }: WorldIndex): Response {
   return Response.json({ schema_version: 1, count: scenes.length, scenes });
 }
 
+/** Lays a library photograph where the page lays its own, in which the launch film ends. */
+const AS_BUNDLED = {
+  focus_y: 0.825,
+  transform: { scale: 1.3653, rotation: 0, offset_x: -0.164, offset_y: 0.0576 },
+};
+
 /**
  * The content library's start-up photographs: those that ship with the page. The page takes pictures
  * over https only, so that a server without it says honestly that it has none.
@@ -45,6 +51,7 @@ export function startupArt(origin: string): Response {
     { id: "bedroom-night", theme: "night", file: "home-night-rest-soft-v4.webp" },
   ].map(({ file, ...item }, order) => ({
     ...item,
+    ...AS_BUNDLED,
     image_url: `${origin}/mobile-assets/auth/${file}`,
     order,
   }));

@@ -74,6 +74,38 @@ test("a film that doesn't start in time is replaced by images, and a planet by p
   expect(sent).toEqual(entered("guest"));
 });
 
+test("the film's planet lies on the real one until that is dressed, or the visitor reaches for it", async () => {
+  const planet = `<div class="opening-catalog-notice"></div>
+    <div class="hex-plaza" data-mode="active" data-sphere-visible="true" data-sphere-available="true"
+      data-sphere-loaded="1" data-sphere-draw-calls="1" data-sphere-pending="0">
+    <div class="style-sphere"></div></div>`;
+  async function arrive() {
+    const { layer, landing } = land();
+    layer.insertAdjacentHTML("afterend", planet);
+    landing.enter("guest");
+    await vi.advanceTimersByTimeAsync(1200 + 1900 + 160);
+    expect(layer.isConnected).toBe(false);
+    const { dataset } = document.querySelector<HTMLElement>(".hex-plaza")!;
+    const still = document.querySelector(".startup-return-afterimage")!;
+    const fades = async () => {
+      await vi.advanceTimersByTimeAsync(0);
+      return still.getAnimations().length > 0;
+    };
+    return { dataset, fades };
+  }
+  const { dataset, fades } = await arrive();
+  expect(await fades()).toBe(false);
+  dataset.spherePending = "250";
+  document.querySelector<HTMLElement>(".opening-catalog-notice")!.dataset.complete = "true";
+  expect(await fades()).toBe(false);
+  Object.assign(dataset, { sphereLoaded: "126", spherePending: "126" });
+  expect(await fades()).toBe(true);
+
+  const touched = await arrive();
+  document.querySelector(".style-sphere")!.dispatchEvent(new PointerEvent("pointerdown"));
+  expect(await touched.fades()).toBe(true);
+});
+
 test("reduced motion goes to the planet at once", () => {
   const { layer, landing } = land({ reduced: true });
   landing.enter("nobody");

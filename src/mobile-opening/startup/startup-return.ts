@@ -1,5 +1,7 @@
 import { publicAssetUrl } from "../../every-page/mobile-deployment-paths.ts";
 import { onPageEvent, sendPageEvent } from "../../lib/page-events.ts";
+import { leaveAfterimage } from "./planet-afterimage.ts";
+import { moveReturnFilm } from "./return-way.ts";
 import { createSilentVideo, releaseVideo, startVideo } from "./silent-video.ts";
 import { isEntryReason } from "./startup-policy.ts";
 
@@ -17,7 +19,6 @@ const WAIT = {
   image: 934,
   planet: 3000,
   reveal: 160,
-  afterimage: 1600,
 };
 
 /** `data-return-state` of the landing: each stage leads to the next one only. */
@@ -70,6 +71,7 @@ export function createStartupReturn(
   };
   const show = (player: HTMLElement, duration: number) => {
     player.classList.add("visible");
+    moveReturnFilm(player, landing, duration);
     after(duration, reachSphere);
   };
 
@@ -183,19 +185,6 @@ export function createStartupReturn(
       planetWatch?.disconnect();
     },
   };
-}
-
-/** The real planet shows with its first cover; the still's fades on it while the others come. */
-function leaveAfterimage(still: HTMLImageElement): void {
-  const sky = still.ownerDocument.querySelector('[data-sphere-available="true"] .style-sphere');
-  if (!sky) return;
-  const image = still.cloneNode() as HTMLImageElement;
-  const { left, top, width, height } = getComputedStyle(still);
-  Object.assign(image, { className: "startup-return-afterimage", decoding: "sync" });
-  Object.assign(image.style, { left, top, width, height });
-  sky.append(image);
-  const fade = { duration: WAIT.afterimage, easing: "ease-in-out", fill: "forwards" } as const;
-  image.animate({ opacity: [1, 0] }, fade).onfinish = () => image.remove();
 }
 
 /** Whether the plaza's planet is open and has drawn rooms. */

@@ -27,6 +27,7 @@ export function createPlanet({ elements: { panel, sky }, state, comb, createSphe
     mark(panel, {
       sphereAvailable: status.available,
       sphereLoaded: status.loadedCount,
+      spherePending: status.pendingCount,
       sphereDrawCalls: status.drawCalls,
       sphereBreathing: isShown && status.breathing,
     });
@@ -41,6 +42,7 @@ export function createPlanet({ elements: { panel, sky }, state, comb, createSphe
     if (key === roomKey) return;
     roomKey = key;
     sphere().setRooms(comb.rooms, comb.nearestRoom?.id);
+    mirror();
   }
 
   function setShown(shown: boolean) {

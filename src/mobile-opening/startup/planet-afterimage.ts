@@ -1,0 +1,48 @@
+const LONGEST_WAIT_MS = 8000;
+const FADE = { duration: 900, easing: "ease-in-out", fill: "forwards" } as const;
+
+/**
+ * Leaves the film's planet lying on the real one, which begins small and bare: it has the first few
+ * rooms only, and no covers yet. It goes when the real one is dressed or the visitor reaches for it.
+ */
+export function leaveAfterimage(still: HTMLImageElement): void {
+  const document = still.ownerDocument;
+  const plaza = document.querySelector<HTMLElement>('.hex-plaza[data-sphere-available="true"]');
+  const sky = plaza?.querySelector(".style-sphere");
+  if (!plaza || !sky) return;
+  const image = still.cloneNode() as HTMLImageElement;
+  const { left, top, width, height } = getComputedStyle(still);
+  Object.assign(image, { className: "startup-return-afterimage", decoding: "sync" });
+  Object.assign(image.style, { left, top, width, height });
+  sky.append(image);
+
+  const waiting = new AbortController();
+  const { signal } = waiting;
+  const fade = () => {
+    if (signal.aborted) return;
+    waiting.abort();
+    image.animate({ opacity: [1, 0] }, FADE).onfinish = () => image.remove();
+  };
+  const fadeIfDressed = () => {
+    if (isDressed(plaza)) fade();
+  };
+  const watch = new MutationObserver(fadeIfDressed);
+  const attributeFilter = ["data-complete", "data-sphere-pending"];
+  watch.observe(plaza.parentElement!, { subtree: true, attributeFilter });
+  const patience = setTimeout(fade, LONGEST_WAIT_MS);
+  signal.addEventListener("abort", () => {
+    watch.disconnect();
+    clearTimeout(patience);
+  });
+  for (const name of ["pointerdown", "wheel", "keydown"]) {
+    plaza.addEventListener(name, fade, { signal, capture: true, passive: true });
+  }
+  fadeIfDressed();
+}
+
+/** The whole list has come, and at least half of its covers. */
+function isDressed(plaza: HTMLElement): boolean {
+  const { spherePending, sphereLoaded } = plaza.dataset;
+  const list = plaza.parentElement!.querySelector('.opening-catalog-notice[data-complete="true"]');
+  return list !== null && Number(spherePending) <= Number(sphereLoaded);
+}
