@@ -290,7 +290,7 @@ test("a launch waits for two rooms and lands once; a link never lands", () => {
 });
 
 test("the statistics hear of a room only while its card can be read", async () => {
-  const { plaza, find, press, openPanel } = startTestPlaza();
+  const { plaza, press, openPanel } = startTestPlaza();
   let last: unknown;
   onTestFinished(
     onPageEvent("tolvane:social-observation", ({ name, properties }) => {
