@@ -1,13 +1,12 @@
 /** What the playable and the estimated floor have in common. */
 import { type Box3, Vector3 } from "three";
 import { type FloorGraph, MAX_STEP } from "../room-model/floor-graph-port.ts";
-import {
-  type FloorVerdict,
-  type MovementStep,
-  type MovementStepReceipt,
-  noAnchors,
-  type StructuralCollision,
-  type WalkingRoom,
+import type {
+  FloorVerdict,
+  MovementStep,
+  MovementStepReceipt,
+  StructuralCollision,
+  WalkingRoom,
 } from "../room-model/resident-room.ts";
 
 export interface CoarseRoom extends WalkingRoom {
@@ -59,16 +58,6 @@ export function createCoarseGraph(
     isCurrent,
   } satisfies FloorGraph;
 }
-
-/** The members of a room that has prepared no furniture. */
-export const withoutAnchors = () => ({
-  anchors: noAnchors(),
-  unavailableActions: [],
-  bed: null,
-  work: null,
-  relax: null,
-  plant: null,
-});
 
 export const onlySupported = (inspect: CoarseRoom["inspectFloor"]) => (point: Vector3) => {
   const verdict = inspect(point);

@@ -2,13 +2,14 @@ import { type Box3, type Object3D, Vector3 } from "three";
 import { includesBed } from "../body/furniture-categories.ts";
 import { isFinitePoint, STANDING_LIFT } from "../room-model/floor-graph-port.ts";
 import { createFloorFootstepResolver } from "../room-model/footstep-surfaces.ts";
-import type {
-  FloorVerdict,
-  FurnitureItem,
-  MovementStep,
-  MovementStepReceipt,
-  RoomSemantics,
-  StructuralCollision,
+import {
+  type FloorVerdict,
+  type FurnitureItem,
+  type MovementStep,
+  type MovementStepReceipt,
+  type RoomSemantics,
+  type StructuralCollision,
+  withoutAnchors,
 } from "../room-model/resident-room.ts";
 import { isOverPlan } from "./coarse/wall-tests.ts";
 import {
@@ -17,7 +18,6 @@ import {
   OWNER_OR_POSITION_UNAVAILABLE,
   onlySupported,
   scanForFloor,
-  withoutAnchors,
 } from "./coarse-floor.ts";
 import { createTolvaneCoarseNavigation, loadedArchitecture } from "./tolvane-coarse-navigation.ts";
 

@@ -4,13 +4,14 @@ import { includesBed } from "../body/furniture-categories.ts";
 import { findArchitectureFloor } from "../geometry/presence-geometry-runtime.ts";
 import { isFinitePoint, STANDING_LIFT } from "../room-model/floor-graph-port.ts";
 import { createFloorFootstepResolver } from "../room-model/footstep-surfaces.ts";
-import type {
-  FloorVerdict,
-  MovementStep,
-  MovementStepReceipt,
-  ResidentRoom,
-  RoomSemantics,
-  StructuralCollision,
+import {
+  type FloorVerdict,
+  type MovementStep,
+  type MovementStepReceipt,
+  type ResidentRoom,
+  type RoomSemantics,
+  type StructuralCollision,
+  withoutAnchors,
 } from "../room-model/resident-room.ts";
 import {
   geometryRootOf,
@@ -25,7 +26,6 @@ import {
   OWNER_OR_POSITION_UNAVAILABLE,
   onlySupported,
   scanForFloor,
-  withoutAnchors,
 } from "./coarse-floor.ts";
 import { createTolvaneCoarseNavigation, loadedArchitecture } from "./tolvane-coarse-navigation.ts";
 import { createTolvaneFloorProjection } from "./tolvane-floor-projection.ts";

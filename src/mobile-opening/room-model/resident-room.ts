@@ -242,3 +242,13 @@ export interface ResidentRoom {
 export type WalkingRoom = ResidentRoom & { graph: FloorGraph };
 
 export const noAnchors = (): RoomAnchors => ({ beds: [], seats: [], plants: [] });
+
+/** The members of a room that has prepared no furniture. */
+export const withoutAnchors = () => ({
+  anchors: noAnchors(),
+  unavailableActions: [],
+  bed: null,
+  work: null,
+  relax: null,
+  plant: null,
+});

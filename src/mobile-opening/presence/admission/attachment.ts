@@ -4,7 +4,7 @@ import { isAbortError } from "../../../lib/abort.ts";
 import type { LoadedCharacter } from "../../../lib/game/character-files/character-resources.ts";
 import { isOwnedRoomSemanticsError } from "../../room-files/owned-room-semantics.ts";
 import { PREPARATION_GEOMETRY_CHANGED } from "../../room-model/presence-preparation.ts";
-import { noAnchors, type ResidentRoom } from "../../room-model/resident-room.ts";
+import { type ResidentRoom, withoutAnchors } from "../../room-model/resident-room.ts";
 import { beforeDraw } from "../host/frame.ts";
 import { type Host, sceneMinutes } from "../host/host.ts";
 import { reportResourceMemory } from "../host/raw-prefetch.ts";
@@ -34,12 +34,7 @@ const stationaryRoom = (geometryRoot: Object3D, home: Vector3): ResidentRoom => 
   floorY: home.y,
   graph: { nodes: [], route: () => null },
   furniture: [],
-  anchors: noAnchors(),
-  unavailableActions: [],
-  bed: null,
-  work: null,
-  relax: null,
-  plant: null,
+  ...withoutAnchors(),
   hasBed: false,
   stationary: true,
 });
