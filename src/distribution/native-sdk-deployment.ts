@@ -23,7 +23,7 @@ import {
   repeatedForm,
 } from "./production-analytics-qualification.ts";
 
-export const PRIMARY_MODE = "isolated-sdk-primary-v1";
+const PRIMARY_MODE = "isolated-sdk-primary-v1";
 export const PACKAGE_CONSENT = "signed-package-consent-v1";
 
 export type NativeSdkDeployment = Readonly<{

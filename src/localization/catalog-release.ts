@@ -45,7 +45,7 @@ export interface CatalogReleaseLoaderOptions {
   allowBundledWithoutWebCrypto?: boolean;
 }
 
-export const CATALOG_BUDGETS = {
+const CATALOG_BUDGETS = {
   maxResourceBytes: 1024 * 1024,
   maxSnapshotBytes: 4 * 1024 * 1024,
   maxCatalogs: 2,

@@ -97,7 +97,7 @@ export function pureChairNight({ lightingState, lightingSample }: ChairContext):
 }
 
 /** The room with the moved chair, on which the resident's own routine never sits. */
-export async function buildChairView(
+async function buildChairView(
   context: RoomContext,
   { viewOptions }: PreparedChair,
   { root }: Character,

@@ -19,7 +19,7 @@ const COUNTRY_ALIASES: Record<string, readonly string[]> = {
 };
 
 /** The code of a country known by several names, else nothing. */
-export function countryAliasCode(value: unknown): string | undefined {
+function countryAliasCode(value: unknown): string | undefined {
   const name = trimmed(value).toLowerCase();
   return Object.keys(COUNTRY_ALIASES).find((code) => COUNTRY_ALIASES[code]!.includes(name));
 }

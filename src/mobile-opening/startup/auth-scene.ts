@@ -10,7 +10,7 @@ const HEX_RATIO = 2 / Math.sqrt(3);
 const HEX_CORNERS = "50,0 100,28.867513 100,86.60254 50,115.470054 0,86.60254 0,28.867513";
 
 /** Where a room's thumbnail lies in its hexagon, which is 100 wide: id, x, y, width, height. */
-export const ROOM_TILES: readonly [string, number, number, number, number][] = [
+const ROOM_TILES: readonly [string, number, number, number, number][] = [
   ["a5bd9d6368034bd4a8a243cab9548f1c", -30.621619, -15.883721, 164.025353, 142.050122],
   ["27c5c62adc93488dbaaa2ae057adec95", -45.695327, -25.291845, 182.290418, 157.868133],
   ["6beb06b606b14f14aae1ce0d1b78a1d9", -43.843243, -35.23288, 189.32581, 163.960961],

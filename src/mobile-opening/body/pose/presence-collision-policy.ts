@@ -46,7 +46,7 @@ export const CORE_WEIGHT = 0.5;
 const INTERPRETATION =
   "Original skin overlap is diagnostic and a bounded correction input. Individual or local appearance hits do not stop interaction. Not a no-penetration certificate.";
 
-export const deepBodyDepthOf = (height: number) => clamp(0.02 * height, 0.025, 0.055);
+const deepBodyDepthOf = (height: number) => clamp(0.02 * height, 0.025, 0.055);
 
 function exitOf({ depth, horizontal = [] }: SkinWitness): number {
   const exits = [depth ?? NaN, ...horizontal.map(({ hit }) => (hit?.distance ?? NaN) + 0.002)];

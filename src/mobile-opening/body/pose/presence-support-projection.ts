@@ -31,7 +31,7 @@ function halfHull(sorted: readonly Point[]): Point[] {
   return chain.slice(0, -1);
 }
 
-export function convexHull(points: readonly Point[]): Polygon {
+function convexHull(points: readonly Point[]): Polygon {
   const sorted = [...points].sort((a, b) => a[0] - b[0] || a[1] - b[1]);
   return [...halfHull(sorted), ...halfHull([...sorted].reverse())];
 }

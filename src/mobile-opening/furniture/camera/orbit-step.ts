@@ -40,7 +40,7 @@ function isOnViewingSide({ center, viewingNormal, contactFacing }: CameraSubject
 }
 
 /** A step by hand is free, through walls too; an automatic one is swept in short chords. */
-export function orbitStep(
+function orbitStep(
   { camera, look, safety, probeAt }: OrbitRig,
   subject: CameraSubject,
   delta: OrbitDelta,

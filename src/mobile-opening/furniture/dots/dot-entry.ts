@@ -83,7 +83,7 @@ export function keepOwnInput(element: HTMLElement) {
   element.dataset.feedGesture = element.dataset.freeCamera = "off";
 }
 
-export function setShown(button: HTMLButtonElement, isShown: boolean) {
+function setShown(button: HTMLButtonElement, isShown: boolean) {
   if (button.disabled !== isShown) return;
   button.hidden = button.disabled = button.inert = !isShown;
   button.tabIndex = isShown ? 0 : -1;

@@ -70,7 +70,7 @@ function abandonCut(view: ObjectView, { entry }: ObjectViewCover) {
   options.onChange?.();
 }
 
-export function holdCamera(view: ObjectView, open: OpenAction) {
+function holdCamera(view: ObjectView, open: OpenAction) {
   enterPhase(view, open, "held", false);
   view.options.onOwnership?.(false, open.adapter.action, { blocked: true, cameraHeld: true });
 }

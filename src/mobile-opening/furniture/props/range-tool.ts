@@ -1,7 +1,5 @@
 import { element, type PropControls } from "./prop-controls.ts";
 
-export type RangeTool = ReturnType<typeof createRangeTool>;
-
 /** A slider from 0 to 100 that speaks in fractions. `onChange` also hears a drag begin and end. */
 export function createRangeTool(
   controls: PropControls,

@@ -2,7 +2,7 @@ import { inSteps } from "../steps.ts";
 import { LEAF_ITEMS, nodeCapacity } from "./box-tree-build.ts";
 import type { GeometryIndexData } from "./geometry-index-build.ts";
 
-export const invalidIndex = () => new Error("Geometry worker index is invalid");
+const invalidIndex = () => new Error("Geometry worker index is invalid");
 
 function require(condition: boolean): asserts condition {
   if (!condition) throw invalidIndex();

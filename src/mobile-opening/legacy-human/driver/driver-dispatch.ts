@@ -22,7 +22,7 @@ import {
   type RefusedTicket,
 } from "./driver-types.ts";
 
-export const NO_WALKING_TRANSFER = "walking-transfer-unavailable";
+const NO_WALKING_TRANSFER = "walking-transfer-unavailable";
 
 interface Refusal {
   reason: string;

@@ -12,7 +12,7 @@ export interface HumanPose {
 /** Of each mesh. Enough for a box that is grown by centimetres afterwards. */
 const SAMPLED_VERTICES = 2000;
 
-export const topCentre = (box: Box3) => box.getCenter(new Vector3()).setY(box.max.y);
+const topCentre = (box: Box3) => box.getCenter(new Vector3()).setY(box.max.y);
 
 /** x outermost, then y, then z, each from min to max. */
 export const frameCorners = ({ min, max }: Box3): Vector3[] =>

@@ -24,9 +24,9 @@ export interface Bounds {
 export const MAX_YAW = 1e7;
 
 /** An axis rests once it is this close to its target … */
-export const SETTLE_DISTANCE = 0.00004;
+const SETTLE_DISTANCE = 0.00004;
 /** … and this slow, per second. */
-export const SETTLE_SPEED = 0.0004;
+const SETTLE_SPEED = 0.0004;
 
 /** Pan stretches a little; a locked pan stays centred. */
 function panBounds(limit: number): Bounds {

@@ -5,7 +5,7 @@ import { sha256Hex } from "../../../../lib/digest.ts";
 
 /** Below `public/`. `sample-world/props/watering-can.ts` makes the file and tells its digest. */
 export const CAN_FILE = "mobile-opening/assets/props/watering-can-metal.glb";
-export const CAN_SHA256 = "1fa4f0a7da8c027e673ad128de31ad16df0e9c90fcc1079a343dc67838c8c3e8";
+const CAN_SHA256 = "1fa4f0a7da8c027e673ad128de31ad16df0e9c90fcc1079a343dc67838c8c3e8";
 
 /** The caller owns the model, and ends it with `disposeWateringProp`. */
 export async function loadCanModel(

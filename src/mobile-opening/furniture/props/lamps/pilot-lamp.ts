@@ -19,7 +19,7 @@ export interface PilotLampProfile extends ReviewedRoom {
   position: Triple;
 }
 
-export const CAFE_LAMP: PilotLampProfile = {
+const CAFE_LAMP: PilotLampProfile = {
   ...REVIEWED_ROOMS.cafe,
   id: "cafe-added-lamp",
   support: SIDEBOARD,

@@ -16,7 +16,7 @@ const HOURS = [
   [1320, Infinity, SLEEP],
 ] as const;
 
-export const clockAction = (minutes: number) =>
+const clockAction = (minutes: number) =>
   HOURS.find(([from, until]) => minutes >= from && minutes < until)?.[2];
 
 async function takeUpTarget(host: Host, resident: Resident, signal: AbortSignal) {

@@ -46,8 +46,6 @@ function nodeState(node: Object3D): unknown[] {
   ];
 }
 
-export type RoomSnapshot = ReturnType<typeof takeRoomSnapshot>;
-
 /** `key` names the pets that are asked for. */
 export function takeRoomSnapshot(context: PlaceableContext, key: string) {
   const { root, camera, room } = context;
