@@ -5,7 +5,7 @@ import { samplePresenceStandingTurnQuaternion } from "../../contact-pose/standin
 import type { DepartureTurn } from "../../room-model/presence-route-pose-avoidance.ts";
 import { type Director, diagnostic, sessionOf } from "../director-state.ts";
 import type { FrameState } from "../director-types.ts";
-import { animateFrame, interruption, sampleWaiting } from "../frame/execution-frame.ts";
+import { animateFrame, interruption } from "../frame/execution-frame.ts";
 import { blockWithFrame, frameState, retiredFrame } from "../frame/frame-states.ts";
 import {
   captureVisiblePose,
@@ -13,17 +13,11 @@ import {
   type VisiblePoseCheckpoint,
 } from "../frame/pose-checkpoints.ts";
 import type { Finding } from "../ports.ts";
-import {
-  block,
-  openRecoveryHistory,
-  releaseRecoveryHistory,
-  retirement,
-  retireOwner,
-} from "../retirement.ts";
+import { block, openRecoveryHistory, releaseRecoveryHistory, retireOwner } from "../retirement.ts";
 import { AcceptedStateHistory } from "../sessions/accepted-state-history.ts";
 import { rejectAction } from "../sessions/refusals.ts";
 import type { HeadingTurn, StopRequest } from "../sessions/session-records.ts";
-import { isRefusal, vetoEdge } from "./walk-recovery.ts";
+import { isRefusal, replayFrame, vetoEdge } from "./walk-recovery.ts";
 import { currentRoute, recoverRejectedWalk, setPath } from "./walking-paths.ts";
 import { startStopOrBlock } from "./walking-stop.ts";
 
@@ -172,19 +166,13 @@ function turnBack(step: Step, reversal: Reversal): FrameState {
     );
   }
   const { checkpoint, progress, time } = next.frame;
-  animateFrame(director, turningFrame(step), {
+  const ended = replayFrame(director, turningFrame(step), {
     phase: "departure-turn",
     progress,
     replayCheckpoint: checkpoint,
     previous,
   });
-  const waiting = sampleWaiting(director, previous);
-  if (waiting) return waiting;
-  const failure = retirement(director) ?? execution.sampleFailure?.reason;
-  if (failure) {
-    restoreVisiblePose(previous);
-    return blockWithFrame(director, "recovery-blocked", failure);
-  }
+  if (ended) return ended;
   turn.t = time;
   const advanced = history.advance(checkpoint);
   if (advanced.status === "blocked") retireOwner(director, advanced.reason);

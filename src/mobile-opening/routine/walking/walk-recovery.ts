@@ -5,6 +5,7 @@
 import { Quaternion, Vector3 } from "three";
 import { placeAt } from "../../../lib/game/character/character-pose.ts";
 import { flatDistance } from "../../body/standing.ts";
+import type { MotionFrame } from "../../contact-pose/motion-frame.ts";
 import {
   createRoutePoseAvoidance,
   type DepartureTurn,
@@ -19,7 +20,7 @@ import {
   staleReason,
 } from "../director-state.ts";
 import type { FrameState } from "../director-types.ts";
-import { animateFrame, sampleWaiting } from "../frame/execution-frame.ts";
+import { animateFrame, type FrameStep, sampleWaiting } from "../frame/execution-frame.ts";
 import { blockWithFrame, frameState, retiredFrame } from "../frame/frame-states.ts";
 import {
   captureVisiblePose,
@@ -172,21 +173,36 @@ function endRecovery(director: Director, recovery: WalkRecovery): void {
   else block(director, "unsupported-frame", recovery.reason);
 }
 
+/** Shows a state that was accepted before. Answers how the frame ends if it can't be shown. */
+export function replayFrame(
+  director: Director,
+  frame: MotionFrame,
+  step: FrameStep & { previous: VisiblePoseCheckpoint },
+): FrameState | null {
+  animateFrame(director, frame, step);
+  const waiting = sampleWaiting(director, step.previous);
+  if (waiting) return waiting;
+  const failure = retirement(director) ?? director.execution.sampleFailure?.reason;
+  if (!failure) return null;
+  restoreVisiblePose(step.previous);
+  return blockWithFrame(director, "recovery-blocked", failure);
+}
+
 export function tickWalkRouteRecovery(
   director: Director,
   recovery: WalkRecovery,
   time: number,
 ): FrameState {
-  const { execution, root, reducedMotion } = director;
-  const fail = (reason: string) => blockWithFrame(director, "recovery-blocked", reason);
+  const { root, reducedMotion } = director;
   const previous = captureVisiblePose(director);
   const next = recovery.history.next();
   if (!previous || next.status !== "ready" || !next.frame.rootPose) {
-    return fail(retirement(director) ?? next.reason ?? "walk-recovery-source-unavailable");
+    const reason = retirement(director) ?? next.reason ?? "walk-recovery-source-unavailable";
+    return blockWithFrame(director, "recovery-blocked", reason);
   }
   const { rootPose, checkpoint, progress, phase } = next.frame;
   placeAt(root, rootPose);
-  animateFrame(
+  const ended = replayFrame(
     director,
     { id: activityOf(director), walking: true, speed: 0, dt: 0, time, reducedMotion },
     {
@@ -196,13 +212,7 @@ export function tickWalkRouteRecovery(
       previous,
     },
   );
-  const waiting = sampleWaiting(director, previous);
-  if (waiting) return waiting;
-  const failure = retirement(director) ?? execution.sampleFailure?.reason;
-  if (failure) {
-    restoreVisiblePose(previous);
-    return fail(failure);
-  }
+  if (ended) return ended;
   const advanced = recovery.history.advance(checkpoint);
   if (advanced.status === "blocked") retireOwner(director, advanced.reason);
   else if (advanced.status === "done") endRecovery(director, recovery);
