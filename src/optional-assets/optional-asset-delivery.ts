@@ -9,32 +9,30 @@ import {
   type SceneAssetStats,
 } from "../scene-assets/scene-asset-cache.ts";
 import {
+  type GivenPolicy,
+  type OptionalAssetPolicy,
+  policyReader,
+} from "./optional-asset-policy.ts";
+import {
   admitRegistry,
   type FirstRunAssetRecord,
   type OptionalAssetRecord,
   type OptionalAssetRegistry,
   optionalAssetRegistry,
 } from "./optional-asset-registry.ts";
-import { OptionalAssetError, receiveAsset, verifyAsset } from "./optional-asset-transfer.ts";
+import {
+  assetRequestCredentials,
+  OptionalAssetError,
+  pageUrl,
+  receiveAsset,
+  urlOf,
+  verifyAsset,
+} from "./optional-asset-transfer.ts";
 
-export { OptionalAssetError } from "./optional-asset-transfer.ts";
+export { assetRequestCredentials, OptionalAssetError } from "./optional-asset-transfer.ts";
 
-const POLICY_TIMEOUT_MS = 5000;
 /** Schemes under which the phone shell serves the app's own pages, on the host "localhost". */
 const SHELL_SCHEMES = ["https:", SHELL_SCHEME];
-
-/** `optional-asset-policy.json`, the deployment's word on the registry of this release. */
-export interface OptionalAssetPolicy {
-  schema?: number;
-  /** False lets every request through as it was asked, unverified. */
-  enabled: boolean;
-  registryVersion?: string;
-  region?: string;
-  /** The first-run model lies at its local path. */
-  firstRunLocal?: boolean;
-  /** The phone shell carries the optional files. */
-  optionalBundledLocal?: boolean;
-}
 
 export interface OptionalAssetEvent {
   /** The file's path in the registry. */
@@ -51,7 +49,7 @@ export interface OptionalAssetReaderOptions {
   registry?: OptionalAssetRegistry;
   fetchImpl?: typeof fetch;
   baseURL?: string;
-  policy?: OptionalAssetPolicy | (() => OptionalAssetPolicy | Promise<OptionalAssetPolicy>);
+  policy?: GivenPolicy;
   cacheStorage?: CacheStorage;
   storageManager?: Pick<StorageManager, "estimate">;
   idleTimeoutMs?: number;
@@ -91,18 +89,6 @@ type Selected =
   | { row: FirstRunAssetRecord; key: string; firstRun: true };
 
 const cancelled = () => abortError("Resource download cancelled");
-const pageUrl = () => globalThis.location?.href ?? "http://localhost/";
-const urlOf = (input: RequestInfo | URL) => (input instanceof Request ? input.url : String(input));
-
-/** Cookies go to the page's own origin only, never to a store. */
-export function assetRequestCredentials(
-  input: RequestInfo | URL,
-  baseURL: string = pageUrl(),
-): RequestCredentials {
-  const page = new URL(baseURL);
-  const own = new URL(urlOf(input), page).origin === page.origin;
-  return own && /^https?:$/.test(page.protocol) ? "same-origin" : "omit";
-}
 
 function onlyVersioned({ username, password, hash, searchParams }: URL): boolean {
   return !username && !password && !hash && [...searchParams.keys()].every((key) => key === "v");
@@ -359,53 +345,6 @@ function deliveredResponse(
       "x-tolvane-resource-sha256": sha256,
     },
   });
-}
-
-/** All callers share one read of the policy file; a failed one is forgotten. */
-function policyReader(
-  given: OptionalAssetReaderOptions["policy"],
-  registry: OptionalAssetRegistry,
-  request: typeof fetch,
-  baseURL: string,
-): () => Promise<OptionalAssetPolicy> {
-  const fixed = given ?? (typeof document === "undefined" ? { enabled: false } : undefined);
-  if (fixed) return async () => (typeof fixed === "function" ? fixed() : fixed);
-  let shared: Promise<OptionalAssetPolicy> | undefined;
-  return () => {
-    shared ??= fetchPolicy(registry, request, baseURL).catch((error) => {
-      shared = undefined;
-      throw error;
-    });
-    return shared;
-  };
-}
-
-async function fetchPolicy(
-  registry: OptionalAssetRegistry,
-  request: typeof fetch,
-  baseURL: string,
-): Promise<OptionalAssetPolicy> {
-  const url = publicAssetUrl("optional-asset-policy.json", baseURL);
-  const link = linkAbort(null, POLICY_TIMEOUT_MS);
-  try {
-    const response = await request(url, {
-      credentials: assetRequestCredentials(url, baseURL),
-      signal: link.signal,
-    });
-    if (!response.ok) throw new OptionalAssetError("ASSET_POLICY_UNAVAILABLE");
-    const policy = (await response.json()) as OptionalAssetPolicy | null;
-    const valid =
-      policy?.schema === 1 &&
-      typeof policy.enabled === "boolean" &&
-      policy.registryVersion === registry.version;
-    if (!valid) throw new OptionalAssetError("ASSET_POLICY_INVALID");
-    return policy;
-  } catch (error) {
-    // Passed on as it is, the deadline would tell the visitor that somebody had cancelled.
-    throw link.timedOut ? new OptionalAssetError("ASSET_POLICY_UNAVAILABLE") : error;
-  } finally {
-    link.release();
-  }
 }
 
 const DOCUMENT_READER = Symbol.for("tolvane.public.optional-assets.v1");

@@ -15,6 +15,20 @@ export class OptionalAssetError extends Error {
   }
 }
 
+export const pageUrl = () => globalThis.location?.href ?? "http://localhost/";
+export const urlOf = (input: RequestInfo | URL) =>
+  input instanceof Request ? input.url : String(input);
+
+/** Cookies go to the page's own origin only, never to a store. */
+export function assetRequestCredentials(
+  input: RequestInfo | URL,
+  baseURL: string = pageUrl(),
+): RequestCredentials {
+  const page = new URL(baseURL);
+  const own = new URL(urlOf(input), page).origin === page.origin;
+  return own && /^https?:$/.test(page.protocol) ? "same-origin" : "omit";
+}
+
 /** Accepts bytes only with the length and the digest that the registry pins. */
 export async function verifyAsset(
   content: AssetContent,
