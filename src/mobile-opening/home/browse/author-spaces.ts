@@ -14,19 +14,7 @@ import type { AuthorSpaceOperations, RoomLoad } from "../operations.ts";
 import type { ListState, PlazaState } from "../state.ts";
 
 /** Everything to come back to when the visitor leaves an author's rooms. */
-function captureDiscovery(
-  home: Home<
-    | "draw"
-    | "status"
-    | "attached-room"
-    | "lighting-control"
-    | "lifecycle"
-    | "room-list"
-    | "camera-view"
-    | "panels"
-    | "caption"
-  >,
-) {
+function captureDiscovery(home: Home<"camera-view">) {
   const { rooms, filtered, current, index, openingElement, entry, entryError } = home.state.list;
   const kept = home.state.page.productRoomView;
   return {
