@@ -30,7 +30,8 @@ export type BuiltFile = Rolldown.RolldownOutput["output"][number];
 
 /** Old web views must at least get as far as the launch cover's message. */
 const CLASSIC_TARGET = "es2018";
-const MODULE_TARGET = "es2022";
+/** Phones that stay on iOS 15 can't read static blocks, which the 3D library has. */
+const MODULE_TARGET = ["es2022", "safari16.3"];
 
 /** Vite's own preloading of chunks is left out: the pages name what they need in their head. */
 const plainImports: Plugin = {

@@ -28,6 +28,16 @@ test("every page finds the scripts and styles that it names", () => {
   expect(missing).toEqual([]);
 });
 
+test("no script needs more than a phone on iOS 15 can read", () => {
+  const names = readdirSync(siteDir, { recursive: true, encoding: "utf8" });
+  const newer = /static ?\{|\.to(?:Sorted|Reversed|Spliced)\(|\(\?<[=!]/;
+  const scripts = names.filter((name) => name.endsWith(".js"));
+  expect(scripts.length).toBeGreaterThan(50);
+  expect(scripts.filter((name) => newer.test(readFileSync(join(siteDir, name), "utf8")))).toEqual(
+    [],
+  );
+});
+
 test("the stable entry fixes its base before anything is resolved against it", () => {
   const page = readFileSync(join(siteDir, "app/index.html"), "utf8");
   const first = (text: string) => page.indexOf(text);
