@@ -1,5 +1,6 @@
 import { latePart, makeLateParts } from "../../../lib/late-parts.ts";
 import { onPageEvent, sendPageEvent } from "../../../lib/page-events.ts";
+import { whenIdle } from "../../../lib/yielding.ts";
 import { MAX_MUSIC_VOLUME } from "../../ambience/sound/scene-music.ts";
 import type { RoomEntry } from "../../feed/plaza-rooms.ts";
 import type { DiceDraw, NearbyResult } from "../../plaza/places/discovery-records.ts";
@@ -28,6 +29,7 @@ declare global {
 
 /** The room's view never returns from the plaza at the distance that had opened it. */
 const MAX_RETURN_ZOOM = 1.2;
+const SOUND_WAIT_MS = 5000;
 
 /** Lets the plaza of all rooms take the screen, and brings the visitor back from it. */
 export function createPlaza(
@@ -107,7 +109,8 @@ export function createPlaza(
     peers.dance?.stop();
     ops.pauseMusic();
     peers.soundscape?.pause();
-    peers.soundscape?.warmDiscovery();
+    // Opening the device's sound may hold the page up, so the plaza is drawn first.
+    void whenIdle(SOUND_WAIT_MS).then(() => peers.soundscape?.warmDiscovery());
     isEntered = false;
     ops.suspendRoom({ keepCatalog: true });
   }

@@ -1,6 +1,6 @@
 import {
-  CanvasTexture,
   Color,
+  FramebufferTexture,
   LinearFilter,
   SRGBColorSpace,
   Texture,
@@ -32,30 +32,36 @@ function shrink(context: CanvasRenderingContext2D | null) {
 
 const box = ({ x, y, width, height }: PixelRect) => [x, y, width, height] as const;
 
-/** The one picture that holds a square for every cell. */
+/**
+ * The one picture that holds a square for every cell. It is whole on the GPU alone: a canvas of its
+ * size would take a phone longer to make and to send than all squares that have something on them.
+ */
 export class SphereAtlas {
-  readonly texture: CanvasTexture;
-  /** Where the canvas is newer than the texture. */
-  private changed: PixelRect[] | "all" = "all";
+  readonly texture: FramebufferTexture;
+  private readonly pixels = new Map<PixelRect, ImageData>();
+  /** The squares that are newer than the texture. */
+  private readonly changed = new Set<PixelRect>();
   uploads = 0;
   private lastUpload = -Infinity;
+  /** Holds the square that is being painted. */
   private readonly context: CanvasRenderingContext2D;
   private sample: CanvasRenderingContext2D | null = null;
 
-  constructor(readonly size: number) {
-    // Kept off the GPU, so that single squares can be read out without waiting for it.
-    const context = squareCanvas(size, { alpha: false, willReadFrequently: true });
+  constructor(
+    readonly size: number,
+    tileSize: number,
+  ) {
+    const context = squareCanvas(tileSize, { alpha: false, willReadFrequently: true });
     if (!context) throw new Error("无法创建星球缩略图图集");
     context.imageSmoothingQuality = "high";
     this.context = context;
-    this.texture = new CanvasTexture(context.canvas);
+    this.texture = new FramebufferTexture(size, size);
     this.texture.colorSpace = SRGBColorSpace;
-    this.texture.generateMipmaps = false;
     this.texture.minFilter = this.texture.magFilter = LinearFilter;
   }
 
   get dirty() {
-    return this.changed === "all" || this.changed.length > 0;
+    return this.changed.size > 0;
   }
 
   /** The room's title on a muted colour of its own. */
@@ -63,39 +69,44 @@ export class SphereAtlas {
     const { context } = this;
     const units = roomKey(room).split("");
     const hash = Math.abs(units.reduce((h, unit) => (h * 31 + unit.charCodeAt(0)) | 0, 0));
-    this.fill(square, `hsl(${(hash % 70) + 155}, 18%, ${27 + (hash % 13)}%)`);
+    this.fill(`hsl(${(hash % 70) + 155}, 18%, ${27 + (hash % 13)}%)`);
     context.fillStyle = "#d8e3df";
     context.font = "500 15px sans-serif";
     context.textAlign = "center";
     context.textBaseline = "middle";
     const text = (room.title || room.name || ui("空间")).slice(0, 6);
-    const { x, y, width, height } = square;
-    context.fillText(text, x + width / 2, y + height / 2, width - 14);
+    const { width, height } = context.canvas;
+    context.fillText(text, width / 2, height / 2, width - 14);
+    this.keep(square, this.painted());
   }
 
   paintPhoto(square: PixelRect, image: CoverImage, crop: PixelRect) {
-    this.fill(square, TILE_GROUND);
-    this.context.drawImage(image, ...box(crop), ...box(square));
+    const { width, height } = this.context.canvas;
+    this.fill(TILE_GROUND);
+    this.context.drawImage(image, ...box(crop), 0, 0, width, height);
+    this.keep(square, this.painted());
   }
 
-  private fill(square: PixelRect, color: string) {
-    this.context.fillStyle = color;
-    this.context.fillRect(...box(square));
-    if (this.changed !== "all") this.changed.push(square);
+  private fill(color: string) {
+    const { context } = this;
+    context.fillStyle = color;
+    context.fillRect(0, 0, context.canvas.width, context.canvas.height);
   }
 
-  /** The atlas as it is now, to move squares from; null when there is no memory for a copy. */
-  snapshot() {
-    const copy = squareCanvas(this.size, { willReadFrequently: true });
-    if (!copy) return null;
-    copy.drawImage(this.context.canvas, 0, 0);
-    return {
-      move: (from: PixelRect, to: PixelRect) => {
-        this.context.drawImage(copy.canvas, ...box(from), ...box(to));
-        this.changed = "all";
-      },
-      release: () => shrink(copy),
-    };
+  private painted() {
+    const { width, height } = this.context.canvas;
+    return this.context.getImageData(0, 0, width, height);
+  }
+
+  private keep(square: PixelRect, pixels: ImageData) {
+    this.pixels.set(square, pixels);
+    this.changed.add(square);
+  }
+
+  /** Remembers the squares as they are now, and answers how to show one in another's place. */
+  startMoves() {
+    const before = new Map(this.pixels);
+    return (from: PixelRect, to: PixelRect) => this.keep(to, before.get(from)!);
   }
 
   /** The photograph's rim colour in linear RGB; null when it is neutral or can't be read. */
@@ -113,30 +124,32 @@ export class SphereAtlas {
     }
   }
 
-  /** The next frame uploads the atlas even while covers stream in. */
+  /** The next frame uploads what has changed even while covers stream in. */
   forceUpload() {
-    this.changed = "all";
     this.lastUpload = -Infinity;
   }
 
-  /** While covers stream in, only their squares go to the GPU and not all 16 MB. */
+  /** The GPU has lost its copy. */
+  restore() {
+    for (const square of this.pixels.keys()) this.changed.add(square);
+    this.forceUpload();
+  }
+
   uploadIfDue(renderer: WebGLRenderer, now: number, streaming: boolean) {
     if (!this.dirty || (streaming && now - this.lastUpload < STREAMING_UPLOAD_MS)) return;
-    if (this.changed === "all") this.texture.needsUpdate = true;
-    else {
-      for (const square of this.changed) {
-        const pixels = new Texture(this.context.getImageData(...box(square)));
-        const fromBottom = new Vector2(square.x, this.size - square.y - square.height);
-        renderer.copyTextureToTexture(pixels, this.texture, null, fromBottom);
-      }
+    for (const square of this.changed) {
+      const fromBottom = new Vector2(square.x, this.size - square.y - square.height);
+      const pixels = new Texture(this.pixels.get(square));
+      renderer.copyTextureToTexture(pixels, this.texture, null, fromBottom);
     }
-    this.changed = [];
+    this.changed.clear();
     this.lastUpload = now;
     this.uploads++;
   }
 
   dispose() {
     this.texture.dispose();
+    this.pixels.clear();
     shrink(this.context);
     shrink(this.sample);
   }

@@ -351,7 +351,7 @@ export class SphereController implements StyleSphere {
     });
     // Without this the browser never restores the context.
     canvas.addEventListener("webglcontextlost", (event) => event.preventDefault(), { signal });
-    canvas.addEventListener("webglcontextrestored", () => this.globe.atlas?.forceUpload(), {
+    canvas.addEventListener("webglcontextrestored", () => this.globe.atlas?.restore(), {
       signal,
     });
     this.suspendBetween(canvas, "webglcontextlost", "webglcontextrestored", "contextLost");

@@ -109,7 +109,7 @@ export class Globe {
 
   private buildShell(detail: number) {
     const topology = buildSphereGeometry(detail);
-    const atlas = new SphereAtlas(topology.atlasSize);
+    const atlas = new SphereAtlas(topology.atlasSize, topology.tileSize);
     this.topology?.geometry.dispose();
     this.atlas?.dispose();
     this.topology = topology;
@@ -119,18 +119,17 @@ export class Globe {
 
   private paintBatch(oldCells: ReadonlyMap<string, SphereCell>) {
     const atlas = this.atlas!;
-    const before = oldCells.size > 0 ? atlas.snapshot() : null;
+    const move = atlas.startMoves();
     for (const island of this.islands()) {
       const { id, room, cell } = island;
       const old = oldCells.get(id);
-      if (before && old && this.holdsPhoto(room)) {
-        before.move(old.atlas, cell.atlas);
+      if (old && this.holdsPhoto(room)) {
+        move(old.atlas, cell.atlas);
         this.thumbnails.set(id, "loaded");
         this.showAtOnce(island);
         this.atlasReuses++;
       } else atlas.paintPlaceholder(cell.atlas, room);
     }
-    before?.release();
     atlas.forceUpload();
   }
 
@@ -145,16 +144,13 @@ export class Globe {
 
   /**
    * Moves rooms to other cells and takes new ones in, without a new batch. A room keeps its square
-   * and its arrival, a cell its life. False, and nothing changed, when squares can't be moved.
+   * and its arrival, a cell its life.
    */
-  rearrange(tileRooms: TileRooms): boolean {
+  rearrange(tileRooms: TileRooms) {
     const { atlas, colony: oldColony } = this;
+    if (!atlas) return;
     const oldCells = new Map(this.islands().map(({ id, cell }) => [id, cell]));
-    const moves = tileRooms.some(
-      (room, index) => (oldCells.get(roomKey(room))?.index ?? index) !== index,
-    );
-    const before = moves ? atlas?.snapshot() : null;
-    if (!atlas || (moves && !before)) return false;
+    const move = atlas.startMoves();
 
     this.tileRooms = tileRooms;
     this.buildColony();
@@ -165,15 +161,13 @@ export class Globe {
       if (!old) {
         this.thumbnails.set(id, "pending");
         atlas.paintPlaceholder(cell.atlas, room);
-      } else if (old !== cell) before?.move(old.atlas, cell.atlas);
+      } else if (old !== cell) move(old.atlas, cell.atlas);
       const arrival = old && readColonyCell(oldColony, old.index, "aReady");
       markColonyReady(this.colony, cell.index, arrival ?? NOT_ARRIVED);
       markColonyLife(this.colony, cell.index, readColonyCell(oldColony, cell.index, "aLife") ?? 1);
     }
-    before?.release();
     for (const gone of oldCells.keys()) this.thumbnails.delete(gone);
     if (oldCells.size > 0) this.batch = islands.map(({ room }) => room);
-    return true;
   }
 
   private sourceKey(room: SphereRoom, url = this.sources.getImageUrl(room)): string {

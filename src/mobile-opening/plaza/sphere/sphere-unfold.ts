@@ -60,7 +60,8 @@ export function alignGlobe(view: GlobeView, targets: readonly MapPlace[]) {
     const [from, to] = [cellOf(target.id), source.cellIndex];
     [tileRooms[from], tileRooms[to]] = [tileRooms[to], tileRooms[from]];
   }
-  if (view.globe.rearrange(tileRooms)) view.globe.atlas?.forceUpload();
+  view.globe.rearrange(tileRooms);
+  view.globe.atlas?.forceUpload();
 }
 
 /** Where a page image came from; null when copying it is refused or would make the atlas unreadable. */

@@ -177,7 +177,7 @@ function update(pets: Controller, dt: number, lightingPosition: number, cue?: Pe
   batch(() => squad.update(dt, lightingPosition, cue));
   pets.options.onSoundFrame?.({
     pets: squad
-      .getMembers()
+      .getSnapshots()
       .flatMap(({ selectedId: id, motionId, motionSequence, motionTime, motionPlaying }) =>
         id
           ? { id, motionId, sequence: motionSequence, time: motionTime, playing: motionPlaying }

@@ -179,6 +179,8 @@ export interface ActorState extends PetSurroundings {
   readonly stages: LoadingStageDiagnostics | undefined;
   readonly light: CharacterLightingSample;
   readonly uniforms: CharacterLightUniforms;
+  /** The owner refreshes the light before each draw, so that updates needn't. */
+  isLitBeforeDraws: boolean;
   state: PetState;
   disposed: boolean;
 
@@ -233,6 +235,7 @@ export function createActorState(surroundings: PetSurroundings): ActorState {
     stages: createLoadingStageDiagnostics(surroundings.options.onLoadingStage),
     light,
     uniforms: createCharacterLightUniforms(light),
+    isLitBeforeDraws: false,
     state: emptyPetState(),
     disposed: false,
     controller: null,

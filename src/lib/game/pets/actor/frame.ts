@@ -36,7 +36,7 @@ export function update(pet: LivePet, seconds: number, atmosphere: number): void 
   const dt = clamp(finiteOr(seconds, 0), 0, MAX_FRAME_SECONDS);
   pet.clock += dt;
   pet.steerTime -= dt;
-  updateLighting(pet, atmosphere);
+  if (!pet.isLitBeforeDraws) updateLighting(pet, atmosphere);
   act(pet, dt);
   placeModel(pet);
   pet.blend.update(dt);

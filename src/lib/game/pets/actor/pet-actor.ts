@@ -133,6 +133,7 @@ export function createPets(
       if (isLive(pet)) update(pet, dt, atmosphere);
     },
     updateLighting(atmosphere) {
+      pet.isLitBeforeDraws = true;
       if (isLive(pet)) updateLighting(pet, atmosphere);
     },
     async playMotion(id) {

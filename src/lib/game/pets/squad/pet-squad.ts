@@ -132,8 +132,8 @@ export function createPetSquad(
     },
     retryOptionalResource: (path: string) => retryOptionalResource(squad, path),
     getState: () => getState(squad),
-    /** The same members alone, for those who ask in every frame. */
-    getMembers: () => membersOf(squad),
+    /** The members without their autonomy, for those who ask in every frame. */
+    getSnapshots: () => Array.from(slots.values(), ({ actor }) => actor.getState()),
     /** Whether any pet stands in the room. */
     hasPets: () => [...slots.values()].some(({ actor }) => actor.getPosition()),
     getPlacementOccupants() {

@@ -93,7 +93,7 @@ export async function moveIn(
     for (let frame = 1; frame * FRAME <= seconds; frame += 1) {
       home.batch(() => squad.update(FRAME, 0, cueAt?.(frame * FRAME)));
       await betweenFrames();
-      if (isDone(squad.getMembers(), frame * FRAME)) return true;
+      if (isDone(squad.getState().members, frame * FRAME)) return true;
     }
     return false;
   }
