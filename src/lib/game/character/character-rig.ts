@@ -122,6 +122,16 @@ export function nodesOf(root: Object3D): Object3D[] {
 export const skinnedMeshes = (root: Object3D): SkinnedMesh[] =>
   nodesOf(root).filter(isCharacterSkinnedMesh);
 
+/**
+ * Bones are turned by their quaternions alone. The 3D library would work out their Euler angles after
+ * each turn, and has no public way to let that be.
+ */
+export function leaveEulerAngles(root: Object3D): void {
+  const withoutAngles = { _onChangeCallback() {} };
+  for (const { quaternion } of nodesOf(root).filter(isCharacterBone))
+    Object.assign(quaternion, withoutAngles);
+}
+
 /** One joint as it rests in the rig that a clip was made on and in the rig that will play it. */
 interface JointPair {
   name: string;

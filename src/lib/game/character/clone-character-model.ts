@@ -1,6 +1,6 @@
 import type { Object3D, Skeleton } from "three";
 import { clone } from "three/addons/utils/SkeletonUtils.js";
-import { skinnedMeshes } from "./character-rig.ts";
+import { leaveEulerAngles, skinnedMeshes } from "./character-rig.ts";
 
 /** Copies made from one skeleton keep its list of inverse bind matrices. */
 const isSameSkeleton = (a: Skeleton, b: Skeleton) =>
@@ -14,6 +14,7 @@ const isSameSkeleton = (a: Skeleton, b: Skeleton) =>
  */
 export function cloneCharacterModel(scene: Object3D): Object3D {
   const model = clone(scene);
+  leaveEulerAngles(model);
   const skeletons: Skeleton[] = [];
   for (const mesh of skinnedMeshes(model)) {
     const shared = skeletons.find((skeleton) => isSameSkeleton(skeleton, mesh.skeleton));

@@ -12,7 +12,7 @@ import { fetchOptionalAsset } from "../../../../optional-assets/optional-asset-d
 import { modelMaterials } from "../../../../scene-assets/model-materials.ts";
 import { throwIfAborted } from "../../../abort.ts";
 import { MIB } from "../../../bytes.ts";
-import { isCharacterMesh, nodesOf } from "../../character/character-rig.ts";
+import { isCharacterMesh, leaveEulerAngles, nodesOf } from "../../character/character-rig.ts";
 import { disposeCharacterGltf } from "../../character-files/character-model.ts";
 import { type CharacterLightUniforms, injectCharacterLighting } from "../../character-lighting.ts";
 import { isStylable } from "../../illustration/illustration-outline.ts";
@@ -90,6 +90,7 @@ export function dressPet(root: Object3D, uniforms: CharacterLightUniforms): numb
   for (const material of standardMaterials(root)) {
     bindMaterialLighting(material, { ...uniforms }, injectCharacterLighting, "pet-room-light-v1");
   }
+  leaveEulerAngles(root);
   attachMigratedCharacterStyle(root);
   return triangles;
 }
