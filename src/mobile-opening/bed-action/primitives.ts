@@ -9,11 +9,11 @@ export {
 export { runBedPreparation } from "./preparation.ts";
 export { REAL_BED_ROOM, realBedObjects, realBedSnapshotSteps } from "./real-bed.ts";
 export { type BedActor, createBedSkinSampler } from "./skin-sampler.ts";
+export type { SupportWorld } from "./support-world.ts";
 export {
   advanceSupportedMotion,
   createSupportedMotion,
   type SupportedMotionState,
-  type SupportWorld,
   stepSupportedMotion,
 } from "./supported-motion.ts";
 export { createBedRecoveryWorld, createBedSupportedRecovery } from "./supported-recovery.ts";

@@ -5,11 +5,10 @@ import {
   createBedGeometryQueries,
   createSurfaceSupport,
 } from "../geometry/presence-geometry-runtime.ts";
+import type { FeetPoint, SupportWorld } from "./support-world.ts";
 import {
   advanceSupportedMotion,
   createSupportedMotion,
-  type FeetPoint,
-  type SupportWorld,
   stepSupportedMotion,
 } from "./supported-motion.ts";
 import { createBedRecoveryWorld, createBedSupportedRecovery } from "./supported-recovery.ts";

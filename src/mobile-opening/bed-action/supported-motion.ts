@@ -1,42 +1,13 @@
 import { clamp, finiteOr } from "../../lib/numbers.ts";
-
-/** The actor's feet; metres, y up. Moved in place. */
-export interface FeetPoint {
-  x: number;
-  y: number;
-  z: number;
-}
-
-export interface MotionSupport {
-  id?: string;
-  kind: "architecture" | "furniture";
-  y: number;
-}
-
-type FindSupport = (
-  x: number,
-  z: number,
-  y: number,
-  step: number,
-  radius: number,
-) => MotionSupport | null;
-type Contains = (x: number, z: number, radius: number, y: number) => boolean;
-
-/** The room as motion needs it. `SurfaceSupport` with a containment test is one. */
-export interface SupportWorld {
-  findSupport?: FindSupport;
-  /** Preferred to `findSupport`. */
-  findMotionSupport?: FindSupport;
-  findWalkSupport?(
-    ...args: [...Parameters<FindSupport>, maxFurnitureY: number]
-  ): MotionSupport | null;
-  contains?: Contains;
-  /** Preferred to `contains`. */
-  containsMotion?: Contains;
-  isBodyClear(x: number, z: number, y: number): boolean;
-  getSupportRevision?(): unknown;
-  batchQueries?<Result>(query: () => Result): Result;
-}
+import {
+  createBodyQueries,
+  distance,
+  type FeetPoint,
+  type MotionSupport,
+  RADIUS,
+  STANDING,
+  type SupportWorld,
+} from "./support-world.ts";
 
 /** Belongs to the caller, who keeps it from step to step. */
 export interface SupportedMotionState {
@@ -73,12 +44,9 @@ export interface MotionResult {
   airborne: boolean;
 }
 
-const RADIUS = 0.23;
 const LONGEST_STEP = 0.045;
 const MAX_SPEED = 6;
 const GRAVITY = 10;
-/** How far the feet may be off a support that they stand on. */
-const STANDING = 0.035;
 /** How much higher a walker may step onto furniture, and how far a drop is followed. */
 const WALK_BAND = 0.06;
 const CONTACT_SKIN = 0.06;
@@ -89,39 +57,7 @@ const EXIT_DIRECTIONS = 8;
 
 export const createSupportedMotion = (): SupportedMotionState => ({ velocity: 0, grounded: true });
 
-const distance = (a: FeetPoint, b: FeetPoint) => Math.hypot(a.x - b.x, a.y - b.y, a.z - b.z);
 const pointOf = ({ x, y, z }: FeetPoint): FeetPoint => ({ x, y, z });
-
-/** What a body of the actor's size can be asked of its room. */
-function createBodyQueries(world: SupportWorld) {
-  const findSupport = (x: number, z: number, y: number, step: number) =>
-    world.findMotionSupport
-      ? world.findMotionSupport(x, z, y, step, RADIUS)
-      : (world.findSupport?.(x, z, y, step, RADIUS) ?? null);
-
-  function isClear(x: number, z: number, y: number): boolean {
-    const contains = world.containsMotion ?? world.contains;
-    return contains?.call(world, x, z, RADIUS, y) === true && world.isBodyClear(x, z, y);
-  }
-
-  return {
-    findSupport,
-    isClear,
-    /** What a body at this point stands on, or null. */
-    standingSupport({ x, y, z }: FeetPoint): MotionSupport | null {
-      const support = findSupport(x, z, y, 0.02);
-      return support && Math.abs(support.y - y) <= STANDING ? support : null;
-    },
-    isWayClear(from: FeetPoint, to: FeetPoint): boolean {
-      const steps = Math.max(1, Math.ceil(distance(from, to) / 0.025));
-      for (let step = 1; step <= steps; step += 1) {
-        const at = (axis: keyof FeetPoint) => from[axis] + ((to[axis] - from[axis]) * step) / steps;
-        if (!isClear(at("x"), at("z"), at("y"))) return false;
-      }
-      return true;
-    },
-  };
-}
 
 /** One step of an actor through its room; see `advanceSupportedMotion`. */
 function createStep(position: FeetPoint, motion: SupportedMotionState, world: SupportWorld) {

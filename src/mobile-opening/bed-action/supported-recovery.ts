@@ -1,11 +1,10 @@
 import { clamp, finiteOr, isTriple } from "../../lib/numbers.ts";
 import type { BedGeometryQueries } from "../geometry/presence-geometry-runtime.ts";
 import type { BedActor } from "./skin-sampler.ts";
+import type { FeetPoint, SupportWorld } from "./support-world.ts";
 import {
   createSupportedMotion,
-  type FeetPoint,
   type SupportedMotionState,
-  type SupportWorld,
   stepSupportedMotion,
 } from "./supported-motion.ts";
 import type { BedTrackRecovery } from "./trajectory-player.ts";
