@@ -1,20 +1,12 @@
 import type { Page } from "playwright";
-import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { expect, test } from "vitest";
 import { ROUTINE_ROOM_ID } from "../sample-world/routine-room/routine-room.ts";
 import { visitAdaptive } from "./harness/adaptive-page.ts";
 import { type DrivenFrames, driveFrames } from "./harness/driven-frames.ts";
 import { sendWalking } from "./harness/resident-page.ts";
-import { keepScreenshot, openSite, type TestSite } from "./harness/site.ts";
+import { keepScreenshot, shareSite, site } from "./harness/site.ts";
 
-let site: TestSite;
-beforeAll(async () => {
-  site = await openSite({ residents: true });
-});
-afterEach(async () => {
-  await site.endVisits();
-  expect(site.errors.splice(0)).toEqual([]);
-});
-afterAll(() => site.close());
+shareSite({ residents: true });
 
 interface Action {
   id: string;

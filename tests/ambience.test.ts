@@ -1,19 +1,11 @@
 import type { Page } from "playwright";
-import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { expect, test } from "vitest";
 import { sounding, type Tapped, tapOutputs } from "./harness/audio-taps.ts";
 import { hurryFrames } from "./harness/hurried-frames.ts";
 import { data, waitForHost } from "./harness/room-page.ts";
-import { openSite, type TestSite, waitForRoom } from "./harness/site.ts";
+import { shareSite, site, waitForRoom } from "./harness/site.ts";
 
-let site: TestSite;
-beforeAll(async () => {
-  site = await openSite();
-});
-afterEach(async () => {
-  await site.endVisits();
-  expect(site.errors.splice(0)).toEqual([]);
-});
-afterAll(() => site.close());
+shareSite();
 
 const RAINY_CITY = "青岛";
 

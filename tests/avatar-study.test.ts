@@ -1,17 +1,8 @@
 import type { Page } from "playwright";
-import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
-import { openSite, type TestSite } from "./harness/site.ts";
+import { expect, test } from "vitest";
+import { shareSite, site } from "./harness/site.ts";
 
-let site: TestSite;
-beforeAll(async () => {
-  site = await openSite();
-});
-afterEach(async () => {
-  site.faults.clear();
-  await site.endVisits();
-  expect(site.errors.splice(0)).toEqual([]);
-});
-afterAll(() => site.close());
+shareSite();
 
 /** The study exists only under a name of the developer's own machine. */
 const openStudy = () =>

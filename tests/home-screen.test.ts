@@ -1,17 +1,9 @@
 import type { Page } from "playwright";
-import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { expect, test } from "vitest";
 import { data } from "./harness/room-page.ts";
-import { openSite, type TestSite, waitForRoom } from "./harness/site.ts";
+import { shareSite, site, waitForRoom } from "./harness/site.ts";
 
-let site: TestSite;
-beforeAll(async () => {
-  site = await openSite();
-});
-afterEach(async () => {
-  await site.endVisits();
-  expect(site.errors.splice(0)).toEqual([]);
-});
-afterAll(() => site.close());
+shareSite();
 
 /** Not the furniture's dots: neighbours may overlap, and a press goes to the nearer middle. */
 const CONTROLS = ".phone :is(button:not(.home-affordance), input)";

@@ -1,5 +1,5 @@
 import type { Frame, Page } from "playwright";
-import { afterAll, afterEach, beforeAll, describe, expect, test } from "vitest";
+import { afterEach, describe, expect, test } from "vitest";
 import { createPhoneShell, type PhoneShell } from "../sample-world/phone-shell/phone-shell.ts";
 import { createSignInProvider } from "../sample-world/phone-shell/sign-in-provider.ts";
 import { attachWebView } from "../sample-world/phone-shell/web-view.ts";
@@ -8,18 +8,12 @@ import { signingCertificates, storePages } from "../src/distribution/phone-app-s
 import { packageUpdateSources } from "../src/integrations/native-app/updates/update-sources.ts";
 import { noonToday } from "./harness/built-site.ts";
 import { data } from "./harness/room-page.ts";
-import { keepScreenshot, openSite, type TestSite, waitForRoom } from "./harness/site.ts";
+import { keepScreenshot, shareSite, site, waitForRoom } from "./harness/site.ts";
 
-let site: TestSite;
-beforeAll(async () => {
-  site = await openSite();
-});
-afterEach(async () => {
+shareSite();
+afterEach(() => {
   site.releases.length = 0;
-  await site.endVisits();
-  expect(site.errors.splice(0)).toEqual([]);
 });
-afterAll(() => site.close());
 
 const phone = (distribution: DistributionId) => createPhoneShell(distribution, noonToday());
 const poll = <T>(read: () => T | Promise<T>) => expect.poll(read, { timeout: 30_000 });

@@ -1,19 +1,10 @@
 import type { Page } from "playwright";
 import sharp from "sharp";
-import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { expect, test } from "vitest";
 import { data, plaza, waitForPlanet } from "./harness/room-page.ts";
-import { keepScreenshot, openSite, type TestSite, waitForRoom } from "./harness/site.ts";
+import { keepScreenshot, shareSite, site, waitForRoom } from "./harness/site.ts";
 
-let site: TestSite;
-beforeAll(async () => {
-  site = await openSite();
-});
-afterEach(async () => {
-  await site.endVisits();
-  site.faults.clear();
-  expect(site.errors.splice(0)).toEqual([]);
-});
-afterAll(() => site.close());
+shareSite();
 
 async function land(prepare?: (page: Page) => Promise<unknown>): Promise<Page> {
   const page = await site.visit("/oauth/google/callback/", { onPlanet: true, savesData: true });

@@ -1,18 +1,10 @@
 import type { Page } from "playwright";
-import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { expect, test } from "vitest";
 import { REVIEWED_ROOMS } from "../src/mobile-opening/furniture/props/reviewed-rooms.ts";
 import { data } from "./harness/room-page.ts";
-import { keepScreenshot, openSite, type TestSite } from "./harness/site.ts";
+import { keepScreenshot, shareSite, site } from "./harness/site.ts";
 
-let site: TestSite;
-beforeAll(async () => {
-  site = await openSite();
-});
-afterEach(async () => {
-  await site.endVisits();
-  expect(site.errors.splice(0)).toEqual([]);
-});
-afterAll(() => site.close());
+shareSite();
 
 const STUDIO = "b5419c1ab1e941c39ef1209d911505d6";
 const LONG = { timeout: 240_000 };

@@ -1,18 +1,10 @@
-import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { expect, test } from "vitest";
 import { sounding, type Tapped, tapOutputs } from "./harness/audio-taps.ts";
 import { driveFrames } from "./harness/driven-frames.ts";
 import { data } from "./harness/room-page.ts";
-import { openSite, type TestSite } from "./harness/site.ts";
+import { shareSite, site } from "./harness/site.ts";
 
-let site: TestSite;
-beforeAll(async () => {
-  site = await openSite({ residents: true });
-});
-afterEach(async () => {
-  await site.endVisits();
-  expect(site.errors.splice(0)).toEqual([]);
-});
-afterAll(() => site.close());
+shareSite({ residents: true });
 
 const SLOW = { timeout: 300_000 };
 const PATIENT = { timeout: 40_000 };

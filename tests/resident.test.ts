@@ -1,24 +1,15 @@
 import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright";
-import { afterAll, afterEach, beforeAll, expect, inject, test } from "vitest";
+import { expect, inject, test } from "vitest";
 import type { Fault } from "../sample-world/server/faults.ts";
 import { driveFrames } from "./harness/driven-frames.ts";
 import { hurryFrames } from "./harness/hurried-frames.ts";
 import { sendWalking, told } from "./harness/resident-page.ts";
 import { data, loseContext, setHidden, watchGpu } from "./harness/room-page.ts";
-import { keepScreenshot, openSite, type TestSite, waitForRoom } from "./harness/site.ts";
+import { keepScreenshot, shareSite, site, waitForRoom } from "./harness/site.ts";
 
-let site: TestSite;
-beforeAll(async () => {
-  site = await openSite({ residents: true });
-});
-afterEach(async () => {
-  await site.endVisits();
-  site.faults.clear();
-  expect(site.errors.splice(0)).toEqual([]);
-});
-afterAll(() => site.close());
+shareSite({ residents: true });
 
 async function enter(): Promise<Page> {
   const room = site.world.rows[0].public_share_id;

@@ -1,5 +1,5 @@
 import type { Page, Route } from "playwright";
-import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { expect, test } from "vitest";
 import {
   data,
   loseContext,
@@ -8,24 +8,9 @@ import {
   waitForHost,
   watchGpu,
 } from "./harness/room-page.ts";
-import {
-  keepScreenshot,
-  openSite,
-  type TestSite,
-  type VisitOptions,
-  waitForRoom,
-} from "./harness/site.ts";
+import { keepScreenshot, shareSite, site, type VisitOptions, waitForRoom } from "./harness/site.ts";
 
-let site: TestSite;
-beforeAll(async () => {
-  site = await openSite();
-});
-afterEach(async () => {
-  await site.endVisits();
-  site.faults.clear();
-  expect(site.errors.splice(0)).toEqual([]);
-});
-afterAll(() => site.close());
+shareSite();
 
 async function openRoom(options?: VisitOptions): Promise<Page> {
   const page = await site.visit("/app/", options);

@@ -1,19 +1,10 @@
 import type { Page } from "playwright";
-import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { expect, test } from "vitest";
 import { UNPUBLISHED_ROOM_ID } from "../sample-world/server/content.ts";
 import { data } from "./harness/room-page.ts";
-import { keepScreenshot, openSite, type TestSite, waitForRoom } from "./harness/site.ts";
+import { keepScreenshot, shareSite, site, waitForRoom } from "./harness/site.ts";
 
-let site: TestSite;
-beforeAll(async () => {
-  site = await openSite();
-});
-afterEach(async () => {
-  site.faults.clear();
-  await site.endVisits();
-  expect(site.errors).toEqual([]);
-});
-afterAll(() => site.close());
+shareSite();
 
 const row = (index: number) => site.world.rows[index]!;
 const poll = <T>(read: () => Promise<T>) => expect.poll(read, { timeout: 30_000 });

@@ -1,5 +1,5 @@
 import type { Page } from "playwright";
-import { inject } from "vitest";
+import { afterAll, afterEach, beforeAll, expect, inject } from "vitest";
 import type { ServerOptions } from "../../sample-world/server/server.ts";
 import { openBuiltSite, type TestSite } from "./built-site.ts";
 
@@ -17,6 +17,22 @@ export const openSite = (options: Partial<ServerOptions> = {}): Promise<TestSite
     pets: false,
     ...options,
   });
+
+/** Open while the tests of a file run that calls `shareSite`. */
+export let site: TestSite;
+
+/** One site for all tests of a file. After each, visits and faults end, and no error may be left. */
+export function shareSite(options?: Partial<ServerOptions>): void {
+  beforeAll(async () => {
+    site = await openSite(options);
+  });
+  afterEach(async () => {
+    await site.endVisits();
+    site.faults.clear();
+    expect(site.errors.splice(0)).toEqual([]);
+  });
+  afterAll(() => site.close());
+}
 
 /** Keeps a picture for people to look at, in `test-results/`. */
 export async function keepScreenshot(page: Page, name: string): Promise<void> {
