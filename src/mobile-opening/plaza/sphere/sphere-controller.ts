@@ -198,11 +198,16 @@ export class SphereController implements StyleSphere {
   }
 
   resize() {
-    if (!this.stage) return;
+    const { stage } = this;
+    if (!stage) return;
+    const { bufferResizes } = stage;
     const scale = this.state.zoom * sphereRadiusForCount(this.globe.catalogue.length);
-    const { radius, lift } = this.stage.frame(this.options.host, scale);
+    const { radius, lift } = stage.frame(this.options.host, scale);
     this.container.style.setProperty("--sphere-radius", `${radius}px`);
     this.container.style.setProperty("--sphere-lift", `${lift}px`);
+    // The browser would show the empty canvas until the next frame, which may not come soon.
+    const isCleared = stage.renders > 0 && stage.bufferResizes > bufferResizes;
+    if (isCleared && this.state.visible) this.draw(performance.now());
     this.frames.request();
   }
 

@@ -88,6 +88,17 @@ it("draws in two calls, 30 times a second at rest, and not at all while hidden",
   expect(frames.size).toBe(0);
 });
 
+it("stays in the picture while its canvas changes size, also in a window without the focus", () => {
+  show(5);
+  run(64);
+  for (const event of ["focus", "blur"]) {
+    window.dispatchEvent(new Event(event));
+    host.style.width = `${host.clientWidth + 20}px`;
+    sphere.resize();
+    expect(pixelAt(150, 144)[3]).toBeGreaterThan(150);
+  }
+});
+
 it("takes a longer list without a jump of its size, but stands exactly for an unfold", () => {
   const drawnRadius = () =>
     (Number.parseFloat(getComputedStyle(canvas()).getPropertyValue("--sphere-radius")) *
