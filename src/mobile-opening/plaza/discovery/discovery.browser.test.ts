@@ -1,4 +1,4 @@
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import type { DiceDraw, DiceRoom, NearbyResult } from "../places/discovery-records.ts";
 import type { DiceRequest } from "../places/location-discovery.ts";
 import { startTestPlaza, testRooms } from "../test-plaza.ts";
@@ -90,6 +90,29 @@ test("another account sees no distance that was measured for the last one", () =
     true,
     false,
   ]);
+});
+
+test("a selected room far down the list is told from one abroad", async () => {
+  const rooms = testRooms(60);
+  for (const [at, room] of rooms.entries()) {
+    room.id = at.toString(16).padStart(32, "0");
+    const place = { city: "杭州", district: "西湖区", country: "中国", country_code: "CN" };
+    room.community!.location = { ...place, source: "publication_snapshot" };
+  }
+  const location = rooms[0].community!.location;
+  const answer = (event: Event) => {
+    const { ids, resolve } = (event as CustomEvent).detail;
+    const items = ids.map((public_share_id: string) => ({ public_share_id, location }));
+    resolve({ schema_version: 1, items, viewer_country: "CN" });
+  };
+  window.addEventListener("marquil:location-project", answer);
+  onTestFinished(() => window.removeEventListener("marquil:location-project", answer));
+  const { plaza, find, pass } = startTestPlaza({ rooms });
+  await pass(0);
+  plaza.open(rooms[55].id);
+  expect(find(".hex-place").textContent).toBe("中国 · 杭州 · 西湖区");
+  await pass(10);
+  expect(find(".hex-place").textContent).toBe("杭州 · 西湖区");
 });
 
 test("the list of people comes back as it was after a profile, but not for another account", async () => {

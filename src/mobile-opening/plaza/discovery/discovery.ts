@@ -1,7 +1,6 @@
 import { latePart } from "../../../lib/late-parts.ts";
 import { mark } from "../elements.ts";
 import { createLocationFeed, publicSnapshot } from "../places/location-feed.ts";
-import { canMeasureDistance } from "../places/location-presentation.ts";
 import { inputLocked } from "../plaza-state.ts";
 import type { HexPlazaOptions } from "../plaza-types.ts";
 import type { Presentation } from "../presentation.ts";
@@ -113,13 +112,16 @@ export function createDiscovery(parts: DiscoveryParts) {
       panels.made?.search.refresh();
       places.invalidate();
     },
-    /** One read names only fifty rooms, so a selected one may still lack its distance. */
+    /**
+     * One read names only fifty rooms, so a selected one may still lack its distance, and name the
+     * visitor's own country as if it lay abroad.
+     */
     measureSelected() {
       const room = comb.nearestRoom;
       if (!room || room.id === measuredId || !comb.selected || comb.motion.phase !== "idle") return;
       measuredId = room.id;
       const place = room.community?.location;
-      if (canMeasureDistance(place) && place?.viewer_country === undefined) places.refresh();
+      if (place && place.viewer_country === undefined) places.refresh();
     },
     forgetAccount() {
       places.invalidate();
