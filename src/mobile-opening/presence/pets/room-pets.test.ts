@@ -141,6 +141,18 @@ test("hiding the page ends a load and keeps pets that stand", async () => {
   expect(scene.children).toHaveLength(1);
 });
 
+test("a motion that can't be read doesn't make a pet that stands a missing one", async () => {
+  const { pets, context } = openHome(CAT);
+  await pets.sync();
+  served.faults.set("motions/life", () => new Response(null, { status: 404 }));
+  const groom = pets.interaction()!.actions.find(({ id }) => id === "pet-groom")!;
+  await expect(groom.run()).rejects.toThrow("动作加载失败，请重试");
+  expect([pets.revealStatus(), pets.canRetainReveal(context)]).toMatchObject([
+    { ready: true, error: null },
+    true,
+  ]);
+});
+
 test("a room without a floor says so, and keeps nobody waiting for its pets", async () => {
   const { pets, show } = openHome();
   show(roomWith(CAT), new Group());

@@ -61,12 +61,13 @@ export function announce(pets: Controller): void {
 
 function standing(pets: Controller, context: PresenceContext) {
   const requested = requestedIds(pets);
-  const state = pets.attachment?.squad.getState();
-  const error = state?.error ?? pets.dataset.petError ?? null;
-  const selectedIds = state?.selectedIds ?? [];
+  const { selectedIds = [], pendingIds = [], error } = pets.attachment?.squad.getState() ?? {};
   const isHere = squadIn(pets, context) !== undefined;
-  const allStand = requested.every((id) => isHere && selectedIds.includes(id)) && error === null;
-  return { requested, selectedIds, pendingIds: state?.pendingIds ?? [], error, allStand };
+  const areHere = requested.every((id) => isHere && selectedIds.includes(id));
+  // Of a pet that stands, it only tells that a motion couldn't be loaded.
+  const failure = (areHere ? undefined : error) ?? pets.dataset.petError ?? null;
+  const allStand = areHere && failure === null;
+  return { requested, selectedIds, pendingIds, error: failure, allStand };
 }
 
 export function revealStatus(pets: Controller): PetRevealStatus {
