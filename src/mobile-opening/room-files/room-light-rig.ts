@@ -2,6 +2,7 @@ import { type Object3D, Vector3 } from "three";
 import { transportUrl } from "../../distribution/deployment-config.ts";
 import { isAbortError, type LinkedAbort, linkAbort } from "../../lib/abort.ts";
 import { sendPageEvent } from "../../lib/page-events.ts";
+import { sameItems } from "../../lib/same-items.ts";
 import type { RoomBakeExportIndex } from "./baked-revisions.ts";
 import {
   type ExportedLightDirections,
@@ -172,6 +173,9 @@ async function fetchJson(url: string, signal: AbortSignal, cache: RequestCache):
   return JSON.parse(text);
 }
 
+/** From what a viewport's status was last written. While the resident stands, no draw changes it. */
+const told = new WeakMap<Element, unknown[]>();
+
 /** What the source indicator last showed, by viewport element. */
 const shown = new WeakMap<Element, string>();
 
@@ -183,6 +187,13 @@ function publishStatus(
   const viewport = document.getElementById("viewport");
   if (!viewport) return;
   const { resultsUrl, lightingUrl = "" } = record;
+  const news = [
+    ...[resultsUrl, lightingUrl, record.status, Boolean(record.data)],
+    ...[lights?.keyName, lights?.from, lights?.to],
+    ...[...sample.direction, ...sample.fillDirection],
+  ];
+  if (sameItems(news, told.get(viewport) ?? [])) return;
+  told.set(viewport, news);
   const status = record.data && !lights ? "no-active-main-light" : record.status;
   const attributes = {
     presenceLightRigStatus: status,

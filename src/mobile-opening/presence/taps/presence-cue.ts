@@ -40,6 +40,7 @@ export function createPresenceCueProjector(
 ): PresenceCueProjector {
   const point = new Vector3();
   let inBounds = false;
+  let wasActive = false;
   let written = "";
   element.style.left = element.style.top = "0px";
 
@@ -59,7 +60,7 @@ export function createPresenceCueProjector(
 
   return {
     update({ camera, head, visible = true, active = false }) {
-      element.classList.toggle("is-visible", active);
+      if (active !== wasActive) element.classList.toggle("is-visible", (wasActive = active));
       if (!visible || !camera || !head) return hide();
       // It fades out where it stood.
       if (!active) return undefined;
