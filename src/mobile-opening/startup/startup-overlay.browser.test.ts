@@ -122,6 +122,18 @@ test("a sign-in sheet that comes after all brings the photograph back where the 
   expect([layer()!.hidden, layer()!.dataset.returnState]).toEqual([false, "waiting"]);
 });
 
+test("a sign-in that begins while the page is hidden doesn't leave the film paused behind it", () => {
+  const { overlay } = start({ onLogin() {}, session: "anonymous" });
+  const hidden = vi.spyOn(document, "hidden", "get").mockReturnValue(true);
+  onTestFinished(() => hidden.mockRestore());
+  document.dispatchEvent(new Event("visibilitychange"));
+  const animation = layer()!.animate({ opacity: [0, 1] }, 9000);
+  animation.pause();
+  vi.advanceTimersByTime(4670);
+  overlay.handoff();
+  expect([layer()!.dataset.paused, animation.currentTime]).toEqual([undefined, 4670]);
+});
+
 test("a sign-in that can't be asked for, or was just cancelled, holds nobody up", () => {
   const onLogin = () => {
     throw new Error("no sheet");

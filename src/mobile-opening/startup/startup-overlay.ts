@@ -238,6 +238,11 @@ export function mountDravenlyStartup(
 
   function land() {
     showAgain();
+    // A sign-in may begin on a hidden page, and the landing isn't told when that is seen again.
+    if (element.hasAttribute("data-paused")) {
+      element.removeAttribute("data-paused");
+      joinClock();
+    }
     landing = createStartupLanding(element, {
       reduced: () => motionPreference.matches,
       onRemove() {
