@@ -202,6 +202,8 @@ export interface ActorState extends PetSurroundings {
   desiredHeading: number;
   /** Seconds until "follow" or "run" may steer again. */
   steerTime: number;
+  /** The side to which they steer: 1 is the left, and −1 the right, after a turn was refused. */
+  steerSide: number;
   distance: number;
   /** The last step or turn was refused. */
   blocked: boolean;
@@ -250,6 +252,7 @@ export function createActorState(surroundings: PetSurroundings): ActorState {
     heading: 0,
     desiredHeading: 0,
     steerTime: 0,
+    steerSide: 1,
     distance: 0,
     blocked: false,
     travel: { kind: null, status: "idle" },

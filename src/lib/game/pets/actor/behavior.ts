@@ -1,17 +1,17 @@
 /** What a pet does by itself when it has no jump, motion, transition or goal. */
-import { groundDistance, yawToward } from "../ground/ground-step.ts";
+import { groundDistance } from "../ground/ground-step.ts";
 import type { LivePet } from "./actor-state.ts";
 import { blockTravel, cancelMotion } from "./cancel.ts";
 import { play, playPaced, trotClipName } from "./clips.ts";
-import { stepTravel } from "./footing.ts";
+import { hasRoomAhead, stepTravel } from "./footing.ts";
 import { startQueuedMotion } from "./motion.ts";
 import { isPose } from "./pose.ts";
-import { turnPhasePending, turnToDesired } from "./turn.ts";
+import { face, facePoint, turnPhasePending, turnToDesired } from "./turn.ts";
 
 /** Metres from the anchor beyond which a follower walks, and trots. */
 const WALK_BEYOND = 1.25;
 const TROT_BEYOND = 2.5;
-/** Radians to the left, and the seconds for which the pet then keeps its course. */
+/** Radians, and the seconds for which the pet then keeps its course. */
 const LAP = { turn: 0.55, seconds: 2.5 };
 const VEER = { turn: 1.25, seconds: 1.2 };
 
@@ -21,7 +21,7 @@ function steer(pet: LivePet): number {
   const maySteer = pet.steerTime <= 0;
   if (pet.state.behavior === "run") {
     if (maySteer && !turnPhasePending(pet)) {
-      pet.desiredHeading += LAP.turn;
+      face(pet, pet.desiredHeading + pet.steerSide * LAP.turn);
       pet.steerTime = LAP.seconds;
     }
     return trotSpeed;
@@ -30,8 +30,16 @@ function steer(pet: LivePet): number {
   const anchor = pet.anchor();
   const away = groundDistance(pet.position, anchor);
   if (away <= WALK_BEYOND) return 0;
-  if (maySteer && !pet.navigationTurn) pet.desiredHeading = yawToward(pet.position, anchor);
+  if (maySteer && !pet.navigationTurn) facePoint(pet, anchor);
   return away > TROT_BEYOND ? trotSpeed : walkSpeed;
+}
+
+/** A runner stops short of an obstacle: nose to the wall, it would have no room to turn. */
+function advance(pet: LivePet, speed: number, dt: number): boolean {
+  if (pet.state.behavior !== "run" || hasRoomAhead(pet))
+    return stepTravel(pet, pet.heading, speed, dt);
+  pet.blocked = true;
+  return false;
 }
 
 export function behaviorStep(pet: LivePet, dt: number): void {
@@ -40,6 +48,7 @@ export function behaviorStep(pet: LivePet, dt: number): void {
   const turn = turnToDesired(pet, dt);
   if (turn === "turning") return;
   if (turn === "refused") {
+    pet.steerSide = -pet.steerSide;
     cancelMotion(pet);
     blockTravel(pet);
     return;
@@ -54,8 +63,8 @@ export function behaviorStep(pet: LivePet, dt: number): void {
   if (behavior === "follow" && pet.navigationTurn)
     pet.steerTime = pet.actor.clips.get(gait)?.duration ?? 0.5;
   pet.navigationTurn = null;
-  if (!stepTravel(pet, pet.heading, speed, dt)) {
-    pet.desiredHeading = pet.heading + VEER.turn;
+  if (!advance(pet, speed, dt)) {
+    pet.desiredHeading = pet.heading + pet.steerSide * VEER.turn;
     pet.steerTime = VEER.seconds;
   }
   if (startQueuedMotion(pet)) return;

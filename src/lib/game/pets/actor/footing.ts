@@ -8,6 +8,9 @@ import {
 } from "../ground/ground-step.ts";
 import type { LivePet } from "./actor-state.ts";
 
+/** Metres for size 1. For the largest dog it is just below the longest step that is tried. */
+const TURNING_ROOM = 0.38;
+
 function contact(
   { nativeContact, actor }: LivePet,
   x: number,
@@ -39,16 +42,18 @@ export function turnFootprint(pet: LivePet, next: number): boolean {
   return true;
 }
 
+/** Where the pet would be after so many metres, if the room lets it pass. */
+const stepFrom = (pet: LivePet, yaw: number, metres: number) =>
+  petStep(pet.position, yaw, metres, (...place) => contact(pet, ...place), pet.heading);
+
+/** Whether the pet could go on far enough to turn round where it is. */
+export const hasRoomAhead = (pet: LivePet) =>
+  stepFrom(pet, pet.heading, TURNING_ROOM * pet.actor.bodyScale) !== null;
+
 /** Moves the body along `yaw`, while the paws keep the heading. */
 export function stepTravel(pet: LivePet, yaw: number, speed: number, dt: number): boolean {
   if (!speed || !dt) return true;
-  const next = petStep(
-    pet.position,
-    yaw,
-    speed * dt,
-    (...place) => contact(pet, ...place),
-    pet.heading,
-  );
+  const next = stepFrom(pet, yaw, speed * dt);
   pet.blocked = !next;
   if (next) advanceTo(pet, next);
   return !pet.blocked;

@@ -27,9 +27,8 @@ const WALK_TURN_TIME_SCALE = 0.65;
 export const isAligned = (heading: number, desired: number) =>
   Math.abs(petTurnDelta(heading, desired)) <= ALIGNED;
 
-export function facePoint(pet: ActorState, point: PetPoint): void {
-  if (!finitePetPoint(point)) return;
-  const yaw = yawToward(pet.position, point);
+/** Asks for a heading. A new one lifts the block of a pet that stands because the room refused it. */
+export function face(pet: ActorState, yaw: number): void {
   const standsBlocked = !pet.goal && !pet.jump && pet.travel.status === "blocked";
   if (standsBlocked && !isAligned(pet.desiredHeading, yaw)) {
     pet.navigationTurn = null;
@@ -37,6 +36,10 @@ export function facePoint(pet: ActorState, point: PetPoint): void {
     pet.travel.status = "idle";
   }
   pet.desiredHeading = yaw;
+}
+
+export function facePoint(pet: ActorState, point: PetPoint): void {
+  if (finitePetPoint(point)) face(pet, yawToward(pet.position, point));
 }
 
 function closestTurnMotion(actor: LoadedPet, angle: number): PetMotion | null {

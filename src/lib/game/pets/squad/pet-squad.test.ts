@@ -53,6 +53,21 @@ test(
   },
 );
 
+test("a pet that runs turns at the walls, and runs on", SLOW, async () => {
+  const walls = roomOfBlocks(
+    ["wall", [-2, 0, -2], [2, 1, -1.9]],
+    ["wall", [-2, 0, 1.9], [2, 1, 2]],
+    ["wall", [-2, 0, -2], [-1.9, 1, 2]],
+    ["wall", [1.9, 0, -2], [2, 1, 2]],
+  );
+  const { squad, live } = await moveIn(walls, [CAT]);
+  squad.setBehavior("run");
+  await live(10);
+  const before = squad.getState().members[0].distance;
+  await live(9);
+  expect(squad.getState().members[0].distance - before).toBeGreaterThan(2);
+});
+
 test(
   "a pet that is sent somewhere goes around the furniture, or says that it can't",
   SLOW,
