@@ -8,6 +8,7 @@ import { localization } from "../build/localization/plugin.ts";
 import { samplePetFile } from "../sample-world/testing/sample-pet.ts";
 import { openSampleRoom } from "../sample-world/testing/sample-room.ts";
 import { petCatalog } from "../src/lib/game/pets/catalog/pet-catalog.ts";
+import { optionalAssetRegistry } from "../src/optional-assets/optional-asset-registry.ts";
 import type { PetStage } from "./harness/pet-stage.ts";
 
 declare const stage: PetStage;
@@ -51,7 +52,7 @@ beforeAll(async () => {
       json: {
         schema: 1,
         enabled: false,
-        registryVersion: "4602b9ae95078c1a19ca94b285f587ab64c67e94d9544fe133b90165312d2e2a",
+        registryVersion: optionalAssetRegistry.version,
         region: "CN",
       },
     }),
