@@ -34,7 +34,8 @@ test("the planet unfolds onto the tiles' own pixels", async () => {
   await waitForPlanet(page);
   // An island whose cover is still on its way would land as a placeholder.
   await plaza(page, `[data-sphere-loaded="${site.world.rows.length}"]`).waitFor();
-  await page.clock.pauseAt(Date.now() + 10_000);
+  // By the page's own clock, which stands at noon and so may be ahead of ours.
+  await page.clock.pauseAt((await page.evaluate(() => Date.now())) + 10_000);
   await page.keyboard.press("Enter");
   await expect
     .poll(() =>
