@@ -1,16 +1,12 @@
 import { join } from "node:path";
 import type { Page } from "playwright";
-import { afterAll, beforeAll, expect, inject, test } from "vitest";
+import { expect, inject, test } from "vitest";
 import { pinOptionalAssets } from "../build/optional-assets.ts";
 import { told } from "./harness/resident-page.ts";
 import { data } from "./harness/room-page.ts";
-import { keepScreenshot, openSite, type TestSite } from "./harness/site.ts";
+import { keepScreenshot, shareSite, site } from "./harness/site.ts";
 
-let site: TestSite;
-beforeAll(async () => {
-  site = await openSite({ residents: true, pets: true, pinned: true, rows: 3 });
-});
-afterAll(() => site.close());
+shareSite({ residents: true, pets: true, pinned: true, rows: 3 });
 
 const PATIENT = { timeout: 120_000 };
 /** Its only pet is a dog. The two other rooms of the list have other people, and a cat first. */
