@@ -6,6 +6,7 @@ import {
   releaseFiles,
   releaseManifest,
 } from "../../build/localization/catalogs.ts";
+import { compileMessage } from "../../build/localization/compile-message.ts";
 import { pageMessages } from "../../build/localization/plugin.ts";
 import { readSourceTexts } from "../../build/localization/source-texts.ts";
 import { createCatalogReleaseLoader } from "./catalog-release.ts";
@@ -28,6 +29,8 @@ describe("the release that is part of the app", () => {
   test.each(supportedLocales)("is whole and sound in %s", async (locale) => {
     const messages = await loader.loadMessages(locale);
     expect(Object.keys(messages)).toHaveLength(catalogs.owner.size);
+    // Stricter than the reader: a misspelt number style would silently fall back to the default.
+    for (const text of Object.values(messages)) compileMessage(text, locale);
   });
 
   test("is the same as files and as the modules that the phone shell loads", async () => {
