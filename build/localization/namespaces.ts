@@ -94,6 +94,7 @@ export const namespaces: Namespace[] = [
   },
   {
     name: "diy-inspiration-conversation",
+    unaliased: ["diy_conversation.mute"],
     sourceRevision: "1c09d28ee22f6fe8e17ca99d858a540c6136a49c9972fceb73d3d90ccc2926e2",
   },
   {

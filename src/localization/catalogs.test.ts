@@ -96,6 +96,7 @@ test("a text that several screens share has the message of the one that it was w
     更换: "publication_profile.change",
     更换图片: "house_create.change_image",
     地点: "plaza_roam.location_253ac66f",
+    静音: "opening_current.music.muted",
   };
   for (const [text, key] of Object.entries(owners)) {
     expect(catalogs.aliases.get(text), text).toBe(key);
