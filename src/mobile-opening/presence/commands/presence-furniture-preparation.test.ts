@@ -16,7 +16,7 @@ function setUp() {
   const plan = deferred<object>();
   const release = vi.fn();
   const token = { sequence: 1 };
-  const world = { revision: 1 };
+  const world = { revision: 1, isUnreadable: false };
   const director = {
     navigationOrigin: new Vector3(1, 0, 1),
     actionRequest: null as object | null,
@@ -28,7 +28,11 @@ function setUp() {
     }),
   };
   const context = { prepareRequest: vi.fn(() => plan.promise), cancelPreparation: vi.fn() };
-  const room = { actionGeometry: { getRevision: () => world.revision } };
+  function getRevision() {
+    if (world.isUnreadable) throw new Error("Too many triangles");
+    return world.revision;
+  }
+  const room = { actionGeometry: { getRevision } };
   const owner = { character: { root: new Object3D(), disposed: false }, room, director, context };
   const events: string[] = [];
   let request: ManualFurnitureRequest | null = null;
@@ -84,6 +88,14 @@ describe("a visitor's furniture command", () => {
     expect(context.cancelPreparation).toHaveBeenCalledWith({ pendingOnly: true });
   });
 
+  it("isn't begun, and holds nobody up, in a room that can't be measured", () => {
+    const { preparation, director, world, events } = setUp();
+    const reserve = vi.spyOn(director, "reserveFurniturePreparation");
+    world.isUnreadable = true;
+    expect(preparation.start(chair)).toBe(false);
+    expect([reserve.mock.calls, events]).toEqual([[], []]);
+  });
+
   const solves = ({ stand, plan }: Rig, answer: object) => {
     stand();
     plan.resolve(answer);
@@ -111,6 +123,13 @@ describe("a visitor's furniture command", () => {
           rig.world.revision++;
           return { status: "ready" };
         });
+        rig.stand();
+      },
+    ],
+    [
+      "cancelled 3 furniture-preparation-owner-changed",
+      (rig) => {
+        rig.world.isUnreadable = true;
         rig.stand();
       },
     ],

@@ -57,6 +57,8 @@ interface Entry {
   readonly reservation: FurnitureReservation;
   readonly abort: AbortController;
   readonly pins: readonly unknown[];
+  /** The command that the preparation must not outlive. */
+  readonly command: Director["actionRequest"];
   /** Known once the resident stands. */
   origin?: Vector3;
   outcome?: Promise<boolean>;
@@ -64,18 +66,27 @@ interface Entry {
 
 const SAME_PLACE = 1e-7;
 
-const pinsOf = ({ character, room, director, ...rest }: PreparationOwner) => [
-  character,
-  character.root,
-  character.disposed,
-  room,
-  room.actionGeometry,
-  room.actionGeometry?.getRevision(),
-  director,
-  director.actionRequest,
-  rest.context,
-  rest.renderedRoot,
-];
+/** Nothing for a room whose geometry has grown beyond what can be read. */
+function pinsOf({ character, room, director, context, renderedRoot }: PreparationOwner) {
+  const { actionGeometry } = room;
+  try {
+    const revision = actionGeometry?.getRevision();
+    const { root, disposed } = character;
+    return [
+      character,
+      root,
+      disposed,
+      room,
+      actionGeometry,
+      revision,
+      director,
+      context,
+      renderedRoot,
+    ];
+  } catch {
+    return undefined;
+  }
+}
 
 /** Failures that the director knew of before are not this request's. */
 const earlierFailures = (director: Director) => ({
@@ -108,7 +119,8 @@ export class PresenceFurniturePreparation {
     const { director } = owner;
     if (!isFinitePoint(director.navigationOrigin)) return false;
     this.cancel("furniture-preparation-replaced");
-    if (!isFinitePoint(director.navigationOrigin)) return false;
+    const pins = pinsOf(owner);
+    if (!isFinitePoint(director.navigationOrigin) || !pins) return false;
 
     const failures = earlierFailures(director);
     const reservation = director.reserveFurniturePreparation(intent);
@@ -127,7 +139,8 @@ export class PresenceFurniturePreparation {
       ...failures,
     };
     const abort = new AbortController();
-    const entry: Entry = { intent, owner, request, reservation, abort, pins: pinsOf(owner) };
+    const command = director.actionRequest;
+    const entry: Entry = { intent, owner, request, reservation, abort, pins, command };
     this.#entry = entry;
     entry.outcome = Promise.resolve().then(() => this.#run(entry));
     this.#host.onState(request);
@@ -190,8 +203,9 @@ export class PresenceFurniturePreparation {
     }
     const owner = this.#host.getOwner();
     if (!owner || owner.character.disposed) return false;
-    if (pinsOf(owner).some((pin, at) => pin !== entry.pins[at])) return false;
-    const origin = owner.director.navigationOrigin;
+    if (!pinsOf(owner)?.every((pin, at) => pin === entry.pins[at])) return false;
+    const { navigationOrigin: origin, actionRequest } = owner.director;
+    if (actionRequest !== entry.command) return false;
     return isFinitePoint(origin) && (!entry.origin || origin.distanceTo(entry.origin) < SAME_PLACE);
   }
 
