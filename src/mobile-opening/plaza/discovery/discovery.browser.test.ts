@@ -43,6 +43,17 @@ test("the dice flies to the drawn room, which keeps its tags; a new one is appen
   expect(onDiceRoll.mock.lastCall?.[0].seenRoomIds).toEqual(["r8"]);
 });
 
+test("a throw moves all that the dice button is made of", () => {
+  const { plaza, find } = startTestPlaza();
+  plaza.open();
+  find(".hex-random").click();
+  const parts = [".hex-dice-shadow", ".hex-dice-ring", "img", ":scope > :last-child"];
+  const moving = parts.map(
+    (part) => find(".hex-random").querySelector(part)?.getAnimations().length,
+  );
+  expect(moving).toEqual([1, 1, 1, 1]);
+});
+
 test("without a place the dice picks among all rooms, silently; other failures are told", async () => {
   const { plaza, find, says, roll } = startDice();
   const fail = (code: string) => () => Promise.reject(Object.assign(new Error(), { code }));

@@ -54,7 +54,7 @@ function buildDice() {
     el("span", "hex-dice-ring"),
     picture,
   );
-  const caption = el("span", "", { text: "随心发现" });
+  const caption = el("small", "", { text: "随心发现" });
   const dice = el("button", "hex-random", { label: "骰子：随机发现一个房间" }, stage, caption);
   nameWithCaption(dice, caption);
   return dice;
