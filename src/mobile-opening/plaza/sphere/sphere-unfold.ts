@@ -47,15 +47,10 @@ function closestPairs<A extends MapPlace>(sources: readonly A[], targets: readon
 
 /** Rearranges the globe so that its front shows the map's rooms as they lie on the map. */
 export function alignGlobe(view: GlobeView, targets: readonly MapPlace[]) {
-  // A small catalogue repeats on the map; a room has one island, so its first tile counts.
-  const places = new Map<string, MapPlace>();
-  for (const { id, x, y } of targets) {
-    if (!places.has(String(id))) places.set(String(id), { id: String(id), x, y });
-  }
-  const tileRooms = withRequiredRooms(view.globe, new Set(places.keys()));
+  const tileRooms = withRequiredRooms(view.globe, new Set(targets.map(({ id }) => id)));
   const cellOf = (id: string) => tileRooms.findIndex((room) => room && roomKey(room) === id);
   const sources = projectedTiles(view);
-  const wanted = [...places.values()].filter(({ id }) => cellOf(id) >= 0).slice(0, sources.length);
+  const wanted = targets.filter(({ id }) => cellOf(id) >= 0).slice(0, sources.length);
   for (const { source, target } of closestPairs(byShape(sources, view), byShape(wanted, view))) {
     const [from, to] = [cellOf(target.id), source.cellIndex];
     [tileRooms[from], tileRooms[to]] = [tileRooms[to], tileRooms[from]];
