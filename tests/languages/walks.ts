@@ -10,6 +10,11 @@ const click = (page: Page, selector: string) =>
 /** A button by its Chinese source, whatever language it is shown in. */
 const named = (source: string) =>
   `button:is([data-ui-text="${source}"], [data-ui-aria-label="${source}"], :has([data-ui-text="${source}"]))`;
+/** The keyboard's tap on the resident. A closed dialog takes the focus back with the next frame. */
+async function tapResident(page: Page) {
+  await page.evaluate(() => new Promise((next) => requestAnimationFrame(() => setTimeout(next))));
+  await page.locator("#viewport").press("Enter");
+}
 const firstRoom = ({ site, visit }: Walker) =>
   visit(`/app/?room=${site.world.rows[0].public_share_id}`);
 
@@ -79,7 +84,7 @@ async function byNight({ glance }: Walker, page: Page) {
   await click(page, "#commentsToggle");
   await glance(page, "comments-by-night", '#commentsList[aria-busy="false"]');
   await click(page, "#closeComments");
-  await page.locator("#viewport").press("Enter");
+  await tapResident(page);
   await glance(page, "resident-card-by-night", ".npc-card");
 }
 
@@ -87,7 +92,7 @@ async function residentAndPet(walker: Walker) {
   const { look } = walker;
   const page = await firstRoom(walker);
   await page.locator(`${INHABITED}[data-presence-pets-reveal="prepared"]`).waitFor();
-  await page.locator("#viewport").press("Enter");
+  await tapResident(page);
   await look(page, "resident-card", ".npc-card");
   await click(page, named("动作"));
   await look(page, "resident-drawer", ".npc-drawer");
@@ -95,7 +100,7 @@ async function residentAndPet(walker: Walker) {
   await click(page, named("舞蹈"));
   await look(page, "dances", ".home-dance-songs button");
   await page.keyboard.press("Escape");
-  await page.locator("#viewport").press("Enter");
+  await tapResident(page);
   await click(page, named("陪伴"));
   await look(page, "company", ".ambient-companion-controls button");
   await click(page, ".ambient-exit");
