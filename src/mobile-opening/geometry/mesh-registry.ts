@@ -52,7 +52,7 @@ export interface MeshEntry {
 
 export const MAX_SUPPORT_TRIANGLES = 6_000_000;
 
-export function shapeOf({ geometry }: Mesh): MeshShape {
+export function shapeOf({ geometry }: Pick<Mesh, "geometry">): MeshShape {
   const position = geometry.attributes.position as Attribute | undefined;
   const faces = geometry.index;
   return {
@@ -65,7 +65,7 @@ export function shapeOf({ geometry }: Mesh): MeshShape {
   };
 }
 
-export const hasShape = ({ geometry }: Mesh, shape: MeshShape) =>
+export const hasShape = ({ geometry }: Pick<Mesh, "geometry">, shape: MeshShape) =>
   geometry === shape.geometry &&
   geometry.attributes.position === shape.position &&
   geometry.index === shape.faces &&

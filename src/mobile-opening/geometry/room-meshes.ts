@@ -1,4 +1,4 @@
-import type { Mesh, Object3D } from "three";
+import type { BufferGeometry, Mesh, Object3D } from "three";
 
 /**
  * Marks a group that is hung under a room's root but is no part of the baked room: a book, a curtain,
@@ -10,6 +10,16 @@ export function markRoomProp<Group extends Object3D>(group: Group): Group {
 }
 
 export const isRoomProp = (node: Object3D) => node.userData.roomProp === true;
+
+const wholes = new WeakMap<BufferGeometry, BufferGeometry>();
+
+/** Says that a mesh of the room may draw `part` in place of `whole`: a prop draws the rest of it. */
+export function markPartOf(whole: BufferGeometry, part: BufferGeometry): void {
+  wholes.set(part, whole);
+}
+
+/** The geometry with which a mesh was baked, whatever part of it the mesh draws now. */
+export const bakedGeometry = ({ geometry }: Mesh) => wholes.get(geometry) ?? geometry;
 
 /** The meshes at and below `top` in scene order, without the props that hang below it. */
 export function roomMeshes(top: Object3D, found: Mesh[] = []): Mesh[] {

@@ -1,8 +1,8 @@
-import type { Object3D } from "three";
+import type { Mesh, Object3D } from "three";
 import { abortError } from "../../lib/abort.ts";
 import { createSeatPreparationYield } from "../../lib/yielding.ts";
 import { createTransformWatch, hasShape, shapeOf } from "../geometry/presence-geometry-runtime.ts";
-import { roomMeshes } from "../geometry/room-meshes.ts";
+import { bakedGeometry, roomMeshes } from "../geometry/room-meshes.ts";
 
 /** The message of the `AbortError` after which a start-up is worth another try. */
 export const PREPARATION_GEOMETRY_CHANGED = "Presence preparation geometry changed";
@@ -40,7 +40,12 @@ function pinGeometry(root: Object3D): () => boolean {
   const pinnedAt = 1;
   let now = pinnedAt;
   const meshes = () => roomMeshes(root);
-  const pins = meshes().map((mesh) => ({ mesh, shape: shapeOf(mesh), place: watch(mesh) }));
+  const asBaked = (mesh: Mesh) => ({ geometry: bakedGeometry(mesh) });
+  const pins = meshes().map((mesh) => ({
+    mesh,
+    shape: shapeOf(asBaked(mesh)),
+    place: watch(mesh),
+  }));
   for (const { place } of pins) look(place, now);
   return () => {
     const present = meshes();
@@ -49,7 +54,7 @@ function pinGeometry(root: Object3D): () => boolean {
       present.length === pins.length &&
       pins.every(({ mesh, shape, place }, at) => {
         look(place, now);
-        return present[at] === mesh && place.movedAt <= pinnedAt && hasShape(mesh, shape);
+        return present[at] === mesh && place.movedAt <= pinnedAt && hasShape(asBaked(mesh), shape);
       })
     );
   };

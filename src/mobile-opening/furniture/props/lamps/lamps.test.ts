@@ -1,6 +1,7 @@
 import { type Mesh, type MeshBasicMaterial, ShaderLib, Texture, type WebGLRenderer } from "three";
 import { expect, it, vi } from "vitest";
 import { calibrateLamp } from "../../../../../sample-world/reviewed-bakes.ts";
+import { createPresencePreparation } from "../../../room-model/presence-preparation.ts";
 import { REVIEWED_ROOMS } from "../reviewed-rooms.ts";
 import { reviewedWorld } from "../testing/reviewed-world.ts";
 import { type LampMesh, type LampProfile, partitionOriginalBulb } from "./bulb-partition.ts";
@@ -34,6 +35,7 @@ it("names the proof that a baked lamp fails", async () => {
 it("lights only the bulb, follows the room's atlas, and gives the lamp back as it was", async () => {
   const { world, mesh } = await study();
   const { geometry, material } = mesh;
+  const pinnedRoom = createPresencePreparation({ root: world.model });
   const lamp = createOriginalGreyblueLamp({ world, profile, shadeTransmission: true });
   if ("reason" in lamp) throw new Error(lamp.reason);
   const bulb = lamp.root as Mesh<typeof geometry, MeshBasicMaterial>;
@@ -58,8 +60,12 @@ it("lights only the bulb, follows the room's atlas, and gives the lamp back as i
   expect(bulb.material.map).toBe(material.map);
   expect(mesh.material.map).toBe(material.map);
 
+  // Whoever sits in the room stays on furniture that was prepared before, or after.
+  pinnedRoom.check();
+  const pinnedWithLamp = createPresencePreparation({ root: world.model });
   const released = vi.spyOn(geometry, "dispose");
   lamp.dispose();
+  pinnedWithLamp.check();
   expect(released).not.toHaveBeenCalled();
   expect(mesh.material).toBe(material);
   expect(partitionOriginalBulb(world, profile).ready).toBe(true);

@@ -1,5 +1,5 @@
 import { BufferGeometry, Mesh, Vector3 } from "three";
-import { isShownUnder, markRoomProp } from "../../../geometry/room-meshes.ts";
+import { isShownUnder, markPartOf, markRoomProp } from "../../../geometry/room-meshes.ts";
 import type { FurnitureAction } from "../../world/furniture-action.ts";
 import { boxOf } from "../../world/furniture-target.ts";
 import { isAttachedTo } from "../../world/room-proofs.ts";
@@ -79,6 +79,7 @@ function splitLamp(
   const { mesh, geometry, material } = partition;
   const [emission, transmission] = [{ value: 0 }, { value: 0 }];
   const rest = partOf(geometry, partition.rest);
+  markPartOf(geometry, rest);
   const body = shadeTransmission ? shadeMaterial(material, transmission) : material;
   const bulb = markRoomProp(
     new Mesh(partOf(geometry, partition.bulb), bulbMaterial(material, emission)),
