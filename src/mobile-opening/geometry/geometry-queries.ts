@@ -16,8 +16,8 @@ import { createRayQueries } from "./ray-queries.ts";
 import { createSurfaceScans } from "./surface-scans.ts";
 
 /**
- * The getters stand on a prototype, because V8 may keep those of an object literal for good, and
- * with them all meshes of the room and their indices.
+ * The getters stand on a prototype, because V8 keeps those that follow a spread in an object literal,
+ * and with them all meshes of the room and their indices.
  */
 class GeometryCounts {
   readonly #registry: MeshRegistry;

@@ -116,6 +116,9 @@ export function createPresenceActionPreparationContext(options: PreparationConte
 
   const { resolvePreparedRequest: _admit, prepareEnvironmentRequest: _plan, ...native } = context;
   return {
+    get capabilityRevision() {
+      return cache.revision;
+    },
     ...native,
     ...createFactReads(setting, pins, cache),
     resolveRequest,
@@ -132,9 +135,6 @@ export function createPresenceActionPreparationContext(options: PreparationConte
     validate(result: object | null | undefined, given?: { phase?: string }) {
       const hasExpired = given?.phase === "begin" && result && cache.hasExpired(result);
       return hasExpired ? blocked(EXPIRED) : context.validate(result, given);
-    },
-    get capabilityRevision() {
-      return cache.revision;
     },
     dispose() {
       if (disposed) return;

@@ -60,6 +60,7 @@ describe("a room with a floor", () => {
   it("keeps what a sidecar's room brought, its getters live, on a floor of its own", () => {
     const context = boxRoom();
     const seats: SeatAnchor[] = [];
+    // biome-ignore lint/plugin: this getter replaces the room's own, in a test that ends.
     const previous: ResidentRoom = {
       ...createTolvanePlayableRoom(context),
       triangles: 12,

@@ -208,6 +208,9 @@ export function createMeasuredBedCalibration(
   };
 
   return {
+    get diagnostic() {
+      return state.diagnostic;
+    },
     ...channel,
     ...{ apply, applyTransfer, clear, restore, isCurrent },
     acceptPending() {
@@ -216,9 +219,6 @@ export function createMeasuredBedCalibration(
       if (!pending.holds() || pending.parent !== root.parent) return false;
       Object.assign(state, { accepted: pending, pending: null });
       return true;
-    },
-    get diagnostic() {
-      return state.diagnostic;
     },
     ownedBones: seatFeet.ownedBones,
   };

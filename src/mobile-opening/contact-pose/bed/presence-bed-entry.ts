@@ -171,6 +171,9 @@ export function createPresenceBedEntry(
   }
 
   return {
+    get diagnostic() {
+      return state.diagnostic;
+    },
     ...channel,
     begin: (...request) => (state.diagnostic = begin(...request)),
     proposeSupport(...request) {
@@ -190,9 +193,6 @@ export function createPresenceBedEntry(
     reset() {
       overlay.reset();
       turn.reset();
-    },
-    get diagnostic() {
-      return state.diagnostic;
     },
   };
 }

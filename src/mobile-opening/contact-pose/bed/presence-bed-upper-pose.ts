@@ -94,6 +94,9 @@ export function createPresenceBedUpperPose(character: MeasuredActor, reach: Reac
   }
 
   return {
+    get diagnostic() {
+      return overlay.state.diagnostic;
+    },
     ...overlay.channel,
     apply(anchor, transition) {
       const posture = transition?.support?.posture;
@@ -132,9 +135,6 @@ export function createPresenceBedUpperPose(character: MeasuredActor, reach: Reac
     isCurrent: (anchor) => lyingPose(anchor) !== null,
     restore: overlay.reset,
     reset: overlay.reset,
-    get diagnostic() {
-      return overlay.state.diagnostic;
-    },
     ownedBones,
   };
 }

@@ -155,13 +155,13 @@ export function createAdaptiveFurnitureContact(
   }
 
   return {
+    get diagnostic() {
+      return state.diagnostic;
+    },
     ...channel,
     withPreservedState: (run) => withPreservedState(channel, run),
     restore,
     apply,
-    get diagnostic() {
-      return state.diagnostic;
-    },
     measurements: measurementsOf(desk.hands, head.samples),
   };
 }

@@ -66,6 +66,9 @@ export function createPresenceSurfaceHandContact(
   }
 
   return {
+    get diagnostic() {
+      return state.diagnostic;
+    },
     ...createPresenceStateChannel(
       () => state,
       (snapshot) => {
@@ -88,9 +91,6 @@ export function createPresenceSurfaceHandContact(
     reset() {
       restore();
       state = { ...state, diagnostic: null };
-    },
-    get diagnostic() {
-      return state.diagnostic;
     },
     ownedBones,
   };

@@ -42,6 +42,9 @@ export function createPresenceSurfaceHeadClearance(character: MeasuredActor): Su
   }
 
   return {
+    get diagnostic() {
+      return overlay.state.diagnostic;
+    },
     ...overlay.channel,
     apply(anchor) {
       overlay.state.diagnostic = clear(anchor);
@@ -49,9 +52,6 @@ export function createPresenceSurfaceHeadClearance(character: MeasuredActor): Su
     inspectSupportDistances,
     restore: overlay.restore,
     reset: overlay.reset,
-    get diagnostic() {
-      return overlay.state.diagnostic;
-    },
     ownedBones: neck ? [neck] : [],
   };
 }

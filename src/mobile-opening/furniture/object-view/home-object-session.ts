@@ -58,6 +58,20 @@ export function createHomeObjectSession(options: ObjectViewOptions) {
   paint(view, { silent: true });
 
   return {
+    get active() {
+      return view.open !== undefined;
+    },
+    get cameraOwned() {
+      return view.open !== undefined;
+    },
+    get inputOwner() {
+      return view.open?.owner;
+    },
+    /** Something is under way that only further frames bring to an end. */
+    get moving() {
+      const isPassing = ["entering", "finishing", "leaving"].includes(view.phase);
+      return isPassing || view.cover !== undefined || view.travel.active || view.orbit.running;
+    },
     ...createCameraInput(view),
     open: (kind: string, id: string) => openAction(view, kind, id),
     update: (dt: number, { quietDt = dt } = {}) => updateView(view, dt, quietDt),
@@ -82,20 +96,6 @@ export function createHomeObjectSession(options: ObjectViewOptions) {
       view.disposed = true;
       view.display.dispose();
       life.abort();
-    },
-    get active() {
-      return view.open !== undefined;
-    },
-    get cameraOwned() {
-      return view.open !== undefined;
-    },
-    get inputOwner() {
-      return view.open?.owner;
-    },
-    /** Something is under way that only further frames bring to an end. */
-    get moving() {
-      const isPassing = ["entering", "finishing", "leaving"].includes(view.phase);
-      return isPassing || view.cover !== undefined || view.travel.active || view.orbit.running;
     },
   };
 }

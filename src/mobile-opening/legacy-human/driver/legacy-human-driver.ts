@@ -188,8 +188,8 @@ function switchesOf(driver: Driver) {
 }
 
 /**
- * What a driver says of itself. The getters stand on a prototype, because V8 may keep those of an
- * object literal for good, and with them the resident and its whole room.
+ * What a driver says of itself. The getters stand on a prototype, because V8 keeps those that follow
+ * a spread in an object literal, and with them the resident and its whole room.
  */
 class DriverReport {
   /** The last frame. */

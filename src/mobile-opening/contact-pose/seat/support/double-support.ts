@@ -199,6 +199,9 @@ export function createDoubleSupport(
   }
 
   return {
+    get diagnostic() {
+      return state.diagnostic;
+    },
     ...createPresenceStateChannel(
       () => ({ ...state }),
       (snapshot) => {
@@ -219,8 +222,5 @@ export function createDoubleSupport(
       state = fresh();
     },
     owns,
-    get diagnostic() {
-      return state.diagnostic;
-    },
   };
 }

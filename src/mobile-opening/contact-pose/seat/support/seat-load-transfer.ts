@@ -88,6 +88,12 @@ export function createPresenceSeatLoadTransfer(character: MeasuredActor, feet: F
   }
 
   return {
+    get seatAcquired() {
+      return transfer?.seatAcquired ?? false;
+    },
+    get floorAcquired() {
+      return transfer?.floorAcquired ?? true;
+    },
     ...createPresenceStateChannel(
       () => ({ transfer, saved }),
       (snapshot) => {
@@ -121,12 +127,6 @@ export function createPresenceSeatLoadTransfer(character: MeasuredActor, feet: F
     reset(): void {
       restore();
       transfer = null;
-    },
-    get seatAcquired() {
-      return transfer?.seatAcquired ?? false;
-    },
-    get floorAcquired() {
-      return transfer?.floorAcquired ?? true;
     },
   };
 }
