@@ -38,6 +38,13 @@ const entered = (reason: string) => [
 ];
 
 test("the way back shows the film, waits for the drawn planet and leaves", async () => {
+  let stillArrives = () => {};
+  const decode = vi.spyOn(HTMLImageElement.prototype, "decode").mockReturnValue(
+    new Promise((arrived) => {
+      stillArrives = arrived;
+    }),
+  );
+  onTestFinished(() => decode.mockRestore());
   const { layer, landing, sent } = land();
   landing.enter("guest");
   landing.enter("authenticated");
@@ -45,7 +52,10 @@ test("the way back shows the film, waits for the drawn planet and leaves", async
   await new Promise((playing) => video.addEventListener("playing", playing));
   expect(video.matches(".visible")).toBe(true);
   vi.advanceTimersByTime(1500);
-  expect([layer.dataset.returnState, layer.querySelector("video")]).toEqual(["planet", null]);
+  expect([layer.dataset.returnState, layer.querySelector("video")]).toEqual(["planet", video]);
+  stillArrives();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(layer.querySelector("video")).toBeNull();
   layer.insertAdjacentHTML(
     "afterend",
     `<div class="hex-plaza" data-mode="active" data-sphere-visible="true" data-sphere-loaded="4"

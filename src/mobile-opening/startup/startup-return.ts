@@ -117,16 +117,21 @@ export function createStartupReturn(
     image.src = IMAGE_FILM;
   }
 
-  function endPlayer() {
-    clearTimeout(guard);
+  function takePlayerOut() {
     stopPlayer();
     stopPlayer = () => {};
   }
 
+  function endPlayer() {
+    clearTimeout(guard);
+    takePlayerOut();
+  }
+
   function reachSphere() {
     if (state() !== "playing") return;
-    endPlayer();
     enter("planet");
+    // The film's last picture stands until the still can be painted, or the photograph would return.
+    sphere.decode().then(takePlayerOut, takePlayerOut);
     planetWatch = new MutationObserver(checkPlanet);
     planetWatch.observe(landing.parentElement ?? landing, {
       subtree: true,
