@@ -5,7 +5,7 @@ import {
   MathUtils,
   Matrix4,
   Quaternion,
-  type Skeleton,
+  Skeleton,
   Vector3,
   Vector4,
 } from "three";
@@ -24,20 +24,39 @@ export interface BonePalette {
   strength: { value: number };
   /** Whether every bone was evenly scaled and free of shear at the last refresh. */
   valid: boolean;
+  /** The skeleton was updated since. */
+  stale: boolean;
 }
 
 const ROW = 16;
 const TOLERANCE = 1e-4;
 
+/**
+ * The palette follows every update of its skeleton. Whoever reads posed vertices begins with one, and
+ * would otherwise find the arms where they were when the character was last drawn.
+ */
 export function createBonePalette(skeleton: Skeleton): BonePalette {
   const height = MathUtils.ceilPowerOfTwo(Math.max(1, skeleton.bones.length));
-  return {
+  const palette: BonePalette = {
     skeleton,
     height,
     data: new Float32Array(height * ROW),
     strength: { value: 0 },
     valid: false,
+    stale: true,
   };
+  skeleton.update = () => {
+    Skeleton.prototype.update.call(skeleton);
+    palette.stale = true;
+    // A planner reads feet far more often than arms, and draws nothing.
+    if (palette.texture) refreshBonePalette(palette);
+  };
+  return palette;
+}
+
+export function disposeBonePalette({ skeleton, texture }: BonePalette): void {
+  skeleton.update = Skeleton.prototype.update;
+  texture?.dispose();
 }
 
 const matrix = new Matrix4();
@@ -61,10 +80,10 @@ function isSimilarity(scale: number): boolean {
   return Number.isFinite(scale) && scale > 0 && uneven <= scale * TOLERANCE && shear <= TOLERANCE;
 }
 
-/** Reads the bones' world matrices, which must be up to date. */
 export function refreshBonePalette(palette: BonePalette): void {
+  if (!palette.stale) return;
   const { skeleton, data, texture } = palette;
-  skeleton.update();
+  palette.stale = false;
   palette.valid = true;
   for (let at = 0; at < skeleton.bones.length * ROW; at += ROW) {
     matrix.fromArray(skeleton.boneMatrices!, at).decompose(shift, turn, scales);

@@ -67,6 +67,7 @@ function installTransform(entry: LimbSkinEntry, ownsGeometry: boolean): void {
   const { mesh, palette, originalApply } = entry;
   const { limbPreserve } = mesh.geometry.attributes;
   const transform = (index: number, target: Vector3) => {
+    refreshBonePalette(palette);
     rigid.copy(target);
     if (ownsGeometry) originalApply.call(mesh, index, target);
     else linearSkin(mesh, index, target, entry);
@@ -96,7 +97,7 @@ export function createPalettePose(
   for (const entry of entries) installTransform(entry, mutateGeometry);
   return {
     update() {
-      for (const palette of palettes) refreshBonePalette(palette);
+      for (const { skeleton } of palettes) skeleton.update();
       if (!mutateGeometry) return;
       for (const entry of entries) {
         entry.mesh.geometry.setAttribute("skinWeight", weightsNow(entry));

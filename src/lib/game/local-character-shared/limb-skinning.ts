@@ -20,7 +20,7 @@ import {
   skinnedMeshes,
 } from "../character/character-rig.ts";
 import { type ArmWeights, findArms, weighArms } from "./arm-weights.ts";
-import { type BonePalette, createBonePalette } from "./bone-palette.ts";
+import { type BonePalette, createBonePalette, disposeBonePalette } from "./bone-palette.ts";
 import { FITTED_GARMENT, type FittedGarmentReport, fitJoyTop } from "./fitted-garment.ts";
 import { createPalettePose, type LimbSkinEntry } from "./limb-pose.ts";
 import { patch } from "./limb-shader.ts";
@@ -162,7 +162,7 @@ export function createLimbSkinning(
     fittedGarment,
     update,
     dispose() {
-      for (const palette of palettes.splice(0)) palette.texture?.dispose();
+      palettes.splice(0).forEach(disposeBonePalette);
       for (const entry of entries.splice(0)) undoAdaptation(entry);
     },
   };
@@ -206,7 +206,7 @@ export function createPlanningLimbSkinning(
     })),
     update,
     dispose() {
-      palettes.length = 0;
+      palettes.splice(0).forEach(disposeBonePalette);
       for (const { mesh, originalApply } of entries.splice(0))
         mesh.applyBoneTransform = originalApply;
     },

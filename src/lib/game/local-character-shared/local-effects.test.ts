@@ -193,6 +193,25 @@ describe("arms", () => {
       createLocalCharacterEffects(root, bones, "dazoziva-casual", { planningSourceRoot: root }),
     ).toThrow("Planning skin source differs");
   });
+
+  test("are measured where they are, and not where they were drawn last", async () => {
+    const { root } = await dress("dazoziva-casual");
+    const copy = cloneCharacterModel(root);
+    createLocalCharacterEffects(copy, humanoidBones(copy), "dazoziva-casual", {
+      planningSourceRoot: root,
+    });
+    for (const actor of [root, copy]) {
+      const mesh = meshOf(actor, "body");
+      const before = verticesOf(mesh);
+      actor.translateX(2).updateMatrixWorld(true);
+      mesh.skeleton.update();
+      const moves = verticesOf(mesh).map((point, at) => point.distanceTo(before[at]));
+      expect([Math.min(...moves), Math.max(...moves)]).toEqual([
+        expect.closeTo(2),
+        expect.closeTo(2),
+      ]);
+    }
+  });
 });
 
 test("refined skin keeps its roughness floor under the arms' own patch", async () => {
