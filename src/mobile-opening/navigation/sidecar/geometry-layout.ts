@@ -1,7 +1,7 @@
 import type { Box3, Mesh, Object3D } from "three";
 import { attributeVersion } from "../../../lib/attribute-version.ts";
 import type { Triple } from "../../../lib/numbers.ts";
-import { isRoomProp } from "../../geometry/room-meshes.ts";
+import { bakedGeometry, isRoomProp } from "../../geometry/room-meshes.ts";
 import { toTriple } from "../graph/polylines.ts";
 import { isSameData } from "./canonical-json.ts";
 
@@ -23,8 +23,9 @@ export const storedBounds = ({ min, max }: Box3): StoredBounds => ({
   max: toTriple(max),
 });
 
-function layoutRow({ geometry, material, matrixWorld }: Mesh, path: number[]) {
-  const { attributes, index, groups, drawRange } = geometry;
+function layoutRow(mesh: Mesh, path: number[]) {
+  const { material, matrixWorld } = mesh;
+  const { attributes, index, groups, drawRange } = bakedGeometry(mesh);
   if (!attributes.position) throw new Error("legacy-navigation-artifact-mesh-position-missing");
   const { start, count } = drawRange;
   return {

@@ -1,6 +1,7 @@
 import { type Mesh, type MeshBasicMaterial, ShaderLib, Texture, type WebGLRenderer } from "three";
 import { expect, it, vi } from "vitest";
 import { calibrateLamp } from "../../../../../sample-world/reviewed-bakes.ts";
+import { geometryLayout } from "../../../navigation/sidecar/geometry-layout.ts";
 import { createPresencePreparation } from "../../../room-model/presence-preparation.ts";
 import { REVIEWED_ROOMS } from "../reviewed-rooms.ts";
 import { reviewedWorld } from "../testing/reviewed-world.ts";
@@ -36,6 +37,7 @@ it("lights only the bulb, follows the room's atlas, and gives the lamp back as i
   const { world, mesh } = await study();
   const { geometry, material } = mesh;
   const pinnedRoom = createPresencePreparation({ root: world.model });
+  const layout = geometryLayout(world.model);
   const lamp = createOriginalGreyblueLamp({ world, profile, shadeTransmission: true });
   if ("reason" in lamp) throw new Error(lamp.reason);
   const bulb = lamp.root as Mesh<typeof geometry, MeshBasicMaterial>;
@@ -60,8 +62,9 @@ it("lights only the bulb, follows the room's atlas, and gives the lamp back as i
   expect(bulb.material.map).toBe(material.map);
   expect(mesh.material.map).toBe(material.map);
 
-  // Whoever sits in the room stays on furniture that was prepared before, or after.
+  // To the resident it stays the same room, before the lamp is split and after.
   pinnedRoom.check();
+  expect(geometryLayout(world.model)).toEqual(layout);
   const pinnedWithLamp = createPresencePreparation({ root: world.model });
   const released = vi.spyOn(geometry, "dispose");
   lamp.dispose();
