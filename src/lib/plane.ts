@@ -6,7 +6,6 @@ export type Segment = readonly [Point, Point];
 export type Polygon = readonly Point[];
 
 export const minus = (a: Point, b: Point): Point => [a[0] - b[0], a[1] - b[1]];
-export const dot = (a: Point, b: Point) => a[0] * b[0] + a[1] * b[1];
 export const cross = (a: Point, b: Point) => a[0] * b[1] - a[1] * b[0];
 export const distance = (a: Point, b: Point) => Math.hypot(a[0] - b[0], a[1] - b[1]);
 

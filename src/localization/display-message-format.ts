@@ -3,7 +3,6 @@ import { IntlMessageFormat } from "intl-messageformat";
 export {
   CatalogReleaseError,
   copyDefinitions,
-  plainObject,
   validateCatalogCompatibility,
   validateCatalogManifest,
   validateMessage,

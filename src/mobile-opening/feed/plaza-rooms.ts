@@ -6,9 +6,8 @@ import { plazaFormatError } from "./plaza-transport.ts";
 import { type PublicLocation, readPublicLocation } from "./public-location.ts";
 import type { RoomCompanions, RoomResident } from "./room-cast.ts";
 import { plazaDisplayTitle } from "./room-presentation.ts";
-import type { WorkPlaceFields } from "./work-place.ts";
 
-export type { PublicLocation, WorkPlaceFields };
+export type { PublicLocation };
 
 export type RoomSource = {
   kind: "plaza" | "catalog" | ShareEntry["kind"] | "invalid";

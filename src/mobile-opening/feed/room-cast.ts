@@ -8,7 +8,7 @@ import { isSceneId } from "../reads/share-locator.ts";
 import { characterAssetUrl } from "./character-assets.ts";
 import type { RoomEntry } from "./plaza-rooms.ts";
 
-export type { CharacterChoice, CharacterGender };
+export type { CharacterChoice };
 
 /** Marks records that the editors' seed batch made up. */
 export type EditorialSeed = {

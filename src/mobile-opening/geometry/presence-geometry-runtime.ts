@@ -16,7 +16,6 @@ export type { SupportContact } from "./clearance.ts";
 export { type FurniturePose, furniturePose } from "./furniture-pose.ts";
 export {
   catalogFurnitureSemantics,
-  type FurnitureIdentity,
   type FurnitureSemantic,
   semanticBoundsMatch,
   sourceInstanceKey,
@@ -41,12 +40,11 @@ export {
   furnitureSeatSteps,
   prepareFurnitureSeats,
   type SeatCandidate,
-  type SeatPreparation,
   type SeatSearchDiagnostics,
   type SeatSearchOptions,
 } from "./seat-search.ts";
 export type { SeatFrontContact } from "./segment-contact.ts";
-export { runQueriesInSlices, type SliceOptions } from "./sliced-queries.ts";
+export { runQueriesInSlices } from "./sliced-queries.ts";
 export { finish } from "./steps.ts";
 export { chooseSupportedSpawn, supportedSpawnSteps } from "./supported-spawn.ts";
 export type {
@@ -60,7 +58,6 @@ export {
   createSurfaceSupport,
   findLevelSupport,
   type SurfaceSupport,
-  type SurfaceSupportOptions,
   scanFloor,
 } from "./surface-support.ts";
 export { createTransformWatch } from "./transform-watch.ts";

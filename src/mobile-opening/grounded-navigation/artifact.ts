@@ -27,7 +27,7 @@ import { GROUNDED_FLOOR_POLICIES, GROUNDED_FLOOR_POLICY } from "./floor-policy.t
 
 export const GROUNDED_NAVIGATION_SCHEMA = "marquil-grounded-navigation";
 export const GROUNDED_NAVIGATION_VERSION = 3;
-export const GROUNDED_NAVIGATION_KERNEL = "grounded-navigation/20261028-r1";
+const GROUNDED_NAVIGATION_KERNEL = "grounded-navigation/20261028-r1";
 /** SHA-256 of the kernel's name. */
 export const GROUNDED_NAVIGATION_KERNEL_SHA256 =
   "4a3232ab21eeee28a69016ac78784c1163b1ae89ed2947cd5cd4656c1f6a4eea";

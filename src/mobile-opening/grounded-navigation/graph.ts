@@ -61,7 +61,7 @@ type EmptyGraph = Pick<FloorGraph, "route" | "prepareDestination" | "isCurrent" 
 type Build = ReturnType<typeof startBuild>;
 type Graph = Build & { nodes: LatticeNode[]; endpoints: ReturnType<typeof indexEndpoints> };
 
-export const GROUNDED_NAVIGATION_POLICY = "grounded-navigation/experiment-20261028-r2";
+const GROUNDED_NAVIGATION_POLICY = "grounded-navigation/experiment-20261028-r2";
 const MAX_GROWN_NODES = 128;
 
 const rootAt = (floor: GroundedFloor, x: number, z: number) => {

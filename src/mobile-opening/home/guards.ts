@@ -22,7 +22,7 @@ export const ambientActive = (home: Home) =>
 export const furnitureBusy = (home: Home) => home.peers.furniture?.busy === true;
 export const furnitureHasCamera = (home: Home) => home.peers.furniture?.hasCameraOwner === true;
 export const feedBusy = (home: Home) => home.peers.feed?.busy() === true;
-export const phoneInert = (home: Home) => home.elements.phone.inert;
+const phoneInert = (home: Home) => home.elements.phone.inert;
 /** Something stands before the room, so that a sheet must not open over it. */
 export const roomCovered = (home: Home) =>
   phoneInert(home) || plazaActive(home) || ambientActive(home);
@@ -30,7 +30,7 @@ export const commentsOpen = (home: Home) => home.elements.commentsDialog.open;
 /** The general dialog or the companion's. */
 export const dialogOpen = (home: Home) =>
   home.elements.dialog.open || document.querySelector("#companionDialog[open]") !== null;
-export const mineViewShown = () => {
+const mineViewShown = () => {
   const view = document.querySelector<HTMLElement>("#mineView");
   return view !== null && !view.hidden;
 };

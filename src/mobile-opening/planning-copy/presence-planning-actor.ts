@@ -22,8 +22,6 @@ import { cloneData, copyTree, type NodeCopies } from "./copy-tree.ts";
 import type { AnimationCheckpoints } from "./planning-cursor.ts";
 import { mintPoseEvidence, type PoseEvidence } from "./pose-authority.ts";
 
-export type { PlanningActor, WateringHints };
-
 export interface PlanningSandbox extends AnimationCheckpoints {
   readonly actor: PlanningActor;
   /** From each visible node to its copy; empty once disposed. */

@@ -18,7 +18,7 @@ import * as supported from "./execution/supported-poses.ts";
 import { beginExecutionLanding, executionTransitionDuration } from "./execution/transitions.ts";
 import { validate } from "./validation.ts";
 
-export type { ActionContextOptions, PresenceActionContext };
+export type { PresenceActionContext };
 
 /** Serves one director. After any change of resident, rig or room, make a new one. */
 export function createPresenceActionContext(options: ActionContextOptions): PresenceActionContext {

@@ -24,12 +24,6 @@ import {
 } from "./published-startup.ts";
 import { prepareMeasuredStartup } from "./tolvane-human-published-room.ts";
 
-export type {
-  PublishedRoomOptions,
-  PublishedSpawn,
-  PublishedStartup,
-  PublishedStartupOptions,
-} from "./published-startup.ts";
 export { selectPublishedHumanSpawn } from "./tolvane-human-published-room.ts";
 
 const hasArea = ({ min, max }: Box3) =>

@@ -13,7 +13,6 @@ export {
   type LocalCharacterEffects,
   type LocalEffectsDiagnostics,
 } from "../local-character-shared/local-effects.ts";
-export type { LocalCharacterKey };
 
 interface LoadedModel {
   scene: Object3D;

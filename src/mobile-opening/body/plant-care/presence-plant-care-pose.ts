@@ -3,8 +3,6 @@ export {
   inspectPlantWateringReach,
   measurePlantCareSurface,
   type PlantCareProfile,
-  type PlantCareSurface,
-  type PlantWateringReach,
   plantCareProfile,
 } from "./care-surface.ts";
 export { createLegacyPlantCarePose } from "./legacy-plant-care-pose.ts";

@@ -20,7 +20,7 @@ export interface RoomRevealOptions<T> {
 }
 
 /** A safety cutoff, no target: passing it degrades the room instead of hiding it for ever. */
-export const ROOM_REVEAL_TIMEOUT_MS = 45_000;
+const ROOM_REVEAL_TIMEOUT_MS = 45_000;
 
 /**
  * Prepares a room's actors under the loading cover. A failure or the cutoff gives a degraded result

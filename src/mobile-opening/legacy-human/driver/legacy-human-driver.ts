@@ -36,7 +36,7 @@ import {
   type RoutineFrameState,
 } from "./driver-types.ts";
 
-export type { LegacyHumanDriver, LegacyHumanDriverOptions };
+export type { LegacyHumanDriver };
 
 let drivers = 0;
 

@@ -19,7 +19,7 @@ import {
 } from "./request-preparation.ts";
 import type { FurnitureCommand, ManualFurnitureRequest, RequestDriver } from "./request-types.ts";
 
-export type { FurnitureCommand, ManualFurnitureRequest };
+export type { ManualFurnitureRequest };
 
 export interface PlacementRequestOptions extends RequestHost<RequestDriver> {
   /** With a record that started or ended; with null, and the record, when one was dropped. */

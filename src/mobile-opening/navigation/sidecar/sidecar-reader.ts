@@ -58,7 +58,7 @@ export interface SidecarRefusal {
 
 export type SidecarAnswer = NavigationArtifactRead | SidecarRefusal;
 
-export const MAX_SIDECAR_BYTES = 16 * 1024 * 1024;
+const MAX_SIDECAR_BYTES = 16 * 1024 * 1024;
 const TIMEOUT_MS = 2500;
 const PINNED = ["root", "geometryRoot", "movedInstances", "result", "metadata"] as const;
 
@@ -67,7 +67,7 @@ export const sidecarRefusal = (reason: string): SidecarRefusal => ({
   reason,
 });
 
-export const navigationDescriptorOf = ({ navigationArtifact, result, metadata }: RoomContext) =>
+const navigationDescriptorOf = ({ navigationArtifact, result, metadata }: RoomContext) =>
   navigationArtifact ?? result?.navigation_artifact ?? metadata?.navigation_artifact ?? null;
 
 export function sidecarVersionOf(context: RoomContext): unknown {

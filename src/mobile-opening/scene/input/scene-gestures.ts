@@ -12,7 +12,7 @@ export const DEFAULT_OPENING_ZOOM = 0.78;
 /** Closest approach of the home's orbit. */
 export const OPENING_MIN_ZOOM = 0.12;
 
-export { bindRoomNavigation, type RoomNavigation } from "../room-navigation.ts";
+export { bindRoomNavigation } from "../room-navigation.ts";
 
 export interface TapPosition {
   clientX: number;
