@@ -116,7 +116,7 @@ const TABLE = `
 先坐一会儿，不着急。|Sit for a while. No hurry.
 `;
 
-/** Single words: of the spare titles, the people, the songs and the places. */
+/** Single words: of the spare titles, the people, the pets, the songs and the places. */
 const WORDS = `
 清晨|at Dawn, 午后|after Lunch, 傍晚|at Dusk, 入夜|at Nightfall, 周末|at the Weekend
 雨天|in the Rain, 初夏|in Early Summer, 深秋|in Late Autumn, 立春|in Spring, 冬日|in Winter
@@ -130,6 +130,9 @@ const WORDS = `
 晚风|Evening Breeze, 江边的灯|Riverside Lamp, 云上|Above the Clouds, 麦田|Wheatfield, 青石|Bluestone
 栗子|Chestnut, 海盐先生|Mr Sea Salt, 小满|Xiaoman, 阿布|Abu, 窗台上的人|On the Windowsill
 白日梦|Daydream, 橘子汽水|Orange Soda, 十一|Eleven, 松果|Pinecone
+橘子|Clementine, 奥利奥|Domino, 雪球|Snowball, 云朵|Cloudy, 豆豆|Bean, 点点|Dotty, 年糕|Mochi, 煤球|Sooty
+花卷|Twirl, 麦麦|Barley, 汤圆|Dumpling, 南瓜|Pumpkin, 团子|Bun, 芝麻|Sesame, 可可|Cocoa, 饭团|Rice Ball
+布丁|Pudding, 土豆|Spud, 夜夜|Midnight, 拳拳|Rocky
 晨光小调|Morning Tune, 午后的茶|Afternoon Tea, 阳台圆舞曲|Balcony Waltz, 灯下|By Lamplight
 晚归|Home Late, 星星摇篮曲|Starlight Lullaby
 中国|China, 杭州|Hangzhou, 西湖区|Xihu, 浙江|Zhejiang, 上海|Shanghai, 徐汇区|Xuhui, 成都|Chengdu

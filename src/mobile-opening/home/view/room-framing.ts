@@ -34,6 +34,8 @@ const ROOM_CENTRE = 0.46;
 /** Air around the room's outline, CSS pixels. */
 const MARGIN = 12;
 const SIDE_MARGIN = 4;
+/** Of the caption on generated content, which stands between the room and the time panel. */
+const DISCLOSURE_HEIGHT = 13;
 
 /**
  * Where the room is shown: around `middle`, which lies halfway between the header and the time panel.
@@ -51,10 +53,8 @@ export function measureStage({ viewport, homeTop, caption, timePanel }: PageElem
   const middle = (headerEnd + timePanel.offsetTop) / 2;
   const beside = Math.max(0, width / 2 - homeTop.offsetLeft - caption.offsetWidth);
   const highest = Math.max(headerEnd, homeTop.offsetTop + caption.offsetHeight - beside / 2);
-  const height = Math.min(
-    (middle - highest) / ROOM_CENTRE,
-    (timePanel.offsetTop - middle) / (1 - ROOM_CENTRE),
-  );
+  const lowest = timePanel.offsetTop - DISCLOSURE_HEIGHT;
+  const height = Math.min((middle - highest) / ROOM_CENTRE, (lowest - middle) / (1 - ROOM_CENTRE));
   const top = middle - height * ROOM_CENTRE;
   const bottom = top + height;
   return {
