@@ -50,6 +50,18 @@ export const bodyBlocker = (body: Capsule, maxSideContactDepth: number) => (tria
   return contact.normal.y < 0.55 || contact.depth > 0.04;
 };
 
+/** Whether the box of a triangle touches a region. Most triangles of a leaf that does are apart from it. */
+function reaches({ a, b, c }: Triangle, { min, max }: Box3): boolean {
+  return !(
+    (a.x < min.x && b.x < min.x && c.x < min.x) ||
+    (a.x > max.x && b.x > max.x && c.x > max.x) ||
+    (a.z < min.z && b.z < min.z && c.z < min.z) ||
+    (a.z > max.z && b.z > max.z && c.z > max.z) ||
+    (a.y < min.y && b.y < min.y && c.y < min.y) ||
+    (a.y > max.y && b.y > max.y && c.y > max.y)
+  );
+}
+
 interface Crossing {
   distance: number;
   isExiting: boolean;
@@ -173,6 +185,7 @@ export function createClearance(registry: MeshRegistry, indices: IndexStore) {
         return selectedSeatFrontTriangleAllows(start, end, radius, triangle, maxContactDepth, seat);
       };
       const blocks = (triangle: Triangle, { object }: MeshEntry) => {
+        if (!reaches(triangle, region)) return false;
         const contact = octree.triangleCapsuleIntersect(capsule, triangle);
         if (!contact || contact.depth <= maxContactDepth) return false;
         // The renderer's depth is that of the triangle's plane; the exact one may be less.

@@ -5,6 +5,7 @@ import type { PawPlace } from "../model/footprint.ts";
 import type { Body, Ground } from "./ground.ts";
 import { measuredPaws } from "./paw-layouts.ts";
 import { footprint } from "./paw-support.ts";
+import type { PetGeometry } from "./pet-geometry.ts";
 import type { PetPose } from "./scene-activity-policy.ts";
 
 /** Fur and tail may brush a thing: only this share of the body's length and width is solid. */
@@ -36,30 +37,36 @@ const MAX_SETTLING_PASSES = 3;
 
 const [start, end] = [new Vector3(), new Vector3()];
 
-function place(
-  target: Vector3,
-  { point, yaw }: Body,
-  forward: number,
-  side: number,
-  height: number,
-) {
+/** Sets a point to a place of the body. Its sine and cosine are worked out once for all limbs. */
+function createPlacing({ point, yaw }: Body) {
   const [sin, cos] = [Math.sin(yaw), Math.cos(yaw)];
-  const x = point.x + forward * sin + side * cos;
-  return target.set(x, point.y + height, point.z + forward * cos - side * sin);
+  return (target: Vector3, forward: number, side: number, height: number) => {
+    const x = point.x + forward * sin + side * cos;
+    return target.set(x, point.y + height, point.z + forward * cos - side * sin);
+  };
 }
 
-function limbsClear({ geometry }: Ground, body: Body, limbs: readonly Limb[], depth?: number) {
+type CapsuleClear = PetGeometry["capsuleClear"];
+
+function limbsClear(
+  isClear: CapsuleClear,
+  body: Body,
+  limbs: readonly Limb[],
+  depth?: number,
+): boolean {
   const core = body.size * PET_HORIZONTAL_CORE_RATIO;
+  const place = createPlacing(body);
   const at = (target: Vector3, [forward, side, height]: Offset) =>
-    place(target, body, forward * core, side * core, height * body.size);
+    place(target, forward * core, side * core, height * body.size);
   return limbs.every(([from, to, radius]) =>
-    geometry.capsuleClear(at(start, from), at(end, to), radius * core, depth),
+    isClear(at(start, from), at(end, to), radius * core, depth),
   );
 }
 
 /** The test of a capsule overrates how deep a slanted face reaches into a long one; hence the pieces. */
-function legsClear({ geometry }: Ground, body: Body, depth: number): boolean {
+function legsClear(isClear: CapsuleClear, body: Body, depth: number): boolean {
   const { size } = body;
+  const place = createPlacing(body);
   const core = size * PET_HORIZONTAL_CORE_RATIO;
   const paws = measuredPaws(body.profile, size);
   const [feet, scale] = paws ? [paws.feet, 1] : [PLAIN_FEET, core];
@@ -69,9 +76,9 @@ function legsClear({ geometry }: Ground, body: Body, depth: number): boolean {
   let piecesLeft = paws && pieces >= 2 && pieces <= 8 ? MAX_LEG_PIECES : 0;
 
   const columnClear = ({ forward, side }: PawPlace, from: number, to: number) => {
-    place(start, body, forward * scale, side * scale, bottom + length * from);
+    place(start, forward * scale, side * scale, bottom + length * from);
     end.copy(start).y += length * (to - from);
-    return geometry.capsuleClear(start, end, radius, depth);
+    return isClear(start, end, radius, depth);
   };
   const piecesClear = (foot: PawPlace) => {
     if (pieces > piecesLeft) return false;
@@ -84,7 +91,11 @@ function legsClear({ geometry }: Ground, body: Body, depth: number): boolean {
 }
 
 /** Whether the standing body is inside the room and inside nothing else. */
-export function clear(ground: Ground, body: Body): boolean {
+export function clear(
+  { geometry, boundary }: Ground,
+  body: Body,
+  isClear: CapsuleClear = geometry.capsuleClear,
+): boolean {
   const { point, yaw, size } = body;
   if (!finitePetPoint(point) || !Number.isFinite(yaw) || !(size >= 0.35 && size <= 1.5))
     return false;
@@ -93,9 +104,21 @@ export function clear(ground: Ground, body: Body): boolean {
     PET_COMPLIANT_CONTACT_DEPTH_PER_SIZE * size,
   );
   return (
-    ground.boundary(point.x, point.z, BOUNDARY_RADIUS * size * PET_HORIZONTAL_CORE_RATIO) &&
-    limbsClear(ground, body, TRUNK, depth) &&
-    legsClear(ground, body, depth)
+    boundary(point.x, point.z, BOUNDARY_RADIUS * size * PET_HORIZONTAL_CORE_RATIO) &&
+    limbsClear(isClear, body, TRUNK, depth) &&
+    legsClear(isClear, body, depth)
+  );
+}
+
+/** The same for a body on its feet, of which a route asks thousands of times. */
+function standsClear(ground: Ground, body: Body): boolean {
+  const { geometry, freeSpace } = ground;
+  const isFree = freeSpace.around(body.point.y, body.size);
+  return clear(
+    ground,
+    body,
+    (from, to, radius, depth) =>
+      isFree(from, to, radius) || geometry.capsuleClear(from, to, radius, depth),
   );
 }
 
@@ -109,7 +132,7 @@ export function supportedHeight(ground: Ground, body: Body, turn = false): numbe
   for (let pass = 0; pass < MAX_SETTLING_PASSES; pass += 1) {
     const found = footprint(ground, at(height), { turn })?.y;
     if (!isWithinStep(found, body.point.y)) return null;
-    if (Math.abs(found - height) <= 1e-5) return clear(ground, at(found)) ? found : null;
+    if (Math.abs(found - height) <= 1e-5) return standsClear(ground, at(found)) ? found : null;
     height = found;
   }
   return null;
@@ -117,5 +140,8 @@ export function supportedHeight(ground: Ground, body: Body, turn = false): numbe
 
 export function poseFits(ground: Ground, body: Body, pose: PetPose, supportId?: string): boolean {
   if (pose === "sit") return footprint(ground, body, { supportId }) !== null && clear(ground, body);
-  return footprint(ground, body, { supportId, pose }) !== null && limbsClear(ground, body, LYING);
+  return (
+    footprint(ground, body, { supportId, pose }) !== null &&
+    limbsClear(ground.geometry.capsuleClear, body, LYING)
+  );
 }

@@ -13,7 +13,8 @@ export const STEEPEST_NORMAL_Y = 0.05;
 /** Metres. A tile stays within the margins of what is prepared for a contact, so it indexes no mesh. */
 const TILE = { width: 0.06, height: 0.1 };
 const SLACK = 1e-6;
-const TILES_PER_AXIS = 2 ** 16;
+/** So few that a tile's number stays a small integer, which the engine finds fastest. */
+const TILES_PER_AXIS = 2 ** 12;
 const MAX_TILES = 8192;
 
 /** Where a vertical line meets a triangle that looks upwards; NaN beside it. */
@@ -25,14 +26,40 @@ function heightAt({ a, b, c }: Triangle, x: number, z: number): number {
   return a.y + (v * (b.y - a.y) + w * (c.y - a.y)) / (u + v + w);
 }
 
+interface Tile {
+  faces: PetFace[];
+  /** What every paw in the tile finds, unless it is out of reach: one level face, as on most floors. */
+  level?: PetSurfaceHit;
+}
+
+const topOf = ({ triangle: { a, b, c } }: PetFace) => Math.max(a.y, b.y, c.y);
+
+function levelHit(faces: readonly PetFace[], { min, max }: Box3): PetSurfaceHit | undefined {
+  const corners = [min.x, max.x].flatMap((x) => [min.z, max.z].map((z) => [x, z] as const));
+  const face = faces.find(({ triangle }) => {
+    const { a, b, c } = triangle;
+    return (
+      a.y === b.y && b.y === c.y && corners.every(([x, z]) => heightAt(triangle, x, z) === a.y)
+    );
+  });
+  if (!face) return undefined;
+  const { id, kind, meshKey, normalY } = face;
+  const y = topOf(face);
+  const isSame = (other: PetFace) => other.meshKey === meshKey && other.normalY === normalY;
+  const isHighest = faces.every(
+    (other) => topOf(other) < y || (topOf(other) === y && isSame(other)),
+  );
+  return isHighest ? { y, id, kind, meshKey, normalY } : undefined;
+}
+
 export type GroundTiles = ReturnType<typeof createGroundTiles>;
 
 export function createGroundTiles(geometry: PetGeometry) {
-  const tiles = new Map<number, PetFace[]>();
+  const tiles = new Map<number, Tile>();
   const box = new Box3();
   let revision = -1;
 
-  function facesAt(x: number, z: number, storey: number): PetFace[] {
+  function tileAt(x: number, z: number, storey: number): Tile {
     const column = Math.floor(x / TILE.width);
     const row = Math.floor(z / TILE.width);
     const key = (storey * TILES_PER_AXIS + column) * TILES_PER_AXIS + row;
@@ -44,8 +71,9 @@ export function createGroundTiles(geometry: PetGeometry) {
     box.max.y += PAW_REACH.above + TILE.height / 2;
     const faces = geometry.upwardFaces(box.expandByScalar(SLACK), STEEPEST_NORMAL_Y);
     if (tiles.size >= MAX_TILES) tiles.clear();
-    tiles.set(key, faces);
-    return faces;
+    const tile = { faces, level: levelHit(faces, box) };
+    tiles.set(key, tile);
+    return tile;
   }
 
   return {
@@ -56,11 +84,14 @@ export function createGroundTiles(geometry: PetGeometry) {
       const storey = Math.round(y / TILE.height);
       return (x: number, z: number, minNormalY: number): PetSurfaceHit | undefined => {
         if (!Number.isFinite(x + y + z)) return undefined;
+        const { faces, level } = tileAt(x, z, storey);
+        const isInReach = (height: number) =>
+          height >= y - PAW_REACH.below && height <= y + PAW_REACH.above;
+        if (level && level.normalY >= minNormalY && isInReach(level.y)) return level;
         let highest: PetSurfaceHit | undefined;
-        for (const { triangle, id, kind, meshKey, normalY } of facesAt(x, z, storey)) {
+        for (const { triangle, id, kind, meshKey, normalY } of faces) {
           const height = normalY >= minNormalY ? heightAt(triangle, x, z) : Number.NaN;
-          const isInReach = height >= y - PAW_REACH.below && height <= y + PAW_REACH.above;
-          if (isInReach && (!highest || height > highest.y))
+          if (isInReach(height) && (!highest || height > highest.y))
             highest = { y: height, id, kind, meshKey, normalY };
         }
         return highest;

@@ -1,5 +1,6 @@
 import type { PetPoint } from "../ground/ground-step.ts";
 import type { PetFootprintProfile } from "../model/footprint.ts";
+import type { FreeSpace } from "./free-space.ts";
 import type { GroundTiles } from "./ground-tiles.ts";
 import type { PetGeometry, PetSurfaceHit } from "./pet-geometry.ts";
 import type { SceneActivityPlane } from "./plane-scan.ts";
@@ -10,6 +11,7 @@ import type { SceneActivitySurfaces } from "./scene-activity-surfaces.ts";
 export interface Ground {
   geometry: PetGeometry;
   tiles: GroundTiles;
+  freeSpace: FreeSpace;
   scanner: SceneActivitySurfaces;
   /** Whether a disc of this radius lies inside the room. */
   boundary(x: number, z: number, radius: number): boolean;

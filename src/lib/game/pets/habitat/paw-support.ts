@@ -20,6 +20,9 @@ interface PawTest {
   /** How uneven architecture may be and still count as flat. */
   flatness: number;
   ringsLeft: number;
+  /** Of all that carries the paws so far. */
+  lowest: number;
+  highest?: PetSurfaceHit;
 }
 
 const isArchitecture = ({ kind }: PetSurfaceHit) => kind === "architecture";
@@ -51,35 +54,45 @@ function createProbe(
   };
 }
 
+function carry(test: PawTest, hit: PetSurfaceHit): void {
+  test.lowest = Math.min(test.lowest, hit.y);
+  if (!test.highest || hit.y > test.highest.y) test.highest = hit;
+}
+
 /** A sample that fell into a crack of the floor is carried by the floor all around it. */
-function bridge(test: PawTest, missed: PawPlace, radius: number, found: PetSurfaceHit[]) {
+function bridge(test: PawTest, missed: PawPlace, radius: number, found: PetSurfaceHit[]): boolean {
   for (const ring of new Set(RING_RADII.map((limit) => Math.min(radius, limit)))) {
-    if (test.ringsLeft === 0) return null;
+    if (test.ringsLeft === 0) return false;
     test.ringsLeft -= 1;
     const hits = ringAround(missed, ring).flatMap((place) => test.probe(place) ?? []);
-    if (!hits.every((hit) => isArchitecture(hit) && test.allows(hit))) return null;
+    if (!hits.every((hit) => isArchitecture(hit) && test.allows(hit))) return false;
     if (hits.length < 4) continue;
     const heights = hits.map(({ y }) => y);
     const [low, high] = [Math.min(...heights), Math.max(...heights)];
     const isLevel = ({ y }: PetSurfaceHit) => y >= low - test.flatness && y <= high + test.flatness;
-    return high - low <= test.flatness && found.every(isLevel) ? [...found, ...hits] : null;
+    if (high - low > test.flatness || !found.every(isLevel)) return false;
+    for (const hit of hits) carry(test, hit);
+    return true;
   }
-  return null;
+  return false;
 }
 
-function groupSupport(test: PawTest, { samples, radius }: PawGroup): PetSurfaceHit[] | null {
-  const found: PetSurfaceHit[] = [];
+function standsOverCrack(test: PawTest, { samples, radius }: PawGroup, missed: PawPlace): boolean {
+  const found = samples.flatMap((place) => test.probe(place) ?? []);
+  if (radius === undefined || !found.every(isArchitecture)) return false;
+  const isRim = missed !== samples[0];
+  return (isRim && spreadOf(found) <= test.flatness) || bridge(test, missed, radius, found);
+}
+
+function groupStands(test: PawTest, group: PawGroup): boolean {
   let missed: PawPlace | undefined;
-  for (const place of samples) {
+  for (const place of group.samples) {
     const hit = test.probe(place);
-    if (hit ? !test.allows(hit) : missed) return null;
-    if (hit) found.push(hit);
+    if (hit ? !test.allows(hit) : missed) return false;
+    if (hit) carry(test, hit);
     else missed = place;
   }
-  if (!missed) return found;
-  if (radius === undefined || !found.every(isArchitecture)) return null;
-  const isRim = missed !== samples[0];
-  return isRim && spreadOf(found) <= test.flatness ? found : bridge(test, missed, radius, found);
+  return !missed || standsOverCrack(test, group, missed);
 }
 
 export interface FootprintOptions extends Support {
@@ -94,18 +107,21 @@ export function footprint(ground: Ground, body: Body, options: FootprintOptions 
   const paws = pose === "stand" ? measuredPaws(body.profile, body.size) : undefined;
   const groups = (turn ? paws?.turning : paws?.standing) ?? plainLayout(pose, body.size);
   const support = { supportId, plane };
+  let allowed: PetSurfaceHit | undefined;
   const test: PawTest = {
     probe: createProbe(ground, body, paws !== undefined),
-    allows: (hit) => allowedHit(ground, hit, support),
+    allows(hit) {
+      // Most paws stand on one floor.
+      if (hit.meshKey === allowed?.meshKey && hit.y === allowed.y) return true;
+      if (!allowedHit(ground, hit, support)) return false;
+      allowed = hit;
+      return true;
+    },
     flatness: 0.02 * body.size,
     ringsLeft: 2,
+    lowest: Number.POSITIVE_INFINITY,
   };
-  const hits: PetSurfaceHit[] = [];
-  for (const group of groups) {
-    const found = groupSupport(test, group);
-    if (!found) return null;
-    hits.push(...found);
-  }
-  if (spreadOf(hits) > MAX_SPREAD) return null;
-  return hits.reduce((highest, hit) => (hit.y > highest.y ? hit : highest));
+  for (const group of groups) if (!groupStands(test, group)) return null;
+  const { lowest, highest } = test;
+  return highest && highest.y - lowest <= MAX_SPREAD ? highest : null;
 }

@@ -10,6 +10,7 @@ import {
   createContactPreparations,
   type PetContactPreparation,
 } from "./contact-preparation.ts";
+import { createFreeSpace } from "./free-space.ts";
 import type { Ground } from "./ground.ts";
 import { createGroundTiles } from "./ground-tiles.ts";
 import { candidateJump, canJump, provedJump } from "./jump-planner.ts";
@@ -141,7 +142,13 @@ export function createPetHabitat(
     ...hint,
   }));
   const scanner = createSceneActivitySurfaces(geometry, hints, surfacePreparation);
-  const ground: Ground = { geometry, tiles: createGroundTiles(geometry), scanner, boundary };
+  const ground: Ground = {
+    geometry,
+    tiles: createGroundTiles(geometry),
+    freeSpace: createFreeSpace(geometry),
+    scanner,
+    boundary,
+  };
   const preparations = pathPreparation && createContactPreparations(geometry, pathPreparation);
   const caches = new Map<string, PetDiscoveryCache>();
   const readActivityMap = createActivityMapReader();

@@ -36,12 +36,20 @@ export interface PetPathOptions {
   maxQueries?: number;
 }
 
+interface Answer {
+  point: PetPoint;
+  yaw: number;
+  turn: boolean;
+  height: number | null;
+}
+
 export interface PathState extends PetPathOptions {
   readonly contact: PetContact;
   readonly size: number;
   readonly maxNodes: number;
   readonly maxQueries: number;
-  readonly answers: Map<string, number | null>;
+  /** By a number made of the question, which several may share. */
+  readonly answers: Map<number, Answer[]>;
   queries: number;
   expanded: number;
 }
@@ -60,14 +68,19 @@ function* probe(
 ): PathSteps<number | null> {
   const { x, y, z } = point;
   const turn = turning && state.nativeFootprint === true;
-  const key = `${x},${z},${y},${yaw},${turn}`;
-  const known = state.answers.get(key);
-  if (known !== undefined) return known;
+  const key = x + 3 * z + 7 * yaw;
+  const answers = state.answers.get(key) ?? [];
+  for (const known of answers) {
+    const { point: at } = known;
+    const isHere = at.x === x && at.y === y && at.z === z;
+    if (isHere && known.yaw === yaw && known.turn === turn) return known.height;
+  }
   state.queries += 1;
   if (isSpent(state)) return null;
   yield { point, yaw, size: state.size };
   const height = state.contact(x, z, y, yaw, state.size, undefined, turn);
-  state.answers.set(key, height);
+  answers.push({ point, yaw, turn, height });
+  state.answers.set(key, answers);
   return height;
 }
 

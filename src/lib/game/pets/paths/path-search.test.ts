@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import { type PetPoint, segmentGap } from "../ground/ground-step.ts";
+import { linearCongruence } from "../../../linear-congruence.ts";
+import { type PetPoint, pointAhead, segmentGap, yawToward } from "../ground/ground-step.ts";
 import type { PetContact } from "../habitat/pet-habitat.ts";
 import { createPetPathSearch, type PetPathOptions } from "./path-search.ts";
 
@@ -52,6 +53,36 @@ test.each<[string, PetPoint, PetContact, PetPathOptions, object]>([
   ["backwards", at(0, -1), deadEnd, { initialYaw: 0, facing: 0 }, { status: "reachable" }],
 ])("%s", (_, to, contact, options, result) => {
   expect(search(to, contact, options)).toMatchObject(result);
+});
+
+const SEED = 3;
+
+test(`seed ${SEED}: in random rooms every step of a route was proved, and nothing was asked twice`, () => {
+  const random = linearCongruence(SEED);
+  let bends = 0;
+  for (let room = 0; room < 60; room += 1) {
+    const pillars = Array.from({ length: 12 }, () => at(3 * random() - 1.5, 0.4 + 1.4 * random()));
+    const stands: PetContact = (x, z, _y, yaw) => {
+      const ends = [-0.2, 0.2].map((ahead) => pointAhead(at(x, z), yaw, ahead));
+      return pillars.some((pillar) => segmentGap(pillar, ends[0], ends[1]) < 0.12) ? null : 0;
+    };
+    const asked: string[] = [];
+    const contact: PetContact = (x, z, y, yaw, ...rest) => {
+      asked.push([x, z, y, yaw].join());
+      return stands(x, z, y, yaw, ...rest);
+    };
+    const { points } = search(at(0, 2.2), contact, { initialYaw: random() - 0.5 });
+    expect(new Set(asked).size).toBe(asked.length);
+    for (const [index, point] of points.entries()) {
+      const from = points[index - 1] ?? START;
+      for (const part of [0, 0.2, 0.4, 0.6, 0.8, 1]) {
+        const [x, z] = [from.x + part * (point.x - from.x), from.z + part * (point.z - from.z)];
+        expect(stands(x, z, 0, yawToward(from, point)), `room ${room}`).toBe(0);
+      }
+    }
+    bends += Math.max(0, points.length - 1);
+  }
+  expect(bends).toBeGreaterThan(50);
 });
 
 test("an escape ends off the line that it flees", () => {
