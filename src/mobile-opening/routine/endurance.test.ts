@@ -113,6 +113,20 @@ async function useFurniture(
   if (phase === "entering") await play((kind === "beds" ? 6 : 1.5) * home.random());
 }
 
+/** Lets go of a reservation at any stage of the stop that it asked for. */
+async function reserveInVain({ director, furniture, play, random }: Home) {
+  furniture.cancel();
+  const reservation = director.reserveFurniturePreparation({ id: "relax" });
+  await play(1.5 * random());
+  reservation.release();
+}
+
+async function lookAtResident({ director, play, random }: Home) {
+  director.setCompanion(true);
+  await play(random());
+  director.setCompanion(false);
+}
+
 const COMMANDS: Record<string, [weight: number, give: (home: Home) => unknown]> = {
   floor: [8, walkNearby],
   gesture: [3, (home) => home.director.dispatchInPlace(pick(home, ["idle", "wave", "stretch"]))],
@@ -120,6 +134,10 @@ const COMMANDS: Record<string, [weight: number, give: (home: Home) => unknown]> 
   slider: [2, ({ director, random }) => director.setMinutes(1440 * random())],
   free: [1, ({ director }) => director.startFreeActivity()],
   cancel: [1, ({ furniture }) => furniture.cancel()],
+  reserve: [1, reserveInVain],
+  pause: [1, ({ director }) => director.cancelMicroActions("paused")],
+  companion: [1, lookAtResident],
+  ambient: [1, ({ director, random }) => director.setAmbient(random() < 0.5)],
   seat: [2, (home) => useFurniture(home, pick(home, ["relax", "relax", "read"]), "seats")],
   bed: [1, (home) => useFurniture(home, "sleep", "beds")],
   plant: [1, (home) => useFurniture(home, "plant", "plants")],
