@@ -3,6 +3,7 @@ import { describe, expect, test, vi } from "vitest";
 import { motionDocuments } from "../../../sample-world/motions/motion-files.ts";
 import { presenceHumanMotions } from "../../lib/game/human-motions.ts";
 import { motionDefinition } from "../../lib/game/motion/motion-catalog.ts";
+import { blocked } from "../body/pose/verdict.ts";
 import { openAdaptiveBoxRoom, openAdaptiveRoom } from "../room-model/testing/adaptive-room.ts";
 import { createRoutineDirector } from "./presence-routine.ts";
 import {
@@ -230,9 +231,9 @@ describe("on the floor", () => {
 });
 
 describe("at the studio's chair", () => {
-  async function besideChair() {
+  async function besideChair(options?: Parameters<typeof directResident>[1]) {
     const { room } = await openAdaptiveRoom("studio", { spawn: onFloor(-1.025, 0.6) });
-    const resident = await directResident(room);
+    const resident = await directResident(room, options);
     const anchor = room.anchors.seats.find(({ key }) => key === "3");
     return { ...resident, room, sit: { id: "relax", label: "坐一会儿", anchor } };
   }
@@ -277,6 +278,16 @@ describe("at the studio's chair", () => {
     expect((await until(ended)).at(-1)?.outcome?.kind).toBe("completed");
     expect(said.filter((label) => label === "起身活动")).toHaveLength(1);
     expect(root.position.distanceTo(room.home)).toBe(0);
+  });
+
+  test("without room for its feet it says so, instead of making small talk", async () => {
+    const onActivity = vi.fn();
+    const { context, sendTo, until, sit } = await besideChair({ onActivity });
+    vi.spyOn(context, "beginExecutionLanding").mockReturnValueOnce(blocked("no-foothold"));
+    await sendTo(sit);
+    await until(ended);
+    const inItsOwnWords = expect.objectContaining({ verbatim: true });
+    expect(onActivity).toHaveBeenLastCalledWith("idle", "这里暂时不适合落脚", inItsOwnWords);
   });
 
   test("a seat that stops bearing is backed out of, and the routine leaves it alone", async () => {

@@ -139,8 +139,8 @@ export function begin(director: Director, options: BeginOptions = {}): void {
   if (request) start(director, request, options);
 }
 
-export function beginIdle(director: Director, options?: BeginOptions, label?: string): void {
-  setDesired(director, automaticIdle(label));
+export function beginIdle(director: Director, options?: BeginOptions): void {
+  setDesired(director, automaticIdle());
   begin(director, options);
 }
 

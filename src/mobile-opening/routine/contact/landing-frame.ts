@@ -10,6 +10,7 @@ import { finalFrame, retiredFrame } from "../frame/frame-states.ts";
 import { captureVisiblePose, restoreVisiblePose } from "../frame/pose-checkpoints.ts";
 import { ownerFailure, retireOwner } from "../retirement.ts";
 import { rejectAction } from "../sessions/refusals.ts";
+import { automaticIdle, setDesired } from "../sessions/requests.ts";
 import { inSession, type LandingRecord, planOf } from "../sessions/session-records.ts";
 import { arrivalWait, prepareArrivalEntry } from "./arrival-entry.ts";
 import { enter } from "./contact.ts";
@@ -45,8 +46,12 @@ export function beginLanding(director: Director, anchor: ContactAnchor): void {
   const reason =
     answer.reason ?? motion.landingDiagnostic?.reason ?? "landing-measurements-unavailable";
   rejectAction(director, { reason }, "settle");
-  if (ownerFailure(reason)) retireOwner(director, reason);
-  else beginIdle(director, {}, "这里暂时不适合落脚");
+  if (ownerFailure(reason)) {
+    retireOwner(director, reason);
+    return;
+  }
+  setDesired(director, { ...automaticIdle("这里暂时不适合落脚"), verbatim: true });
+  begin(director);
 }
 
 export function landingFrame(
