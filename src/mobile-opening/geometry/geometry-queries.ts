@@ -15,10 +15,7 @@ import {
 import { createRayQueries } from "./ray-queries.ts";
 import { createSurfaceScans } from "./surface-scans.ts";
 
-/**
- * The getters stand on a prototype, because V8 keeps those that follow a spread in an object literal,
- * and with them all meshes of the room and their indices.
- */
+/** The getters stand on a prototype: in the object itself they would slow down every query's call. */
 class GeometryCounts {
   readonly #registry: MeshRegistry;
   readonly #indices: IndexStore;

@@ -33,7 +33,6 @@ import {
   type LegacyHumanDriverOptions,
   type PointFallbackDispatch,
   type PreparedRequestStatus,
-  type RoutineFrameState,
 } from "./driver-types.ts";
 
 export type { LegacyHumanDriver };
@@ -187,61 +186,48 @@ function switchesOf(driver: Driver) {
   } satisfies Partial<LegacyHumanDriver>;
 }
 
-/**
- * What a driver says of itself. The getters stand on a prototype, because V8 keeps those that follow
- * a spread in an object literal, and with them the resident and its whole room.
- */
-class DriverReport {
-  /** The last frame. */
-  state: RoutineFrameState;
-  readonly #driver: Driver;
-
-  constructor(driver: Driver) {
-    this.#driver = driver;
-    this.state = frameState(driver, { id: "idle", moving: false });
-  }
-
-  get activity() {
-    return this.#driver.director.activity;
-  }
-  get commandRevision() {
-    return this.#driver.state.commandRevision;
-  }
-  get actionRequest() {
-    return this.#driver.state.lease?.requestToken ?? null;
-  }
-  get actionRejection() {
-    return this.#driver.state.rejection;
-  }
-  get sessionSnapshot() {
-    return copyOf(this.#driver.state.lease);
-  }
-  get navigationOrigin() {
-    return this.#driver.director.commandOrigin;
-  }
-  get freeActivity() {
-    return this.#driver.state.freeActivity;
-  }
-  get diagnostics() {
-    return diagnosticsOf(this.#driver);
-  }
-}
-
 /** Lives as long as its room and its actor. Throws for a walking room without routes. */
 export function createLegacyHumanDriver(options: LegacyHumanDriverOptions): LegacyHumanDriver {
   const driver = createDriver(options);
   const { state, director, motion } = driver;
-  const report = new DriverReport(driver);
-  return Object.assign(report, {
+  let last = frameState(driver, { id: "idle", moving: false });
+  return {
+    get state() {
+      return last;
+    },
+    get activity() {
+      return director.activity;
+    },
+    get commandRevision() {
+      return state.commandRevision;
+    },
+    get actionRequest() {
+      return state.lease?.requestToken ?? null;
+    },
+    get actionRejection() {
+      return state.rejection;
+    },
+    get sessionSnapshot() {
+      return copyOf(state.lease);
+    },
+    get navigationOrigin() {
+      return director.commandOrigin;
+    },
+    get freeActivity() {
+      return state.freeActivity;
+    },
+    get diagnostics() {
+      return diagnosticsOf(driver);
+    },
     ...commandsOf(driver),
     ...switchesOf(driver),
     motion,
-    tick(dt: number, time: number): RoutineFrameState {
+    tick(dt, time) {
       const reason = isSourceCurrent(driver) ? state.blocked?.reason : SOURCE_UNAVAILABLE;
-      if (reason !== undefined) return { ...report.state, phase: "blocked", moving: false, reason };
+      if (reason !== undefined) return { ...last, phase: "blocked", moving: false, reason };
       const frame = superviseFrame(driver, dt, time);
       updateLease(driver);
-      return (report.state = frameState(driver, frame));
+      return (last = frameState(driver, frame));
     },
     dispose() {
       state.disposed = true;
@@ -249,9 +235,8 @@ export function createLegacyHumanDriver(options: LegacyHumanDriverOptions): Lega
       director.dispose();
       endLease(driver, "cancelled", "disposed");
     },
-    snapshot: () => report.state,
-    getSessionSnapshot: (sessionId: string) => copyOf(state.records.get(sessionId)),
-    ownsFurnitureGeometry: (anchor?: ActionAnchor | null) =>
-      anchor != null && ownsFurnitureGeometry(driver, anchor),
-  });
+    snapshot: () => last,
+    getSessionSnapshot: (sessionId) => copyOf(state.records.get(sessionId)),
+    ownsFurnitureGeometry: (anchor) => anchor != null && ownsFurnitureGeometry(driver, anchor),
+  };
 }
