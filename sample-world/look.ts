@@ -1,6 +1,6 @@
 /**
  * Pictures of the generated rooms as the home screen shows them, for looking at with one's own
- * eyes: `tsx sample-world/look.ts [world folder] [room,room] [name=value …]` writes PNG files to
+ * eyes: `npx tsx sample-world/look.ts [world folder] [room,room] [name=value …]` writes PNG files to
  * /tmp/look. Settings: `states=0,2`, `sizes=phone,desktop`, `yaw`, `pitch`, `zoom`, `x`, `y`, `z`.
  */
 
@@ -8,6 +8,7 @@ import { mkdir, readFile } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
 import { type Browser, chromium } from "playwright";
+import { findChromium } from "../build/chromium.ts";
 import { LIGHTS } from "../src/lib/lights.ts";
 import type { WorldIndex, WorldRoom } from "./world-format.ts";
 
@@ -27,7 +28,7 @@ const rooms = index.rooms.filter((room) => !wanted || wanted.split(",").includes
 
 await mkdir(OUT, { recursive: true });
 const browser = await chromium.launch({
-  executablePath: process.env.CHROMIUM ?? "/usr/bin/chromium",
+  executablePath: findChromium(),
   args: ["--use-angle=swiftshader", "--enable-unsafe-swiftshader"],
 });
 try {
