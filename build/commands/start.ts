@@ -1,9 +1,13 @@
+import { fork } from "node:child_process";
+import { once } from "node:events";
+import { readFile } from "node:fs/promises";
 import { createServer } from "node:net";
-import { resolve } from "node:path";
-import { generateWorld } from "../../sample-world/generate.ts";
+import { join, resolve } from "node:path";
+import { fileURLToPath } from "node:url";
 import { worldConstants } from "../../sample-world/reviewed-bakes.ts";
 import { localOrigins } from "../../sample-world/server/origins.ts";
 import { startServer } from "../../sample-world/server/server.ts";
+import type { WorldIndex } from "../../sample-world/world-format.ts";
 import { buildSite } from "../build-site.ts";
 import { repository } from "../bundle.ts";
 
@@ -13,7 +17,7 @@ export async function run(): Promise<void> {
   await failIfTaken(port);
   const worldDir = resolve(repository, ".cache/world");
   const siteDir = resolve(repository, `.cache/site-${port}`);
-  const world = await generateWorld({ outDir: worldDir, onProgress: console.log });
+  const world = await makeWorld(worldDir);
   await buildSite({
     outDir: siteDir,
     origins: localOrigins(port),
@@ -21,6 +25,15 @@ export async function run(): Promise<void> {
   });
   const { origins } = await startServer({ siteDir, worldDir, port });
   console.log(`Open ${origins.productWeb}/app/ (Ctrl-C ends it)`);
+}
+
+/** A first bake takes gigabytes, which this process would hold for as long as it serves. */
+async function makeWorld(worldDir: string): Promise<WorldIndex> {
+  const command = fileURLToPath(new URL("run.mjs", import.meta.url));
+  const [code] = await once(fork(command, ["world", worldDir]), "exit");
+  // It has told why.
+  if (code !== 0) process.exit(1);
+  return JSON.parse(await readFile(join(worldDir, "index.json"), "utf8"));
 }
 
 /** Before minutes go into a world that then couldn't be served. */
