@@ -163,6 +163,7 @@ export function mountDravenlyStartup(
     isolation.restore();
     const hadFocus = element.contains(document.activeElement);
     element.hidden = true;
+    host.dataset.startupYielded = "";
     if (hadFocus) returnFocus();
     const options = { capture: true, signal: yielding.signal };
     for (const name of VISITOR_ACTIONS) {
@@ -176,6 +177,7 @@ export function mountDravenlyStartup(
     yielding.abort();
     yielding = undefined;
     element.hidden = false;
+    delete host.dataset.startupYielded;
     joinClock();
   }
 
@@ -266,6 +268,7 @@ export function mountDravenlyStartup(
       stopHearingEntry();
       art.release();
       element.remove();
+      delete host.dataset.startupYielded;
     }
     isolation.restore();
     onDispose?.();

@@ -33,6 +33,8 @@ function createTile(room: RoomEntry, index: number, loading: "lazy" | "eager"): 
     image.remove();
   });
   image.addEventListener("load", () => fallback.remove());
+  // A cover seen before is there at once. Taking its title out later would cost the page a layout.
+  if (image.complete && image.naturalWidth > 0) fallback.remove();
   face.append(image);
   tile.image = image;
   return tile;

@@ -114,7 +114,9 @@ async function run(menu: MenuOpening, action: PresenceMenuAction, list: Element,
 
 /** The menu as a panel that lists the actions in pages and runs them itself. */
 export function openPlainPanel(menu: MenuOpening): MenuForm {
-  const { panel, target } = menu;
+  const { viewport, panel, target } = menu;
+  const phone = viewport.closest(".phone");
+  phone?.classList.add("plain-panel-active");
   dress(menu);
   const { body, line } = addHeading(menu, choose);
   const chooser = createChooser(target, { panel, body }, menu);
@@ -184,6 +186,9 @@ export function openPlainPanel(menu: MenuOpening): MenuForm {
       return chooser.choosing;
     },
     place: () => placePlainPanel(menu, chooser.choosing),
-    dispose: chooser.close,
+    dispose() {
+      phone?.classList.remove("plain-panel-active");
+      chooser.close();
+    },
   };
 }
