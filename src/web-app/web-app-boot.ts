@@ -1,5 +1,8 @@
+import type { PageEventName } from "../lib/page-events.ts";
 import type { BootCopy } from "../mobile-opening/boot/boot-copy.ts";
 
+const MOUNTED: PageEventName = "marquil:mounted";
+const FAILED: PageEventName = "marquil:boot-error";
 /** When the boot panel offers to load the page again. */
 const SLOW_AFTER_MS = 12_000;
 
@@ -34,8 +37,8 @@ export function startWebAppBoot(
   const onMounted = () => {
     window.clearTimeout(timer);
     window.removeEventListener("error", onResourceError, true);
-    window.removeEventListener("marquil:mounted", onMounted);
-    window.removeEventListener("marquil:boot-error", fail);
+    window.removeEventListener(MOUNTED, onMounted);
+    window.removeEventListener(FAILED, fail);
     document.removeEventListener("readystatechange", show);
     byId("marquil-boot")?.remove();
   };
@@ -45,8 +48,8 @@ export function startWebAppBoot(
     show();
   }, SLOW_AFTER_MS);
   window.addEventListener("error", onResourceError, true);
-  window.addEventListener("marquil:mounted", onMounted);
-  window.addEventListener("marquil:boot-error", fail);
+  window.addEventListener(MOUNTED, onMounted);
+  window.addEventListener(FAILED, fail);
   // Tells of the end of parsing at once; `DOMContentLoaded` waits for modules, which may stall.
   document.addEventListener("readystatechange", show);
   show();

@@ -1,3 +1,5 @@
+import type { PageEventName } from "../../lib/page-events.ts";
+
 /** The visible part of the web view in CSS pixels, not divided by the page scale. */
 export interface VisibleViewportRect {
   left: number;
@@ -6,6 +8,7 @@ export interface VisibleViewportRect {
   height: number;
 }
 
+const COMMIT: PageEventName = "marquil:opening-viewport-commit";
 const SIDES = ["left", "top", "width", "height"] as const;
 /** Narrow pages and touch devices, where keyboards and browser bars take a part of the page. */
 const COMPACT = "(max-width: 600px), (hover: none) and (pointer: coarse)";
@@ -52,7 +55,7 @@ export function bindOpeningVisibleViewport(
   let frame = 0;
   let disposed = false;
 
-  const commit = () => surface.dispatchEvent(new Event("marquil:opening-viewport-commit"));
+  const commit = () => surface.dispatchEvent(new Event(COMMIT));
   const clear = () => {
     if (!signature) return;
     signature = "";
