@@ -37,6 +37,9 @@ export default defineConfig({
         test: {
           name: "browser",
           include: ["src/**/*.browser.test.ts"],
+          // With all cores busy a browser takes several times as long.
+          testTimeout: 120_000,
+          expect: { poll: { timeout: 40_000 } },
           browser: {
             enabled: true,
             headless: true,
@@ -56,7 +59,6 @@ export default defineConfig({
           // Films and rooms run in real time: they come last, and few at once.
           sequence: { groupOrder: 1 },
           maxWorkers: 3,
-          // With all cores busy a page takes several times as long; what never comes still fails.
           testTimeout: 240_000,
           hookTimeout: 240_000,
           expect: { poll: { timeout: 40_000 } },
