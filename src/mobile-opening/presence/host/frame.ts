@@ -1,4 +1,5 @@
 /** One animated frame, and what is brought up to date before each draw. */
+import { type Camera, Vector3 } from "three";
 import type { Director } from "../engines/engine.ts";
 import { legacyResident } from "../engines/legacy/legacy-resident.ts";
 import { animates, type Host, lightingPosition, sceneMinutes, visible } from "./host.ts";
@@ -85,6 +86,16 @@ export const frameTier = ({ reducedMotion, dance, engine, pets, resident }: Host
   sleeping: !pets.active && resident?.frame?.sleeping === true,
 });
 
+/** Metres. A close view of somebody stands further back. */
+const LENS_CLEARANCE = 1;
+const head = new Vector3();
+
+/** Seen from right behind, a head would hide the furniture that is looked at. */
+function isBeforeLens({ character }: Resident, camera: Camera): boolean {
+  character.bones.Head?.getWorldPosition(head);
+  return character.bones.Head !== undefined && head.distanceTo(camera.position) < LENS_CLEARANCE;
+}
+
 export function beforeDraw(host: Host) {
   const { options, resident } = host;
   const context = options.getContext();
@@ -95,7 +106,9 @@ export function beforeDraw(host: Host) {
   host.menu.update();
   host.loop.start();
   if (resident && context.camera) {
-    const shown = visible(host);
+    const { root } = resident.character;
+    root.visible = !(context.furnitureBusy && isBeforeLens(resident, context.camera));
+    const shown = root.visible && visible(host);
     host.speech.place(context.camera, shown);
     const reduced = host.reducedMotion.matches;
     resident.feedback.update(host.time, context.camera, { visible: shown, reduced });

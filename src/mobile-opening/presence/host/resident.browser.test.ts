@@ -54,6 +54,21 @@ test("a table is refused aloud until the next tap, the air in silence, and all b
   expect(status.presenceTapSequence).toBe("2");
 });
 
+test("a resident right before the lens makes way for the furniture that is looked at", async () => {
+  const { presence, context } = await moveIn();
+  const { actor } = presence.tourContext();
+  const isSeen = (metres: number) => {
+    context.camera!.position.copy(placeOf(presence)).y += metres;
+    presence.beforeDraw();
+    return actor!.visible;
+  };
+  expect([isSeen(1.5), isSeen(5)]).toEqual([true, true]);
+  context.furnitureBusy = true;
+  expect([isSeen(1.5), isSeen(5)]).toEqual([false, true]);
+  context.furnitureBusy = false;
+  expect(isSeen(1.5)).toBe(true);
+});
+
 test("who repeats the bubble hears of each line, and of the resident's leaving", async () => {
   const { presence, viewport, tapOn, cue } = await moveIn();
   const heard: unknown[] = [];
