@@ -1,6 +1,7 @@
 import { ArrowLeft, ArrowRight, Focus, MapPin, Search, UsersRound } from "lucide";
 import { publicAssetUrl } from "../../../every-page/mobile-deployment-paths.ts";
 import { nameWithCaption } from "../../../lib/spoken-name.ts";
+import { setUiAttribute } from "../../../localization/ui-text.ts";
 import { el, icon } from "../elements.ts";
 import { createLocationAttribution } from "../places/location-provider.ts";
 
@@ -72,6 +73,8 @@ function buildCard() {
   const heading = el("div", "hex-selection-heading", {}, meta, title);
   const details = el("div", "hex-selection-details", {}, location, tags, attribution);
   const enterLabel = el("span", "hex-enter-label", { text: "进入" });
+  setUiAttribute(enterLabel, "data-enter", "进入");
+  setUiAttribute(enterLabel, "data-cancel", "取消");
   const glyph = el("span", "hex-enter-glyph", decoration, icon(ArrowRight));
   const enter = el(
     "button",
