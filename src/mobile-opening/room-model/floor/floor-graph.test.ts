@@ -103,6 +103,21 @@ describe("routes", () => {
     expect(Math.max(...slopes)).toBeLessThan(1e-9);
   });
 
+  it("let out who was stopped where a body doesn't quite fit, but nobody out of furniture", async () => {
+    // The post's edge reaches into the body only between two samples of the straight way.
+    const post = block(0, [0.112, 0, 0.2175], [0.113, 2, 0.3]);
+    const graph = await graphAmong([post, block(0, [-0.4, 0, 1], [0.4, 0.8, 1.6])]);
+    expect(graph.route(from, to)!.every(({ z }) => z === 0)).toBe(true);
+    const stopped = at(0.1125, 0);
+    expect(graph.destination(stopped)).toBeNull();
+    for (const goal of [from, to]) {
+      const route = graph.route(stopped, goal)!;
+      expect([route[0], route.at(-1)]).toEqual([stopped, expect.objectContaining({ x: goal.x })]);
+      expect(planDistance(stopped, route[1])).toBeLessThan(0.0751);
+    }
+    expect(graph.route(at(0, 1.3), to)).toBeNull();
+  });
+
   it("are the caller's own, obey a veto, and follow moved furniture", async () => {
     const table = block(0, [-0.3, 0, 1], [0.3, 0.8, 1.6]);
     const graph = await graphAmong([table]);

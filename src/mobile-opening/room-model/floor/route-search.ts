@@ -8,6 +8,7 @@ import {
 } from "../floor-graph-port.ts";
 import {
   CACHE_ENTRIES,
+  COARSE_PROBE,
   FINE_PROBE,
   type FloorSamples,
   NODE_REACH,
@@ -73,18 +74,24 @@ export function refreshGround(ground: RouteGround): void {
   if (ground.memo) Object.assign(ground.memo, createRouteMemo());
 }
 
+const nodesNear = ({ nodes }: RouteGround, target: Vector3) =>
+  nodes.filter(
+    ({ point, micro }) => point.distanceTo(target) <= (micro ? MICRO_REACH : NODE_REACH),
+  );
+
 function* findLinks(
-  { samples, nodes }: RouteGround,
+  ground: RouteGround,
   point: Vector3,
   firstOnly: boolean,
 ): RouteSteps<Connection | null> {
+  const { samples } = ground;
   const target = samples.clear(point.x, point.z);
   yield { stage: "route-target" };
   if (!target || Math.abs(target.y - point.y) > HIGHEST_TAP) return null;
   const distanceOf = (node: LatticeNode) => node.point.distanceTo(target);
-  const near = nodes.filter((node) => distanceOf(node) <= (node.micro ? MICRO_REACH : NODE_REACH));
+  const near = nodesNear(ground, target).sort((a, b) => distanceOf(a) - distanceOf(b));
   const links: Link[] = [];
-  for (const node of near.sort((a, b) => distanceOf(a) - distanceOf(b))) {
+  for (const node of near) {
     const path = yield* samples.segmentSteps(node.point, target, node.micro && FINE_PROBE);
     if (path) links.push({ node, path });
     if (path && firstOnly) break;
@@ -105,6 +112,22 @@ export function* connectionSteps(
   const connection = yield* findLinks(ground, point, firstOnly);
   ground.memo?.connections.set(key, connection);
   return connection;
+}
+
+/**
+ * A walk's samples may step over a strip where no body fits, and the walk be stopped in it. Whoever
+ * stands there is let out: its way need be clear only from as far off as samples are apart.
+ */
+function* waysOut(ground: RouteGround, from: Vector3): RouteSteps<Link[]> {
+  const links: Link[] = [];
+  for (const node of nodesNear(ground, from)) {
+    if (Math.abs(node.point.y - from.y) > HIGHEST_TAP) continue;
+    const share = Math.min(1, COARSE_PROBE / node.point.distanceTo(from));
+    const outside = from.clone().lerp(node.point, share);
+    const path = yield* ground.samples.segmentSteps(node.point, outside);
+    if (path) links.push({ node, path: [...path, from] });
+  }
+  return links;
 }
 
 const clearanceHeight = ({ y, navigationBodyY = -Infinity }: StandingPoint) =>
@@ -221,9 +244,9 @@ export function* routeSteps(
 ): RouteSteps<Vector3[] | null> {
   const start = yield* connectionSteps(ground, from);
   const goal = yield* connectionSteps(ground, to);
-  if (!start || !goal) return null;
+  if (!goal) return null;
   const allows: Veto = (line) => !edgeAllowed || edgeAllowed(line) === true;
-  const entries = start.links
+  const entries = (start?.links ?? (yield* waysOut(ground, from)))
     .map(({ node, path }) => ({ node, path: [...path].reverse() }))
     .filter(({ path }) => allows(path));
   const exits = goal.links.filter(({ path }) => allows(path));
@@ -235,8 +258,9 @@ export function* routeSteps(
     .flatMap(({ line }, at) => line.slice(at ? 1 : 0))
     .map((point) => point.clone());
   raiseToEnvelope(path);
-  if (!(yield* bodySteps(ground, path, "route-body"))) return null;
+  const proved = start ? path : path.slice(1);
+  if (!(yield* bodySteps(ground, proved, "route-body"))) return null;
   const isNarrow = pieces.some(({ node }) => node.micro);
-  if (isNarrow && !(yield* bodySteps(ground, finePoints(path), "route-body-micro"))) return null;
+  if (isNarrow && !(yield* bodySteps(ground, finePoints(proved), "route-body-micro"))) return null;
   return allows(path) ? path : null;
 }
