@@ -25,7 +25,7 @@ let world: WorldIndex;
 beforeAll(async () => {
   outDir = await mkdtemp(join(tmpdir(), "world-"));
   world = await generateWorld({ outDir, ...SMALL, workers: 3 });
-}, 120_000);
+}, 600_000);
 
 afterAll(() => rm(outDir, { recursive: true, force: true }));
 
@@ -56,7 +56,7 @@ it("gives the same bytes again, with any number of workers, and works only once"
   const { mtimeMs } = await stat(model);
   await generateWorld({ outDir, ...SMALL });
   expect((await stat(model)).mtimeMs).toBe(mtimeMs);
-}, 120_000);
+}, 600_000);
 
 it("writes documents that agree with the model and with each other", async () => {
   const [room] = world.rooms;

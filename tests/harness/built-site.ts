@@ -49,7 +49,7 @@ export async function openBuiltSite(options: ServerOptions): Promise<TestSite> {
       const context = await browser.newContext({ ...sizes[size], locale });
       await context.addInitScript(KEPT_NAMES);
       if (!withStartup) await context.addInitScript(markStartupSeen);
-      if (savesData) await context.addInitScript(saveData);
+      await context.addInitScript(connectWell, savesData);
       if (!onPlanet) await context.addInitScript(stepIntoRoom);
       await context.addInitScript(shiftClock, noonToday() - Date.now());
       const page = await context.newPage();
@@ -110,8 +110,9 @@ function shiftClock(shift: number): void {
   Date.now = () => realNow() + shift;
 }
 
-function saveData(): void {
-  Object.defineProperty(navigator, "connection", { value: { saveData: true } });
+/** The browser judges a connection by how soon answers come: on a busy machine it would report 2G. */
+function connectWell(saveData = false): void {
+  Object.defineProperty(navigator, "connection", { value: { effectiveType: "4g", saveData } });
 }
 
 /** Waits until the shown room reports this state, such as "ready" or "error". */
