@@ -27,7 +27,8 @@ async function petComesFromTheStore(page: Page, digest: string, mend: () => void
 
   mend();
   const before = asked(digest).length;
-  await card.getByRole("button", { name: "重试" }).click();
+  // A driver's press waits until the card has come to rest, which others may push along.
+  await card.getByRole("button", { name: "重试" }).dispatchEvent("click");
   await expect
     .poll(async () => (await told(page, "pets")).selectedIds, PATIENT)
     .toEqual(["free-shiba_inu"]);

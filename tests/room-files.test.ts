@@ -1,5 +1,6 @@
 import type { Page } from "playwright";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from "vitest";
+import { told } from "./harness/resident-page.ts";
 import { data } from "./harness/room-page.ts";
 import { openSite, type TestSite, waitForRoom } from "./harness/site.ts";
 
@@ -76,11 +77,16 @@ test("a hotel's page in place of the next room's files is not kept for the swipe
   const repair = site.faults.add(others, "hotel");
   const page = await site.visit(address);
   await waitForRoom(page, "ready");
-  const first = await data(page, "roomId");
   await expect
-    .poll(() => site.requests.some((request) => others.test(request)), { timeout: 30_000 })
+    .poll(async () => {
+      // Rooms of the same kind have the same files, which are here already.
+      const { completed, queued } = await told(page, "prefetch");
+      if (completed?.length && !queued.length) await page.locator("#next").click();
+      return site.requests.some((request) => others.test(request));
+    })
     .toBe(true);
   await page.waitForLoadState("networkidle");
+  const first = await data(page, "roomId");
   repair();
   await page.locator("#next").click();
   const next = `#viewport:not([data-room-id="${first}"])[data-load-state="ready"]`;

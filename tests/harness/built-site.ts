@@ -110,9 +110,16 @@ function shiftClock(shift: number): void {
   Date.now = () => realNow() + shift;
 }
 
-/** The browser judges a connection by how soon answers come: on a busy machine it would report 2G. */
+/**
+ * Fetching ahead depends on the connection, which the browser judges by how soon answers come, and
+ * takes for none at all on a machine without a network.
+ */
 function connectWell(saveData = false): void {
-  Object.defineProperty(navigator, "connection", { value: { effectiveType: "4g", saveData } });
+  const connection = { effectiveType: "4g", saveData };
+  Object.defineProperties(navigator, {
+    onLine: { value: true },
+    connection: { value: connection },
+  });
 }
 
 /** Waits until the shown room reports this state, such as "ready" or "error". */

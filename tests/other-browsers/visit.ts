@@ -21,6 +21,13 @@ function createVisitor(name: string, browser: Driver) {
     until,
     see: (selector: string) => until(query(selector)),
     press: (selector: string) => eventually(() => browser.click(selector)),
+    /** For what moves away under the press, or takes none while it moves. */
+    pressUntil: (button: string, outcome: string) =>
+      eventually(async () => {
+        if (await browser.evaluate(`!!${query(outcome)}`)) return;
+        await browser.click(button);
+        assert.fail(`${button} never led to ${outcome}`);
+      }),
     /** The mean brightness in the middle of the screen, where something must be drawn. */
     async look(step: string) {
       const picture = await browser.screenshot();
@@ -43,14 +50,7 @@ function createVisitor(name: string, browser: Driver) {
 
 type Visitor = ReturnType<typeof createVisitor>;
 
-async function findRoom({ browser, see, press, look }: Visitor) {
-  /** The plaza takes no press while it folds or unfolds. */
-  const pressUntil = (button: string, outcome: string) =>
-    eventually(async () => {
-      if (await browser.evaluate(`!!${query(outcome)}`)) return;
-      await browser.click(button);
-      assert.fail(`${button} never led to ${outcome}`);
-    });
+async function findRoom({ browser, see, press, pressUntil, look }: Visitor) {
   await see(".dravenly-startup");
   await press("dialog.mobile-login-sheet[open] button:last-of-type");
   await see(".plaza-active:not(:has(.dravenly-startup-landing)) .hex-tile");
@@ -110,15 +110,16 @@ async function askDogToSit({ browser, until, press }: Visitor) {
 }
 
 /** Nothing here plays sound, which must not keep the resident from dancing. */
-async function dance({ browser, see, press, look }: Visitor) {
+async function dance({ browser, see, press, pressUntil, look }: Visitor) {
   const pressKey = (key: string) =>
     browser.evaluate(
       `${query("#viewport")}.dispatchEvent(new KeyboardEvent("keydown", { key: "${key}", bubbles: true }))`,
     );
   await pressKey("Enter");
   await press('.npc-card [data-control="dances"]');
-  await press(".home-dance-songs button");
-  await see('.screensaver-active [data-presence-dance*="playing"]');
+  const playing = '.screensaver-active [data-presence-dance*="playing"]';
+  await pressUntil(".home-dance-songs button:enabled", `.home-dance-songs .is-chosen, ${playing}`);
+  await see(playing);
   await eventually(() => look("dance"));
   await pressKey("Escape");
   await see(".phone:not(.screensaver-active)");
