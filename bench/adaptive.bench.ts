@@ -1,10 +1,11 @@
 /** What the adaptive engine asks of the page's thread. It needs no renderer, so it runs here. */
-import { openAdaptiveRoom } from "../src/mobile-opening/room-model/testing/adaptive-room.ts";
+
 import {
   directResident,
   FRAME,
   walkTo,
-} from "../src/mobile-opening/routine/testing/directed-resident.ts";
+} from "../src/mobile-opening/adaptive/routine/testing/directed-resident.ts";
+import { openAdaptiveRoom } from "../src/mobile-opening/room-model/testing/adaptive-room.ts";
 import type { BenchLine } from "./compare.ts";
 
 const [FRAME_MS, SLICE_MS] = [33, 16];

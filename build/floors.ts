@@ -17,7 +17,7 @@ export const floors = [
   ...opening("plaza", "studies"),
   ...opening("ambience", "furniture"),
   ...opening("presence", "social"),
-  ...opening("chair", "routine", "planning", "contact-pose", "planning-copy", "bed-action"),
+  ...opening("adaptive"),
   ...opening("published-floor", "grounded-navigation", "navigation", "legacy-human"),
   ...opening("room-model", "body"),
   ...opening("feed", "scene"),

@@ -2,8 +2,12 @@ import { Quaternion, Vector3 } from "three";
 import { beforeAll, describe, expect, test } from "vitest";
 import type { Character } from "../../../lib/game/character/character.ts";
 import { nodesOf } from "../../../lib/game/character/character-rig.ts";
-import { jointAt, poseOf, sampleCharacter } from "../../contact-pose/testing/sample-resident.ts";
-import { posedVertices } from "../../contact-pose/testing/slow-check.ts";
+import {
+  jointAt,
+  poseOf,
+  sampleCharacter,
+} from "../../adaptive/contact-pose/testing/sample-resident.ts";
+import { posedVertices } from "../../adaptive/contact-pose/testing/slow-check.ts";
 import { locateSkin, measureAnatomicalSole } from "./anatomical-sole.ts";
 import { createPresenceFootPlant } from "./presence-contact.ts";
 import { samePresenceLocalTransforms } from "./presence-local-transform-stamp.ts";

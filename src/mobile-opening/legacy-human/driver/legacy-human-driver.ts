@@ -1,3 +1,4 @@
+// The resident's engine that ships: every page of ours drives its people through this module.
 import type { ActionAnchor, ActionRequest } from "../action-request.ts";
 import { pinActor } from "../actor-pin.ts";
 import { createLegacyBedContactRetry } from "../beds/legacy-bed-contact-retry.ts";

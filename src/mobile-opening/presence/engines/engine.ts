@@ -1,6 +1,11 @@
 /** What a host asks of whichever engine moves its resident. The engine is fixed for the host's life. */
 import type { Vector3 } from "three";
 import type { Character } from "../../../lib/game/character/character.ts";
+import type {
+  ActionTicket,
+  RoutineDirector,
+  SessionSnapshot,
+} from "../../adaptive/routine/director-types.ts";
 import type { FurnitureAction } from "../../body/furniture-categories.ts";
 import type { ActionRequest } from "../../legacy-human/action-request.ts";
 import type {
@@ -10,11 +15,6 @@ import type {
 import type { LegacyHumanMotion } from "../../legacy-human/motion/motion-types.ts";
 import type { FurnitureCommand } from "../../legacy-human/requests/request-types.ts";
 import type { ResidentRoom } from "../../room-model/resident-room.ts";
-import type {
-  ActionTicket,
-  RoutineDirector,
-  SessionSnapshot,
-} from "../../routine/director-types.ts";
 import type { ReportStage } from "../admission/candidate.ts";
 import type { StartupRun } from "../admission/startup-run.ts";
 import type { FailureEvent, ManualFurnitureRequest } from "../commands/presence-furniture-state.ts";

@@ -1,10 +1,10 @@
 import type { Vector3 } from "three";
 import type { Character } from "../../../lib/game/character/character.ts";
+import type { FrameState } from "../../adaptive/routine/director-types.ts";
 import type { CharacterChoice } from "../../feed/room-cast.ts";
 import type { RequestToken } from "../../legacy-human/action-request.ts";
 import type { RoutineFrameState } from "../../legacy-human/driver/driver-types.ts";
 import type { ResidentRoom } from "../../room-model/resident-room.ts";
-import type { FrameState } from "../../routine/director-types.ts";
 import type { ActionContext, Director, ManualFurnitureRequest, Motion } from "../engines/engine.ts";
 import type { Stage } from "../shown-stage.ts";
 import type { ResidentSoundFrame } from "../sound-frames.ts";

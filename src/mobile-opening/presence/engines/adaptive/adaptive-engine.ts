@@ -1,10 +1,10 @@
 /** The engine that plans with the body's skin, and proves each pose before it is shown. */
 import { yieldPresenceFrame } from "../../../../lib/game/presence-frame.ts";
-import { createPresenceMotionPrepared } from "../../../contact-pose/presence-motion.ts";
-import { createPresenceActionContext } from "../../../planning/presence-action-context.ts";
-import { createPresenceActionPreparationContext } from "../../../planning/presence-action-preparation-context.ts";
+import { createPresenceMotionPrepared } from "../../../adaptive/contact-pose/presence-motion.ts";
+import { createPresenceActionContext } from "../../../adaptive/planning/presence-action-context.ts";
+import { createPresenceActionPreparationContext } from "../../../adaptive/planning/presence-action-preparation-context.ts";
+import { createRoutineDirector } from "../../../adaptive/routine/presence-routine.ts";
 import type { ResidentRoom } from "../../../room-model/resident-room.ts";
-import { createRoutineDirector } from "../../../routine/presence-routine.ts";
 import { createPresenceFurniturePreparation } from "../../commands/presence-furniture-preparation.ts";
 import { furnitureActionState } from "../../commands/presence-furniture-state.ts";
 import { anchorOf, labelOf } from "../../host/commands.ts";

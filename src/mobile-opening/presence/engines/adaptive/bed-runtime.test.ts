@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
+import { directResident, FRAME } from "../../../adaptive/routine/testing/directed-resident.ts";
 import { blocked } from "../../../body/pose/verdict.ts";
 import { openAdaptiveRoom } from "../../../room-model/testing/adaptive-room.ts";
-import { directResident, FRAME } from "../../../routine/testing/directed-resident.ts";
 import { createBedRoomRuntime } from "./bed-runtime.ts";
 
 vi.setConfig({ testTimeout: 180_000 });

@@ -2,8 +2,8 @@
 import {
   createPresenceWatering,
   type QualifiedWatering,
-} from "../../../contact-pose/plant/presence-watering.ts";
-import type { RoutineFrameState } from "../../../routine/director-types.ts";
+} from "../../../adaptive/contact-pose/plant/presence-watering.ts";
+import type { RoutineFrameState } from "../../../adaptive/routine/director-types.ts";
 import type { StartupRun } from "../../admission/startup-run.ts";
 import { changed, type Host, visible } from "../../host/host.ts";
 import type { ResidentFrame } from "../../host/resident.ts";

@@ -1,6 +1,6 @@
 import type { Vector3 } from "three";
+import type { PresenceMotion } from "../../../adaptive/contact-pose/motion-types.ts";
 import { yawRotation } from "../../../body/standing.ts";
-import type { PresenceMotion } from "../../../contact-pose/motion-types.ts";
 import { findPresencePosition } from "../../../room-model/presence-placement.ts";
 import type { StartupRun } from "../../admission/startup-run.ts";
 import { SPAWN_YAW } from "../../host/figure.ts";

@@ -1,0 +1,95 @@
+/** Seats the planning actor on a bed's edge, to find where its own skin is carried. */
+import { Vector3 } from "three";
+import { SIDES } from "../../../../lib/game/character/character-rig.ts";
+import { updateWorld } from "../../../../lib/game/character/rig-space.ts";
+import { clamp } from "../../../../lib/numbers.ts";
+import { blocked } from "../../../body/pose/verdict.ts";
+import { DEFAULT_HEIGHT, headingOf } from "../../../body/standing.ts";
+import type { ContactAnchor } from "../anchors.ts";
+import type { PlanningSteps } from "../components.ts";
+import { footGoals, measureLegs } from "../seat/legs.ts";
+import { type EdgeSit, entryPoseFacts, longSide, seatHeight, sitAt } from "./bed-entry-pose.ts";
+import type { BedEntryProposals } from "./bed-entry-records.ts";
+import { type BedGap, gapOverBed, MIN_BODY_HITS, SITTING_GAP } from "./bed-skin.ts";
+import type { BedPlanningBody } from "./presence-bed-entry-plan.ts";
+import {
+  type BedSourceRow,
+  type BedSourceWork,
+  inspectBedSourceContinuation,
+} from "./presence-bed-source-work.ts";
+import { bendLeg } from "./transfer-feet.ts";
+
+/** In body heights: how deep in the hip is tried first, and how much deeper each time after that. */
+const [FIRST_INSET, DEEPER] = [0.085, 0.02];
+/** Metres that the seat may lie beside the standing point, towards where the pelvis will lie. */
+const SIDEWAYS = 0.14;
+const NEAR_ENOUGH = 0.002;
+/** Of the points that carry a body, this share must be over the bedding. */
+const CARRIED = 0.75;
+
+/** Null when the actor can no longer be put into its neutral pose. */
+function trySitting(
+  body: BedPlanningBody,
+  bed: ContactAnchor,
+  { sitRoot, sitQ }: EdgeSit,
+): BedGap | null {
+  const { character } = body;
+  const { root } = character;
+  root.position.copy(bed.approach);
+  root.quaternion.copy(sitQ);
+  const legs = body.resetToNeutral() ? measureLegs(character) : null;
+  if (!legs) return null;
+  const standing = footGoals(legs);
+  root.position.copy(sitRoot);
+  updateWorld(root);
+  for (const side of SIDES) bendLeg(legs[side], standing[side], sitQ);
+  return gapOverBed(bed, body.bodyRefs);
+}
+
+/** For a body that stands at the bed's `approach`. Leaves the actor in the last pose that it tried. */
+export function* proposeBedEdgeSteps(
+  body: BedPlanningBody,
+  bed: ContactAnchor,
+  work?: BedSourceWork,
+): PlanningSteps<BedEntryProposals> {
+  if (!body.isAvailable(bed)) return blocked("bed-entry-proposal-context-unavailable");
+  const { character, contact } = body;
+  const { height = DEFAULT_HEIGHT } = character;
+  const side = longSide(bed, height);
+  if (!side) return blocked("bed-entry-long-side-unavailable");
+  const { head, outward, edge } = side;
+  const pelvis = new Vector3()
+    .copy(contact.hip)
+    .applyQuaternion(bed.quaternion!)
+    .add(bed.position!);
+  const hip = edge
+    .addScaledVector(head, clamp(pelvis.sub(edge).dot(head), -SIDEWAYS, SIDEWAYS))
+    .addScaledVector(outward, -FIRST_INSET * height);
+  hip.y = (seatHeight(bed, hip, height) ?? bed.surface!) + contact.seatClearance;
+
+  const history: BedSourceRow[] = [];
+  for (let sourceEpoch = 0; ; ) {
+    const verdict = inspectBedSourceContinuation(history);
+    if (!verdict.continue) return blocked(verdict.reason);
+    if (work && !work.take()) return blocked("bed-source-work-exhausted");
+    const sit = sitAt(contact, hip.clone(), headingOf(outward));
+    const gap = trySitting(body, bed, sit);
+    if (!gap) return blocked("bed-entry-neutral-source-changed");
+    const isCarried = gap.hits >= Math.max(MIN_BODY_HITS, CARRIED * body.bodyRefs.length);
+    if (isCarried && Math.abs(SITTING_GAP - gap.minGap) <= NEAR_ENOUGH) {
+      const proposal = { point: bed.approach.toArray(), entryPose: entryPoseFacts(bed, sit) };
+      return {
+        status: "proposal",
+        proposals: [{ ...proposal, source: "posed-pelvis-on-bed-edge" }],
+      };
+    }
+    const continuationProjection = sourceEpoch !== (history.at(-1)?.sourceEpoch ?? 0);
+    history.push({ sourceOwner: bed.key, sourceEpoch, continuationProjection, minGap: gap.minGap });
+    if (gap.hits) hip.y += SITTING_GAP - gap.minGap;
+    if (!isCarried) {
+      hip.addScaledVector(outward, -DEEPER * height);
+      sourceEpoch += 1;
+    }
+    yield { stage: "bed-edge-source-sample" };
+  }
+}

@@ -1,0 +1,99 @@
+/**
+ * The search for a body that fits the feet it will arrive on. Shoes stay where the walk leaves them,
+ * so each nominated place gets its standing point first, and then one trial.
+ */
+import { MIXED_SEAT } from "../../../body/pose/presence-seat-load-mode.ts";
+import type { Refusal } from "../../../body/pose/verdict.ts";
+import { clonePlanningFacts } from "../../planning-copy/presence-planning-plan.ts";
+import type { CurvedBodyProposal, CurvedFit } from "./curved-records.ts";
+import {
+  arrivalFeetAt,
+  type CurvedEntry,
+  type CurvedSearch,
+  fitBody,
+  isTorsoClear,
+  noEntry,
+  reachStation,
+  readyEntry,
+  reject,
+  rejectFit,
+  type SearchSteps,
+  type Station,
+  sourceChanged,
+} from "./seat-entry.ts";
+import { placeProposal, type SeatPlace, stationsBefore } from "./seat-places.ts";
+
+/** The proposals that are left, for when the real landing doesn't suit the plan. */
+export type CurvedRemainder = ReturnType<typeof remainderOf>;
+
+type Spent = Record<"trials" | "cpuMs", number>;
+
+/** The cosine to the body's facing within which feet are before a seat; a rim bars the way from its side. */
+const IN_FRONT = 0.9;
+
+/** Feet that can stay on the floor do, and a body that can face the way of its seat does. */
+const inOrderOfEase = (domain: readonly CurvedBodyProposal[]) => {
+  const hangs = ({ supportMode }: CurvedBodyProposal) => Number(supportMode !== MIXED_SEAT);
+  const turn = ({ yaw = 0 }: CurvedBodyProposal) => Math.abs(yaw);
+  return [...domain].sort((a, b) => turn(a) - turn(b) || hangs(a) - hangs(b));
+};
+
+function* nearestStation(search: CurvedSearch, place: SeatPlace): SearchSteps<Station | null> {
+  for (const point of stationsBefore(place, search.room, search.height, IN_FRONT)) {
+    const station = search.current() && (yield* reachStation(search, point, place.quaternion));
+    if (station) return station;
+  }
+  return null;
+}
+
+function* tryProposal(search: CurvedSearch, spec: CurvedBodyProposal, spent: Spent) {
+  const place = placeProposal(search.anchor, spec, search.hip);
+  const station = yield* nearestStation(search, place);
+  if (!station) return null;
+  const stands = spec.supportMode === MIXED_SEAT;
+  const arrivalFloorFeet = stands ? yield* arrivalFeetAt(search, station, place.quaternion) : null;
+  if (stands && !arrivalFloorFeet) return null;
+  const options = { proposals: [{ ...spec, yaw: 0 }], arrivalFloorFeet };
+  const fit = yield* fitBody(search, { ...search.anchor, ...place }, options);
+  spent.trials += fit.trials ?? 0;
+  spent.cpuMs += fit.cpuMs ?? 0;
+  const { anchor } = fit;
+  if (!anchor) return rejectFit(search, station.point, fit);
+  if (stands && anchor.seatConstraint.footwearCorrections?.length) {
+    return reject(search, station.point, "curved-seat-arrival-feet-displaced");
+  }
+  return (yield* isTorsoClear(search, station.point, anchor)) ? { station, anchor } : null;
+}
+
+function remainderOf(domain: CurvedBodyProposal[], next: number, { point }: Station, spent: Spent) {
+  // The winner comes first again: it was fitted to feet that were only foreseen.
+  const remainder = {
+    schema: "marquil-original-seat-proposal-remainder/v1" as const,
+    kind: "curved-proposals" as const,
+    bodyTrialBudget: domain.length,
+    bodyTrials: spent.trials,
+    station: point.toArray(),
+    remaining: domain.slice(next).map((spec) => ({ spec, pointIndex: 0 })),
+  };
+  return clonePlanningFacts(remainder, { immutable: true });
+}
+
+export function* solveArrivalDomainCurvedSeatSteps(
+  search: CurvedSearch,
+): SearchSteps<(CurvedEntry & { arrivalContinuation: CurvedRemainder }) | CurvedFit | Refusal> {
+  const nominated = yield* fitBody(search, search.anchor, { nominateOnly: true });
+  if (!search.current()) return sourceChanged();
+  if (!nominated.proposals) return nominated;
+  const domain = inOrderOfEase(nominated.proposals);
+  const spent = { trials: 0, cpuMs: nominated.cpuMs ?? 0 };
+  for (const [at, spec] of domain.entries()) {
+    const found = yield* tryProposal(search, spec, spent);
+    if (!search.current()) return sourceChanged();
+    if (!found) continue;
+    return {
+      ...readyEntry(search, found.station, found.anchor, spent),
+      arrivalContinuation: remainderOf(domain, at, found.station, spent),
+    };
+  }
+  return noEntry(search);
+}

@@ -1,0 +1,85 @@
+import { Box3, Vector3 } from "three";
+import { expect, test } from "vitest";
+import { finish } from "../../../geometry/presence-geometry-runtime.ts";
+import { openAdaptiveRoom } from "../../../room-model/testing/adaptive-room.ts";
+import { openResident, poseOf } from "../testing/sample-resident.ts";
+import { PlantSearchLedger } from "./plant-search-ledger.ts";
+import { solvePlantContactSteps } from "./presence-plant-contact-plan.ts";
+
+const SLOW = { timeout: 60_000 };
+
+async function planned() {
+  const { room } = await openAdaptiveRoom("living");
+  const resident = await openResident(room);
+  const { character } = resident;
+  resident.play({}, 3);
+  const before = poseOf(character);
+  const request = { anchor: room.anchors.plants.find(({ key }) => key === "17") };
+  const steps = solvePlantContactSteps(character, room, request, room.home, {
+    role: "standing",
+    phases: [],
+  });
+  let step = steps.next();
+  for (; !step.done; step = steps.next()) expect(poseOf(character)).toEqual(before);
+  if (step.value.status !== "ready") throw new Error(step.value.reason);
+  return { ...resident, anchor: step.value.anchor, contact: step.value.anchor.plantContact! };
+}
+
+test("the probe refuses a hand that falls short or goes through a leaf", SLOW, async () => {
+  const { character, anchor, contact } = await planned();
+  const probe = (changes: object) =>
+    finish(character.planPlantContactSteps!({ ...anchor, ...changes }));
+  expect(probe({})).toMatchObject({ status: "contact", skinSafety: { status: "clear" } });
+  const back = new Vector3(0, 0, -0.5).applyQuaternion(anchor.quaternion!);
+  expect(probe({ approach: back.add(anchor.approach) }).status).toBe("unreachable");
+  const fromBehind = { ...contact, normal: contact.normal.clone().negate() };
+  expect(probe({ plantContact: fromBehind }).reason).toBe("plant-posed-arm-skin-crossing");
+  contact.node.position.x += 1e-6;
+  contact.node.updateMatrix();
+  expect(character.planPlantContact!(anchor).reason).toBe("plant-geometry-changed");
+});
+
+test("a settled contact solves nothing until the body is moved", SLOW, async () => {
+  const { character, motion, anchor, play } = await planned();
+  character.root.position.copy(anchor.approach);
+  character.root.quaternion.copy(anchor.quaternion!);
+  play({ id: "plant", anchor }, 15);
+  const settled = motion.contactDiagnostic;
+  expect(settled?.status).toBe("contact");
+  play({ id: "plant", anchor }, 5);
+  expect(motion.contactDiagnostic).toBe(settled);
+  character.root.translateZ(-0.5);
+  play({ id: "plant", anchor });
+  expect(motion.contactDiagnostic?.status).toBe("unreachable");
+});
+
+test("the ledger keeps the nearest failure, and refines near misses outside the leaves", () => {
+  const points = Array.from({ length: 200 }, (_, at) => new Vector3(0.22, 0, at / 1000));
+  const ledger = new PlantSearchLedger(
+    points,
+    new Box3(new Vector3(-1, 0, -1), new Vector3(0, 1, 1)),
+    1.66,
+  );
+  for (const handError of [undefined, 0.03, 0.05])
+    ledger.recordFailure("hand", "far", null, { handError });
+  expect([ledger.failures.get("hand"), ledger.witnesses.get("hand")?.handError]).toEqual([3, 0.03]);
+
+  const good = {
+    soleFloor: { status: "contact" },
+    bodyClear: true,
+    armClear: true,
+    wristAngle: 0,
+    footError: 0,
+  };
+  const misses = [
+    { handError: 0.007 },
+    { handError: 0.006 },
+    { handError: 0.02, wristAngle: 1.05 },
+  ];
+  for (const [at, miss] of misses.entries()) {
+    ledger.rememberNearMiss(points[at], points[at].clone().setX(0), { ...good, ...miss });
+  }
+  const tried = [...ledger.approaches()];
+  expect(tried.slice(0, 64)).toEqual(points.slice(0, 64));
+  expect(tried.slice(64)).toEqual([{ x: expect.closeTo(0.195), y: 0, z: 0 }]);
+});

@@ -1,0 +1,118 @@
+import { readFileSync } from "node:fs";
+import { Scene, Vector3 } from "three";
+import { describe, expect, test } from "vitest";
+import { CAN_FILE } from "../../../body/plant-care/watering/can-model.ts";
+import { openAdaptiveRoom } from "../../../room-model/testing/adaptive-room.ts";
+import { openResident } from "../testing/sample-resident.ts";
+import { createPresenceWatering } from "./presence-watering.ts";
+import type { WateringOptions, WateringUpdate } from "./watering/watering-types.ts";
+
+/** At the living room's low plant, posed with the can's hold. */
+async function atPlant(
+  fetchResource = async () => new Response(readFileSync(`public/${CAN_FILE}`)),
+) {
+  const { room, context } = await openAdaptiveRoom("living");
+  const { character, motion, play } = await openResident(room);
+  const scene = new Scene().add(character.root);
+  const options = {
+    ...{ character, scene, fetchResource, enabled: true },
+    ...{ roomRoot: context.root!, floorGeometry: room.actionGeometry, navigationGraph: room.graph },
+  } satisfies WateringOptions;
+  const qualified = createPresenceWatering({ ...options, motion });
+  await qualified.prepare();
+  const anchor = room.anchors.plants.find(({ key }) => key === "17")!;
+  character.root.position.copy(character.wateringApproach!(anchor)!);
+  character.root.lookAt(anchor.bounds.getCenter(new Vector3()).setY(character.root.position.y));
+  play({ id: "plant", anchor }, 20);
+  const state = { id: "plant", phase: "contact", requestToken: {} };
+  const frame = { state, anchor, contactDiagnostic: motion.contactDiagnostic };
+  let time = 0;
+  /** The last snapshot after so many seconds. */
+  function run<Shot>(
+    controller: { update(frame: WateringUpdate): Shot },
+    seconds: number,
+    changes: Partial<WateringUpdate> = {},
+  ) {
+    const { dt = 0.1 } = changes;
+    const shots = Array.from({ length: Math.round(seconds / dt) }, () =>
+      controller.update({ ...frame, dt, time: (time += dt), ...changes }),
+    );
+    return shots.at(-1)!;
+  }
+  return { character, scene, options, qualified, anchor, run };
+}
+
+describe("the qualified controller", { timeout: 60_000 }, () => {
+  test("starts anew after a pause, keeps what it completed, and leaves nothing behind", async () => {
+    const { character, scene, qualified, run } = await atPlant();
+    expect(run(qualified, 2).status).toBe("watering");
+    qualified.clear("paused");
+    expect(qualified.snapshot()).toMatchObject({
+      propVisible: false,
+      fact: { phase: "cancelled", reason: "paused" },
+    });
+    expect(run(qualified, 0.1).fact).toMatchObject({ phase: "prepare", contactSeconds: 0 });
+    expect(run(qualified, 6, { dt: 0.5, reducedMotion: true }).fact?.phase).toBe("completed");
+    qualified.clear("paused");
+    expect(run(qualified, 2)).toMatchObject({ status: "holding", fact: { phase: "completed" } });
+    qualified.dispose();
+    expect(scene.children).toEqual([character.root]);
+    expect(character.wateringApproach).toBeUndefined();
+  });
+
+  test("pours nothing from a hand that is elsewhere", async () => {
+    const { character, qualified, run } = await atPlant();
+    character.root.position.x += 0.15;
+    const fact = { phase: "unavailable", reason: "body-contact-error", contactSeconds: 0 };
+    expect(run(qualified, 3)).toMatchObject({ propVisible: false, fact });
+  });
+
+  test("tells of a can that never came", async () => {
+    const { qualified, run } = await atPlant(async () => new Response(null, { status: 404 }));
+    expect(run(qualified, 1).fact).toMatchObject({
+      phase: "unavailable",
+      reason: "prop-load-failed",
+    });
+  });
+});
+
+test("the preview pours in its cycle, behind all its gates", { timeout: 60_000 }, async () => {
+  const { options, anchor, run } = await atPlant();
+  expect(run(createPresenceWatering(options), 0.1)).toMatchObject({
+    status: "unavailable",
+    propVisible: false,
+  });
+  const preview = createPresenceWatering({ ...options, unsafeGripPreview: true });
+  expect(run(preview, 0.1).reason).toBe("prop-loading");
+  await preview.settled;
+  expect(run(preview, 0.1)).toMatchObject({ previewState: "holding", tilt: 0 });
+  const pouring = run(preview, 2.5);
+  expect(pouring).toMatchObject({
+    status: "unqualified-preview",
+    previewState: "watering",
+    flow: 1,
+  });
+  expect(pouring.plantDisplacement).toBeGreaterThan(0.001);
+
+  const gates: [Partial<WateringUpdate>, string | null][] = [
+    [{ reducedMotion: true }, null],
+    [{ state: { id: "plant", phase: "approach" } }, "approach"],
+    [{ active: false }, "hidden"],
+    [{ contactDiagnostic: { handError: 0.07, footError: 0 } }, "body-contact-error"],
+    [{ time: 1 }, "time-discontinuity"],
+  ];
+  for (const [changes, reason] of gates) {
+    expect(run(preview, 0.1, changes)).toMatchObject({
+      reason,
+      streamVisible: false,
+      propVisible: !reason,
+    });
+  }
+  run(preview, 0.2);
+  anchor.nodes[0].position.x += 0.001;
+  anchor.nodes[0].updateMatrix();
+  expect(run(preview, 0.1).reason).toBe("plant-replaced-or-moved");
+  expect(run(preview, 0.1).propVisible).toBe(true);
+  preview.dispose();
+  expect(run(preview, 0.1).status).toBe("disposed");
+});

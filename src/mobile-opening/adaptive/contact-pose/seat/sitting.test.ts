@@ -1,0 +1,295 @@
+import { Vector3 } from "three";
+import { describe, expect, it } from "vitest";
+import { SIDES } from "../../../../lib/game/character/character-rig.ts";
+import { MIXED_SEAT, PELVIS_SEAT } from "../../../body/pose/presence-seat-load-mode.ts";
+import { yawRotation } from "../../../body/standing.ts";
+import { createFurnitureContactSurface } from "../../../body/surfaces/furniture-contact-surface.ts";
+import { finish } from "../../../geometry/presence-geometry-runtime.ts";
+import {
+  openAdaptiveBoxRoom,
+  openAdaptiveRoom,
+} from "../../../room-model/testing/adaptive-room.ts";
+import { block } from "../../../room-model/testing/box-room.ts";
+import type { ContactAnchor } from "../anchors.ts";
+import type { ArrivalFeet } from "../components.ts";
+import type { TransitionPlan } from "../motion-frame.ts";
+import { createSeatTrajectoryFacts } from "../seat-trajectory.ts";
+import type { SeatTransitionPlan } from "../seat-transition.ts";
+import { jointAt, poseOf } from "../testing/sample-resident.ts";
+import { createSlowSkinCheck, posedVertices } from "../testing/slow-check.ts";
+import { inspectPresenceSeatBearing } from "./bearing/presence-seat-bearing.ts";
+import { PLANAR_SPECS } from "./body/planar-fit.ts";
+import { inspectPresenceSeatArrivalSource } from "./presence-seat-arrival-source.ts";
+import { openSitter } from "./testing/sitter.ts";
+
+describe("sitting down and getting up in the sample rooms", { timeout: 180_000 }, () => {
+  it.each([
+    { room: "studio", key: "1", id: "relax", person: "nora", mode: MIXED_SEAT },
+    { room: "studio", key: "3", id: "relax", person: "xiaoman", mode: PELVIS_SEAT },
+    { room: "routine", key: "3", id: "read", person: "dazoziva-casual", mode: PELVIS_SEAT },
+  ] as const)(
+    "$person: $id on seat $key of the $room",
+    async ({ key, id, person, mode, ...plan }) => {
+      const { room } = await openAdaptiveRoom(plan.room);
+      const sitter = await openSitter(room, person);
+      const { character } = sitter;
+      const anchor = sitter.arrive(id, room.anchors.seats.find((seat) => seat.key === key)!);
+      expect(anchor.seatConstraint?.supportMode).toBe(mode);
+      const overlapsOf = createSlowSkinCheck(room.geometryRoot);
+      const joints = () =>
+        ["LeftFoot", "RightFoot", "Hips", "Head", "LeftLeg", "RightForeArm"].map((name) =>
+          jointAt(character, name),
+        );
+      let [stance, last] = [[] as Vector3[], [] as Vector3[]];
+      let [frames, slip, jump, inSeat, inRoom] = [0, 0, 0, 0, 0];
+
+      function watch(steps: Iterable<{ requestedPhase?: string } | null>): void {
+        for (const support of steps) {
+          if (support?.requestedPhase === "turn") continue;
+          const now = joints();
+          if (!stance.length) [stance, last] = [now.slice(0, 2), now];
+          jump = Math.max(jump, ...now.map((joint, at) => joint.distanceTo(last[at])));
+          last = now;
+          const feetBear = mode === MIXED_SEAT || support?.requestedPhase === "floor";
+          if (feetBear)
+            slip = Math.max(slip, ...stance.map((foot, at) => foot.distanceTo(now[at])));
+          if (frames++ % 12) continue;
+          for (const { mesh, depth } of overlapsOf(character)) {
+            if (anchor.nodes.includes(mesh)) inSeat = Math.max(inSeat, depth);
+            else inRoom = Math.max(inRoom, depth);
+          }
+        }
+      }
+
+      watch(sitter.sitDown(anchor, id));
+      watch(sitter.stay(anchor, id, 20));
+      const skin = posedVertices(character);
+      const hips = jointAt(character, "Hips");
+      const buttocks = skin.filter(
+        ({ at }) => Math.hypot(at.x - hips.x, at.z - hips.z) < 0.11 && at.y > 0.4,
+      );
+      expect(Math.min(...buttocks.map(({ at }) => at.y)) - anchor.surface!).toBeLessThan(0.025);
+      if (id === "read") {
+        const desk = anchor.deskSurface!.bounds();
+        for (const side of SIDES) {
+          const palm = skin
+            .filter(({ bone }) => bone.startsWith(`${side}Hand`))
+            .map(({ at }) => at);
+          const gaps = palm.map(({ y }) => y - desk.max.y);
+          expect(palm.every((at) => desk.containsPoint(at.clone().setY(desk.max.y)))).toBe(true);
+          // Flat, and as high as a book is thick.
+          expect(Math.min(...gaps)).toBeGreaterThan(0);
+          expect(Math.max(...gaps)).toBeLessThan(0.11);
+        }
+      }
+      watch(sitter.getUp(anchor, id));
+      finish(sitter.stay(null, "idle", 5));
+
+      expect(character.root.position.distanceTo(anchor.approach)).toBeLessThan(1e-9);
+      expect(slip).toBeLessThan(0.005);
+      expect(jump).toBeLessThan(0.08);
+      expect(inSeat).toBeLessThan(0.003);
+      expect(inRoom).toBeLessThan(0.02);
+    },
+  );
+});
+
+/** A bench whose front is at z = −1, and a sitter who stands before it. */
+async function atBench(height: number, ...others: ReturnType<typeof block>[]) {
+  const bench = block(5, [-0.4, height - 0.05, -1.5], [0.4, height, -1]);
+  const { room } = await openAdaptiveBoxRoom([bench, ...others]);
+  const sitter = await openSitter(room);
+  const item = room.furniture.find(({ key }) => key === "5")!;
+  const seat: ContactAnchor = {
+    ...item,
+    ...sitter.floor,
+    approach: new Vector3(0, 0.006, -0.75),
+    position: new Vector3(0, 0, -1.25),
+    yaw: 0,
+    quaternion: yawRotation(0),
+    surface: height,
+    seatSurface: createFurnitureContactSurface(item, room.actionGeometry),
+    entry: { role: "seat", method: "front" },
+  };
+  sitter.character.root.position.copy(seat.approach);
+  return { ...sitter, bench, seat };
+}
+
+/** The bench as a plan gives it to the way in. */
+async function plannedBench(height: number, stand = -0.75) {
+  const scene = await atBench(height);
+  const { character, motion } = scene;
+  const fitted = character.planSeatBody!(scene.seat, "relax").anchor!;
+  const anchor = {
+    ...fitted,
+    contactTrajectory: createSeatTrajectoryFacts(fitted, motion.contactProducerCoverage),
+  };
+  character.root.position.setZ(stand);
+  scene.play({}, 3);
+  return { ...scene, anchor };
+}
+
+describe("the seat body's fit", () => {
+  it.each([
+    { height: 0.4, mode: MIXED_SEAT },
+    { height: 0.49, mode: PELVIS_SEAT },
+  ])("finds $mode at $height m, and leaves the actor as it was", async ({ height, mode }) => {
+    const { character, seat } = await atBench(height);
+    const before = poseOf(character);
+    const steps = character.planSeatBodySteps!(seat, "relax");
+    let [step, trials] = [steps.next(), 1];
+    for (; !step.done; step = steps.next()) {
+      expect(poseOf(character)).toEqual(before);
+      if (step.value.stage === "seat-body-native-trial") trials += 1;
+    }
+    expect(step.value.anchor).toEqual(character.planSeatBody!(seat, "relax").anchor);
+    expect(step.value).toMatchObject({
+      status: "ready",
+      trials,
+      anchor: { seatConstraint: { supportMode: mode } },
+    });
+    expect(poseOf(character)).toEqual(before);
+  });
+
+  it.each([
+    { what: "a seat too high", height: 0.66, others: [], reason: "seat-too-high-for-legs" },
+    {
+      what: "a chest where the knees would be",
+      height: 0.42,
+      others: [block(6, [-0.5, 0, -0.92], [0.5, 0.7, -0.5])],
+      reason: "seated-body-meets-room",
+    },
+    {
+      what: "a plinth where the heels would be",
+      height: 0.42,
+      others: [block(5, [-0.4, 0.12, -1.5], [0.4, 0.25, -0.6])],
+      reason: expect.stringMatching(/skin-in-seat|meets-room/),
+    },
+  ])("refuses $what", async ({ height, others, reason }) => {
+    const { character, seat } = await atBench(height, ...others);
+    const fit = finish(character.planSeatBodySteps!(seat, "relax"));
+    expect(fit).toMatchObject({
+      reason: "no-current-posed-seat-body-fit",
+      trials: PLANAR_SPECS.length,
+    });
+    expect(fit.rejected?.at(-1)).toMatchObject({ reason });
+  });
+
+  it("stops when the seat is exchanged between two trials", async () => {
+    const { character, seat, bench } = await atBench(0.66);
+    const steps = character.planSeatBodySteps!(seat, "relax");
+    expect(steps.next().value).toMatchObject({ stage: "seat-body-native-trial", trialIndex: 0 });
+    bench.geometry = bench.geometry.clone();
+    expect(steps.next().value).toMatchObject({
+      reason: "seat-owner-shape-changed-or-disposed",
+      rejected: [{}],
+    });
+  });
+});
+
+describe("the seat support", { timeout: 120_000 }, () => {
+  it("refuses shoes that stand too far from the seat", async () => {
+    const { anchor, sitDown } = await plannedBench(0.4, -0.2);
+    expect(() => finish(sitDown(anchor, "relax"))).toThrow(
+      /seat-support-(pelvis-limit|horizontal-reach)/,
+    );
+  });
+
+  it("refuses to go on in a room that has changed", async () => {
+    const { anchor, sitDown, bench } = await plannedBench(0.4);
+    const frames = sitDown(anchor, "relax");
+    frames.next();
+    bench.position.x += 0.01;
+    expect(() => frames.next()).toThrow("seat-support-source-changed");
+  });
+
+  it("refuses a body that has turned across its shoes", async () => {
+    const { anchor, motion, character, play } = await plannedBench(0.4);
+    const support = (motion.transitionPlan(anchor, "relax", true) as TransitionPlan).supportAt!(0);
+    character.root.quaternion.copy(yawRotation(1.5));
+    play({ id: "relax", anchor, transition: { progress: 0, entering: true, support } });
+    expect(motion.seatSupportDiagnostic?.reason).toBe("seat-support-stance-order");
+  });
+
+  it("doesn't lift the feet off the floor where the seat isn't under the body", async () => {
+    const { anchor, sitDown } = await plannedBench(0.49);
+    anchor.seatConstraint!.pelvisClearance! += 0.1;
+    expect(() => finish(sitDown(anchor, "relax"))).toThrow("seat-support-seat-load-missing");
+  });
+
+  it("completes a turn only with the frame that is accepted", async () => {
+    const { anchor, motion, character, play } = await plannedBench(0.4);
+    character.root.quaternion.copy(yawRotation(1));
+    play({}, 3);
+    const plan = motion.transitionPlan(anchor, "relax", true) as SeatTransitionPlan;
+    const path = {
+      from: character.root.position.clone(),
+      fromQ: yawRotation(1),
+      to: anchor.position!,
+      q: yawRotation(0),
+    };
+    const progress = plan.turn.duration / plan.duration;
+    const phases = [motion.rejectPlanningTransaction, motion.acceptPlanningTransaction].map(
+      (close) => {
+        const transaction = motion.beginPlanningTransaction()!;
+        plan.sample(path, progress);
+        play({
+          id: "relax",
+          anchor,
+          transition: { progress, entering: true, support: plan.supportAt(progress) },
+        });
+        close(transaction);
+        return plan.supportAt(progress).requestedPhase;
+      },
+    );
+    expect(phases).toEqual(["turn", undefined]);
+    expect(anchor.seatConstraint?.entryFeet?.Left.position).toEqual(
+      jointAt(character, "LeftFoot").toArray(),
+    );
+  });
+
+  it("shows the last seated pose again when a frame's is refused", async () => {
+    const { anchor, sitDown, character, motion, play } = await plannedBench(0.4);
+    finish(sitDown(anchor, "relax"));
+    const seated = jointAt(character, "Head");
+    character.root.position.y += 0.1;
+    play({ id: "relax", anchor });
+    expect(motion.adaptiveContactDiagnostic).toMatchObject({
+      actionUnsupported: true,
+      rolledBack: true,
+    });
+    expect(jointAt(character, "Head")).toEqual(seated);
+  });
+
+  it("foresees the feet after a turn, and leaves the actor and its transactions as they were", async () => {
+    const { character, motion, floor } = await plannedBench(0.4);
+    const before = poseOf(character);
+    const feetAt = (point: Vector3) =>
+      motion.planSeatArrivalFeet(floor, point, yawRotation(0), yawRotation(Math.PI));
+    const { feet } = feetAt(new Vector3(1, 0.006, 0)) as ArrivalFeet;
+    expect(feet.Left.position[0]).toBeLessThan(0.95);
+    expect(feet.Right.position[0]).toBeGreaterThan(1.05);
+    expect(feetAt(new Vector3(50, 0.006, 0))).toMatchObject({
+      reason: "seat-arrival-original-floor-missing",
+    });
+    expect(poseOf(character)).toEqual(before);
+    expect(motion.beginPlanningTransaction()).not.toBeNull();
+  });
+
+  it("knows whether the seat bears, and whose feet were recorded on which floor", async () => {
+    const { anchor, sitDown, character, motion, floor, bench } = await plannedBench(0.4);
+    const feet = motion.captureActualSeatArrivalFeet(floor, yawRotation(0))!;
+    expect(inspectPresenceSeatBearing(character, anchor).reason).toBe(
+      "planar-original-mixed-load-support-missing",
+    );
+    finish(sitDown(anchor, "relax"));
+    expect(inspectPresenceSeatBearing(character, anchor)).toMatchObject({
+      status: "contact",
+      patchSides: SIDES,
+    });
+    expect(inspectPresenceSeatArrivalSource(character, feet, anchor)).toBe(true);
+    bench.position.y -= 0.05;
+    expect(inspectPresenceSeatBearing(character, anchor).status).toBe("unsupported");
+    expect(inspectPresenceSeatArrivalSource(character, feet, anchor)).toBe(false);
+  });
+});

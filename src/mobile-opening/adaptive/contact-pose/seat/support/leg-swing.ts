@@ -1,0 +1,72 @@
+/** The way of the feet from where the resident stood to where they rest before a seat. */
+import { MathUtils, Quaternion, Vector3 } from "three";
+import { clamp } from "../../../../../lib/numbers.ts";
+import { smooth } from "../../../../body/pose-curves.ts";
+import { UP, yawRotation } from "../../../../body/standing.ts";
+import type { ContactAnchor } from "../../anchors.ts";
+import type { FootGoal } from "../../components.ts";
+import { bySide, type FootGoals, type Legs } from "../legs.ts";
+
+/** At the middle of the way a foot is so many metres up, and this share nearer to the seat. */
+const [LIFT, TUCK] = [0.04, 0.14];
+/** The share of the time by which the foot with the longer way is ahead. */
+const LEAD = 0.15;
+
+export const facingOf = ({ quaternion, yaw }: ContactAnchor) => quaternion ?? yawRotation(yaw);
+
+/** Where the fit has put the feet; null for a seat that wasn't fitted. */
+export function fittedFeet(anchor: ContactAnchor, legs: Legs): FootGoals | null {
+  const feet = anchor.seatConstraint?.feet;
+  if (!feet) return null;
+  return bySide((side) => {
+    const { position, worldQuaternion } = feet[side];
+    const orientation = worldQuaternion
+      ? new Quaternion().fromArray(worldQuaternion)
+      : facingOf(anchor).clone().multiply(legs[side].flat);
+    return { position: new Vector3(...position), orientation };
+  });
+}
+
+const offsetOf = ({ position }: FootGoal, pivot: Vector3) => position.clone().sub(pivot).setY(0);
+
+function angleBetween(from: FootGoal, to: FootGoal, pivot: Vector3): number {
+  const [start, end] = [offsetOf(from, pivot), offsetOf(to, pivot)];
+  return Math.atan2(start.z * end.x - start.x * end.z, start.dot(end));
+}
+
+function swungFoot(from: FootGoal, to: FootGoal, pivot: Vector3, progress: number): FootGoal {
+  const [start, end] = [offsetOf(from, pivot), offsetOf(to, pivot)];
+  const angle = angleBetween(from, to, pivot);
+  // The foot is off the floor and drawn in before it has gone far.
+  const [early, along] = [smooth(2.5 * progress), smooth((progress - 0.1) / 0.9)];
+  const arch = Math.sin(Math.PI * clamp(progress, 0, 1)) ** 2;
+  const drawnIn = TUCK * Math.min(1, Math.abs(angle)) * arch;
+  const radius = MathUtils.lerp(start.length(), end.length(), early) * (1 - drawnIn);
+  const height = MathUtils.lerp(from.position.y, to.position.y, early) + LIFT * arch;
+  return {
+    position: start
+      .applyAxisAngle(UP, angle * along)
+      .setLength(radius)
+      .add(pivot)
+      .setY(height),
+    orientation: from.orientation.clone().slerp(to.orientation, along),
+  };
+}
+
+/** They go in a tight arc about the seat: around its corner, and inside the legs of a desk. */
+export function swungFeet(
+  from: FootGoals,
+  to: FootGoals,
+  anchor: ContactAnchor,
+  progress: number,
+): FootGoals {
+  if (progress <= 0) return from;
+  if (progress >= 1) return to;
+  const pivot = anchor.position ?? anchor.approach;
+  const ways = bySide((side) => Math.abs(angleBetween(from[side], to[side], pivot)));
+  const first = ways.Left >= ways.Right ? "Left" : "Right";
+  return bySide((side) => {
+    const own = (progress - (side === first ? 0 : LEAD)) / (1 - LEAD);
+    return swungFoot(from[side], to[side], pivot, own);
+  });
+}

@@ -1,0 +1,56 @@
+/** From wherever a stride has left the feet into a stand. */
+import { SIDES, type Side } from "../../../../lib/game/character/character-rig.ts";
+import { updateWorld } from "../../../../lib/game/character/rig-space.ts";
+import { SOLE_CONTACT } from "../../../body/pose/sole-floor-report.ts";
+import { flatDistance } from "../../../body/standing.ts";
+import { bySide } from "../seat/legs.ts";
+import type { Ground } from "../walking/ground.ts";
+import { type Footprints, footPose, type Legs, otherSide } from "../walking/legs.ts";
+import {
+  type Footstep,
+  type Hindered,
+  placeInStand,
+  planStep,
+  type StepPlan,
+  setDown,
+  standOf,
+} from "./footsteps.ts";
+
+export const CLOSING_STEP_SECONDS = 0.32;
+/** A foot that is higher comes down to this at once, or the body wouldn't count as standing. */
+const HIGHEST_START = 0.04;
+/** A foot this near its place in the stand stays where it is; metres and radians. */
+const NEAR = { distance: 0.025, angle: 0.15 };
+
+/** Both feet flat on the floor where they are now; null when one has none. */
+export function presentFootprints(ground: Ground, legs: Legs): Footprints | null {
+  updateWorld(legs.root);
+  const { Left, Right } = bySide((side) => setDown(ground, legs[side]));
+  return Left && Right ? { Left, Right } : null;
+}
+
+/** At most a step a foot: first the one that is in the air, or else the one that is farther off. */
+export function planClosingSteps(ground: Ground, legs: Legs): StepPlan | Hindered {
+  const down = presentFootprints(ground, legs);
+  if (!down) return { fault: "floor-missing" };
+  const stand = standOf(legs);
+  const places = bySide((side) => placeInStand(legs[side], stand));
+  const posed = bySide((side) => footPose(legs[side]));
+  const height = (side: Side) => posed[side].position.y - down[side].position.y;
+  const distance = (side: Side) => flatDistance(down[side].position, places[side].position);
+  const isAirborne = SIDES.some((side) => height(side) > SOLE_CONTACT.most);
+  const urgency = isAirborne ? height : distance;
+  const first = urgency("Left") >= urgency("Right") ? "Left" : "Right";
+  const { position } = posed[first];
+  position.y = Math.min(position.y, down[first].position.y + HIGHEST_START);
+  const start = isAirborne ? { ...down, [first]: posed[first] } : down;
+  const steps: Footstep[] = [];
+  for (const side of [first, otherSide(first)] as const) {
+    const isTurned = down[side].orientation.angleTo(places[side].orientation) > NEAR.angle;
+    if (start[side] === down[side] && distance(side) <= NEAR.distance && !isTurned) continue;
+    const step = planStep(ground, legs, { side, from: start[side] }, stand);
+    if ("fault" in step) return step;
+    steps.push(step);
+  }
+  return { start, steps };
+}

@@ -1,0 +1,67 @@
+import { Vector3 } from "three";
+import type { PersonKey } from "../../../../../sample-world/people/roster.ts";
+import { openSamplePerson } from "../../../../../sample-world/testing/sample-person.ts";
+import { Character } from "../../../../lib/game/character/character.ts";
+import { nodesOf } from "../../../../lib/game/character/character-rig.ts";
+import { capturePresenceLocalTransforms } from "../../../body/pose/presence-local-transform-stamp.ts";
+import type { AdaptiveRoom } from "../../../room-model/adaptive/adaptive-room.ts";
+import type { FloorAnchor } from "../anchors.ts";
+import type { MotionFrame } from "../motion-frame.ts";
+import type { MotionFlags, PosedCharacter } from "../motion-types.ts";
+import { createPresenceMotion } from "../presence-motion.ts";
+import type { PoseContext } from "../proof/pose-proof.ts";
+
+export const FRAME = 1 / 30;
+
+/** Where a bone is in the world. */
+export const jointAt = ({ bones }: Character, name: string) =>
+  bones[name]!.getWorldPosition(new Vector3());
+
+/** Every number of the actor's pose. */
+export const poseOf = ({ root }: Character) => capturePresenceLocalTransforms(nodesOf(root));
+
+/** A sample person as the adaptive engine gets it, in its neutral pose. */
+export async function sampleCharacter(key?: PersonKey): Promise<PosedCharacter> {
+  const { gltf, animations } = await openSamplePerson(key);
+  const animationRig = animations === gltf ? undefined : animations.scene;
+  return new Character(gltf, true, { animationClips: animations.animations, animationRig });
+}
+
+export const floorOfRoom = (room: AdaptiveRoom): FloorAnchor => ({
+  floorY: room.floorY,
+  poseGeometry: room.actionGeometry,
+  navigationGraph: room.graph,
+  furniture: room.furniture,
+  geometryRoot: room.geometryRoot,
+});
+
+export interface ResidentOptions {
+  person?: PersonKey;
+  at?: Vector3;
+  flags?: Partial<MotionFlags>;
+  /** As on the planner's copy: transactions work, and the composer may speculate. */
+  planningOnly?: boolean;
+}
+
+/** A sample person with its composer, in a room of `room-model/testing/adaptive-room.ts`. */
+export async function openResident(room: AdaptiveRoom, options: ResidentOptions = {}) {
+  const character = await sampleCharacter(options.person);
+  character.root.position.copy(options.at ?? room.home);
+  const motion = createPresenceMotion(character, options.flags, null, options.planningOnly);
+  const floor = floorOfRoom(room);
+  let time = 0;
+  return {
+    character,
+    motion,
+    room,
+    floor,
+    /** Poses frames of a thirtieth of a second, standing idle unless told otherwise. */
+    play(frame: Partial<MotionFrame> = {}, frames = 1): void {
+      for (let played = 0; played < frames; played += 1) {
+        time += frame.dt ?? FRAME;
+        motion.animate({ dt: FRAME, time, floorAnchor: floor, ...frame });
+      }
+    },
+    context: (fields: PoseContext = {}): PoseContext => ({ room, floorAnchor: floor, ...fields }),
+  };
+}

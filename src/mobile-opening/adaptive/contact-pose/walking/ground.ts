@@ -1,0 +1,154 @@
+/** What lies under the feet in one frame. Ask inside one batch of the room's geometry. */
+import type { Vector3 } from "three";
+import type { Triple } from "../../../../lib/numbers.ts";
+import { sampleSoleFloor } from "../../../body/sole-floor.ts";
+import type { GeometryQueries } from "../../../geometry/presence-geometry-runtime.ts";
+import { MAX_STEP } from "../../../room-model/floor-graph-port.ts";
+import type { FloorAnchor } from "../anchors.ts";
+import type { FootGoal } from "../components.ts";
+import {
+  carry,
+  FOOT_CLEARANCE,
+  meshesInBand,
+  type ObstacleMesh,
+  originalFootObstacleAt,
+} from "./foot-shape.ts";
+import { type Leg, lowestOf, type PosedFoot, readFoot } from "./legs.ts";
+
+export type RealFloor = FloorAnchor & { floorY: number; poseGeometry: GeometryQueries };
+
+export const isRealFloor = (floor: FloorAnchor | null | undefined): floor is RealFloor =>
+  Boolean(floor?.poseGeometry) && Number.isFinite(floor?.floorY);
+
+/** The points of a shoe this near its lowest are its sole; metres. */
+const SOLE_BAND = 0.04;
+
+export type Ground = ReturnType<typeof openGround>;
+
+export function openGround(floor: RealFloor, highestStep?: number) {
+  const { floorY, poseGeometry: geometry, navigationGraph: navigation } = floor;
+  const top = highestStep ?? floorY + Math.min(MAX_STEP, navigation?.maxStep ?? MAX_STEP);
+  const [minY, maxY] = [floorY - 0.1, top + 0.002];
+  const meshes = meshesInBand(geometry, minY, maxY);
+  const queries = { support: 0, surfaceDown: 0, verticalBoundary: 0 };
+  const onQuery = (kind: keyof typeof queries) => queries[kind]++;
+  const carriers = { maxFurnitureY: top, navigation };
+
+  function supportAt({ x, z }: Vector3) {
+    onQuery("support");
+    return sampleSoleFloor(geometry, x, z, maxY, minY, carriers);
+  }
+
+  return {
+    geometry,
+    floorY,
+    queries,
+    meshes,
+    furniture: meshes.filter(({ kind }) => kind === "furniture"),
+    supportAt,
+    /** `soleY` is the height of the shoe's lowest point. */
+    obstacleAt(point: Vector3, soleY: number, descriptors: readonly ObstacleMesh[]) {
+      const supportReference = point.y > soleY + SOLE_BAND ? () => supportAt(point) : undefined;
+      const search = { maxY, minY, descriptors, onQuery, supportReference };
+      return originalFootObstacleAt(geometry, point, search);
+    },
+  };
+}
+
+export interface FloorGoal extends FootGoal {
+  /** From the nearest witness down to its support. */
+  supportGap: number;
+  /** How much the supports' heights differ. */
+  unevenness: number;
+}
+
+/**
+ * The height at which a foot rests at a place, clear of all that lies there; null where part of its
+ * sole has no floor. `withSkin` tests every vertex of the foot, not only the witnesses.
+ */
+export function floorGoal(
+  ground: Ground,
+  foot: PosedFoot,
+  goal: FootGoal,
+  withSkin = false,
+): FloorGoal | null {
+  const witnesses = carry(foot.witnesses, foot, goal);
+  const supports = witnesses.map((point) => ground.supportAt(point)?.y ?? Number.NaN);
+  const rise = Math.max(...supports.map((y, at) => y + FOOT_CLEARANCE - witnesses[at].y));
+  if (!Number.isFinite(rise)) return null;
+  const soleY = lowestOf(carry(foot.shoe, foot, goal)) + rise;
+  let extra = 0;
+  for (const point of withSkin ? [...witnesses, ...carry(foot.skin, foot, goal)] : witnesses) {
+    point.y += rise;
+    const obstacle = ground.obstacleAt(point, soleY, ground.meshes);
+    if (obstacle) extra = Math.max(extra, obstacle.y + FOOT_CLEARANCE - point.y);
+  }
+  return {
+    position: goal.position.clone().setY(goal.position.y + rise + extra),
+    orientation: goal.orientation,
+    supportGap: FOOT_CLEARANCE + extra,
+    unevenness: Math.max(...supports) - Math.min(...supports),
+  };
+}
+
+/** The gaps between a posed sole and its support; metres, positive above it. */
+export function soleGaps(ground: Ground, { shoe }: PosedFoot) {
+  const highest = lowestOf(shoe) + SOLE_BAND;
+  const gaps = {
+    samples: 0,
+    sourceSamples: shoe.length,
+    missing: 0,
+    minGap: Infinity,
+    maxGap: -Infinity,
+  };
+  for (const point of shoe) {
+    if (point.y > highest) continue;
+    gaps.samples += 1;
+    const support = ground.supportAt(point);
+    if (!support) gaps.missing += 1;
+    else {
+      gaps.minGap = Math.min(gaps.minGap, point.y - support.y);
+      gaps.maxGap = Math.max(gaps.maxGap, point.y - support.y);
+    }
+  }
+  return gaps;
+}
+
+export interface SoleReading {
+  missing: number;
+  min: number;
+  max: number;
+  /** The least height of the foot's skin above furniture; infinite when there is none under it. */
+  clearanceMin: number;
+  clearanceWitness: {
+    mesh: string;
+    index: number;
+    position: Triple;
+    height: number;
+    meshKey: string;
+    normalY: number;
+  } | null;
+}
+
+export function readSole(ground: Ground, leg: Leg): SoleReading {
+  const foot = readFoot(leg);
+  const { missing, minGap: min, maxGap: max } = soleGaps(ground, foot);
+  const reading: SoleReading = {
+    missing,
+    min,
+    max,
+    clearanceMin: Infinity,
+    clearanceWitness: null,
+  };
+  const soleY = lowestOf(foot.shoe);
+  for (const [at, point] of foot.skin.entries()) {
+    const obstacle = ground.obstacleAt(point, soleY, ground.furniture);
+    if (!obstacle || point.y - obstacle.y >= reading.clearanceMin) continue;
+    const { y: height, meshKey, normalY } = obstacle;
+    const { mesh, index } = leg.refs[at];
+    const position = point.toArray();
+    reading.clearanceMin = point.y - height;
+    reading.clearanceWitness = { mesh: mesh.name, index, position, height, meshKey, normalY };
+  }
+  return reading;
+}

@@ -1,0 +1,140 @@
+import { Vector3 } from "three";
+import { describe, expect, test } from "vitest";
+import { finish } from "../../geometry/presence-geometry-runtime.ts";
+import { openAdaptiveRoom } from "../../room-model/testing/adaptive-room.ts";
+import type { ContactAnchor } from "../contact-pose/anchors.ts";
+import { sampleCharacter } from "../contact-pose/testing/sample-resident.ts";
+import { prepareEnvironmentAction } from "./prepare-environment-action.ts";
+import {
+  type EnvironmentPlan,
+  resolveEnvironmentAction,
+  solveEnvironmentActionSteps,
+} from "./presence-action-plan.ts";
+import type { SolverActor } from "./solver/solver-types.ts";
+import { openRehearsal, ready } from "./testing/rehearsal.ts";
+
+const { room } = await openAdaptiveRoom("routine");
+const chair = room.work!;
+const atOnce = async () => {};
+
+/** Has no planners, so the search judges by seat and torso alone. */
+const bare: SolverActor = await sampleCharacter();
+const solve = (id: string, anchor: ContactAnchor, actor = bare, place = room) =>
+  resolveEnvironmentAction(actor, place, { id, anchor }, room.home);
+
+describe("the search for an entry", () => {
+  test("refuses at its gates, and answers nothing for what is no furniture action", () => {
+    expect(solve("walk", chair)).toBeUndefined();
+    expect(solve("relax", room.bed!)).toEqual({
+      status: "blocked",
+      reason: "bed-requires-dedicated-contact-calibration",
+    });
+    expect(solve("sleep", { ...room.bed!, measuredBedCandidateSource: "layers" })?.status).toBe(
+      "blocked",
+    );
+  });
+
+  test("takes the entry nearest the seat that a torso gets through, never from behind", () => {
+    const { anchor, path, selectionSummary, rejectionSummary, rejected } = ready(
+      solve("read", chair),
+    );
+    const { centre, forward } = chair.seatFrame!.current();
+    expect(anchor.approach.clone().sub(centre).setY(0).normalize().dot(forward)).toBeGreaterThan(
+      -0.3,
+    );
+    expect(path.at(-1)!.distanceTo(anchor.approach)).toBeLessThan(0.01);
+    const distances = selectionSummary!.orderedAlternatives!.map((pair) => pair.entryDistance!);
+    expect(distances).toEqual(distances.toSorted((a, b) => a - b));
+    expect(rejectionSummary!.routeQueries).toBeLessThan(rejectionSummary!.proposedApproaches);
+    expect(rejected!.length).toBe(Math.min(8, rejectionSummary!.total));
+    expect(anchor.environmentSource).toBe(chair);
+    expect([anchor.deskSurface, ready(solve("relax", chair)).anchor.deskSurface]).toEqual([
+      chair.deskSurface,
+      null,
+    ]);
+  });
+
+  test("finds the same entry when each standing point tries its nearest target first", () => {
+    const request = { id: "relax", anchor: chair };
+    const steps = solveEnvironmentActionSteps(bare, room, request, room.home, { nearEntry: true });
+    expect(ready(finish(steps)).selectionSummary).toEqual(
+      ready(solve("relax", chair)).selectionSummary,
+    );
+  });
+
+  test("counts every standing point that it can't reach, and tries each once", () => {
+    const graph = { nodes: room.graph.nodes, route: () => null };
+    const plan = solve("relax", chair, bare, { ...room, graph } as typeof room)!;
+    expect(plan).toMatchObject({ status: "blocked", reason: "no-safe-entry" });
+    const { byReason, routeQueries, reachableApproaches } = plan.rejectionSummary!;
+    expect(routeQueries).toBeGreaterThan(8);
+    expect([byReason["no-floor-route"], reachableApproaches, plan.rejected!.length]).toEqual([
+      routeQueries,
+      0,
+      8,
+    ]);
+  });
+
+  test("waters only from the point that the can was qualified for", () => {
+    const plant = room.plant!;
+    const from = (point: Vector3) =>
+      solve("plant", plant, Object.assign(Object.create(bare), { wateringApproach: () => point }));
+    expect(ready(from(plant.approach)).anchor.approach).toEqual(plant.approach.clone());
+    expect(from(new Vector3(9, 0, 9))).toMatchObject({ reason: "no-safe-entry" });
+  });
+});
+
+describe("the search in slices", () => {
+  const facts = (plan: EnvironmentPlan | null | undefined) =>
+    plan?.status === "ready"
+      ? [plan.method, plan.cost, plan.anchor.position, plan.path]
+      : plan?.reason;
+
+  test.each(["routine", "living", "studio"] as const)(
+    "finds in the %s room what it finds at once",
+    { timeout: 120_000 },
+    async (key) => {
+      const { room: place } = await openAdaptiveRoom(key);
+      const { context } = await openRehearsal(place);
+      const { seats, beds } = place.anchors;
+      const requests = [
+        ...seats.map((anchor) => ({ id: "relax", anchor })),
+        ...beds.map((anchor) => ({ id: "sleep", anchor })),
+      ];
+      const found: string[] = [];
+      for (const request of requests) {
+        const sliced = await context.prepareEnvironmentRequest(request, place.home, {
+          yieldControl: atOnce,
+        });
+        expect(facts(sliced)).toEqual(facts(context.resolveRequest(request) as EnvironmentPlan));
+        found.push(sliced!.status);
+      }
+      expect(found).toContain("ready");
+    },
+  );
+
+  test.each([
+    ["cancelled", (stop: AbortController) => stop.abort(new Error("cancelled"))],
+    [
+      "Route preparation owner changed",
+      () => {
+        chair.nodes[0].position.x += 0.01;
+        chair.nodes[0].updateMatrix();
+      },
+    ],
+  ])("ends at its next pause: %s", async (message, interfere) => {
+    const stop = new AbortController();
+    let pauses = 0;
+    let time = 0;
+    const search = prepareEnvironmentAction(bare, room, { id: "relax", anchor: chair }, room.home, {
+      signal: stop.signal,
+      now: () => time++,
+      async yieldControl() {
+        if (++pauses === 3) interfere(stop);
+      },
+    });
+    await expect(search).rejects.toThrow(message);
+    expect(pauses).toBe(3);
+    expect(solve("relax", chair)?.status).toBe("ready");
+  });
+});

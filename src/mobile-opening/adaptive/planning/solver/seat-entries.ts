@@ -1,0 +1,141 @@
+/** A seat is entered from its front or its side, by the standing point nearest the fitted body. */
+import { type Box3, Quaternion, Vector3 } from "three";
+import { yawRotation } from "../../../body/standing.ts";
+import type { SeatFrameReading } from "../../../room-model/seat-frame.ts";
+import { standingCandidates } from "../../contact-pose/seat-trajectory.ts";
+import {
+  directionTo,
+  type EntryRole,
+  type EntrySearch,
+  leftOf,
+  tryOnActor,
+} from "./entry-search.ts";
+import { coarseSeatEntry, sweepFittedTorso } from "./seat-corridor.ts";
+import { createSeatFitting, fitsNeutrally } from "./seat-fitting.ts";
+import { createSeatTargets } from "./seat-targets.ts";
+import type {
+  ContactTarget,
+  EntryCandidate,
+  SolverActor,
+  StandingAnswer,
+  StandingQuestion,
+  Steps,
+} from "./solver-types.ts";
+
+/** The cosine to the seat's facing within which a thing lies in front of it. */
+const IN_FRONT = 0.65;
+const SIDE_PENALTY = 0.28;
+
+/** The backrest tells where a seat faces, and the desk doesn't. */
+function alignWithFrame({ source, anchor }: EntrySearch, frame: SeatFrameReading): void {
+  const { centre, forward, yaw } = frame;
+  anchor.yaw = yaw;
+  anchor.quaternion = yawRotation(yaw);
+  if (source.position) anchor.position = frame.mapPosition(source.position);
+  const cushion = source.seatSurface?.sample(centre.x, centre.z, { reference: source.surface });
+  if (cushion) anchor.surface = cushion.y;
+  const desk = anchor.deskSurface?.bounds().getCenter(new Vector3());
+  if (desk && directionTo(centre, desk).dot(forward) < IN_FRONT) anchor.deskSurface = null;
+}
+
+function ringAround(
+  { source, room, height }: EntrySearch,
+  { centre, forward }: SeatFrameReading,
+  bounds: Box3,
+): EntryCandidate[] {
+  const size = bounds.getSize(new Vector3());
+  const radius = Math.max(0.2 * height, 0.45 * Math.min(size.x, size.z));
+  return standingCandidates(source, room, forward, radius, centre).map((point) => {
+    const direction = directionTo(centre, point);
+    if (direction.dot(forward) > IN_FRONT) return { point, method: "front", penalty: 0 };
+    const method = direction.dot(leftOf(forward)) > 0 ? "side-left" : "side-right";
+    return { point, method, penalty: SIDE_PENALTY };
+  });
+}
+
+function standingProver(
+  search: EntrySearch,
+  atOnce: NonNullable<SolverActor["planSeatEntryStanding"]>,
+): EntryRole["prove"] {
+  const { character, source, ledger } = search;
+  const planner = { steps: character.planSeatEntryStandingSteps, atOnce };
+  const memo = new Map<string, StandingAnswer>();
+  return function* ({ point, method, proposed }, arrival) {
+    ledger.pairSearch.standingChecked++;
+    const seated = proposed.quaternion ?? new Quaternion();
+    const key = [...point, ...seated, ...arrival].join();
+    const question: StandingQuestion = [source, point, seated, arrival];
+    const proof = memo.get(key) ?? (yield* tryOnActor(search, planner, question, proposed));
+    memo.set(key, proof);
+    yield { stage: "seat-standing-entry-proof" };
+    if (proof.status === "ready") {
+      proposed.seatEntryStanding = proof;
+      return true;
+    }
+    ledger.pairSearch.standingRejected++;
+    const reason = proof.reason ?? "original-standing-entry-unproven";
+    return ledger.reject({ method, stage: "standing-entry", point: point.toArray(), reason });
+  };
+}
+
+export function seatEntries(search: EntrySearch, frame: SeatFrameReading | undefined): EntryRole {
+  const { character, source, anchor, ledger, options } = search;
+  const { planSeatBody, planSeatEntryStanding } = character;
+  const bounds = frame && anchor.seatSurface?.bounds().clone();
+  if (frame) {
+    alignWithFrame(search, frame);
+    ledger.candidates.push(...ringAround(search, frame, bounds ?? source.bounds));
+  } else {
+    ledger.candidates.push({
+      point: source.approach,
+      method: "legacy-unverified-facing",
+      penalty: 0,
+    });
+  }
+  const places = createSeatTargets(search, frame?.forward, bounds);
+  const fitting = planSeatBody && createSeatFitting(search, planSeatBody);
+  const isNeutral = fitsNeutrally(character);
+
+  function* screen(target: Vector3): Steps<ContactTarget | undefined> {
+    ledger.contactTargets.supportChecks++;
+    if (!places.supports(target)) {
+      ledger.contactTargets.supportRejected++;
+      const reason = "seat-support-covered-curved-or-missing";
+      ledger.reject({
+        stage: "seat-support",
+        target: target.toArray(),
+        reason,
+        approachIndependent: true,
+      });
+      return undefined;
+    }
+    if (!fitting || !isNeutral) return { target };
+    const contactFit = yield* fitting.fitTarget(target);
+    return contactFit && { target, contactFit };
+  }
+
+  return {
+    centre: frame?.centre ?? source.bounds?.getCenter(new Vector3()),
+    source: source.seatFrame?.source,
+    contactFirst: !fitting || isNeutral,
+    *targets(pass) {
+      const listed = yield* places.list(pass);
+      if (!listed) return undefined;
+      const usable: ContactTarget[] = [];
+      for (const place of listed) {
+        ledger.contactTargets.proposed++;
+        if (options.cooperativeTargets) yield { stage: "seat-target-contact" };
+        const target = yield* screen(place);
+        if (!target) continue;
+        ledger.contactTargets.usable++;
+        usable.push(target);
+      }
+      return usable;
+    },
+    corridor: coarseSeatEntry(search),
+    fit: fitting?.fitPair,
+    entryTarget: ({ position }) => position?.clone(),
+    sweep: (pair) => sweepFittedTorso(search, pair),
+    prove: planSeatEntryStanding && standingProver(search, planSeatEntryStanding),
+  };
+}

@@ -1,0 +1,127 @@
+import { Vector3 } from "three";
+import { describe, expect, test, vi } from "vitest";
+import { skinOf } from "../../body/pose/anatomical-sole.ts";
+import { SKIN_PENETRATION } from "../../room-model/presence-navigation-hindrance.ts";
+import { openAdaptiveBoxRoom, openAdaptiveRoom } from "../../room-model/testing/adaptive-room.ts";
+import { block } from "../../room-model/testing/box-room.ts";
+import {
+  directResident,
+  ended,
+  longestStep,
+  onFloor,
+  walkTo,
+} from "./testing/directed-resident.ts";
+
+vi.setConfig({ testTimeout: 240_000 });
+
+/** Standing at the middle of a room with one thing in it, facing +z. */
+async function standingWith(thing = block(1, [1.5, 0, 1.5], [1.8, 1, 1.8])) {
+  const { room } = await openAdaptiveBoxRoom([thing]);
+  const resident = await directResident(room);
+  resident.director.commandInPlace("idle");
+  await resident.until(ended);
+  return { ...resident, room, thing };
+}
+
+describe("when a leg meets the room", () => {
+  async function stumbling() {
+    const resident = await standingWith();
+    const { director, run, character, room, thing, refuseNextFrame } = resident;
+    // One edge: a frame that passes a waypoint can't be blamed on either side of it.
+    const straight = vi.spyOn(room.graph, "route").mockReturnValue([onFloor(0, 1.5)]);
+    director.dispatch(walkTo(onFloor(0, 1.5)));
+    straight.mockRestore();
+    const shown = await run(0.7);
+    const [{ mesh, index }] = skinOf(character, "LeftFoot");
+    const [actor, world] = [{ meshId: mesh.uuid, vertex: index }, { meshKey: thing.uuid }];
+    const firstCollision = { actor, world, position: [0, 0, 0], depth: 0.01 };
+    refuseNextFrame({ reason: SKIN_PENETRATION, firstCollision });
+    return { ...resident, shown: shown.map(({ position }) => position) };
+  }
+
+  test("that one step is taken back, and the walk goes around the place", async () => {
+    const { until, shown, root } = await stumbling();
+    const frames = await until(ended);
+    const [, ...back] = frames.filter(({ recovering }) => recovering).map((it) => it.position);
+    expect(back.length).toBeGreaterThan(1);
+    expect(back.at(-1)!.z).toBeGreaterThan(0.05);
+    expect(back).toEqual(shown.slice(-1 - back.length, -1).reverse());
+    expect(frames.some(({ position }) => Math.abs(position.x) > 0.01)).toBe(true);
+    expect(root.position.distanceTo(onFloor(0, 1.5))).toBeLessThan(1e-6);
+  });
+
+  test("a command that comes meanwhile is planned from where the step began", async () => {
+    const { director, tick, until, root } = await stumbling();
+    expect(await tick()).toMatchObject({ phase: "approach", recovering: true });
+    director.dispatch(walkTo(onFloor(0.5, 0)));
+    await until(ended);
+    expect(root.position.distanceTo(onFloor(0.5, 0))).toBeLessThan(1e-6);
+  });
+
+  test("a turn whose foot has nowhere to land is given up for another way", async () => {
+    const doorstop = block(1, [0.05, 0, -0.14], [0.13, 0.06, -0.09]);
+    const { director, until, root } = await standingWith(doorstop);
+    director.dispatch(walkTo(onFloor(0.9, 0)));
+    const frames = await until(ended);
+    expect(frames[1]).toMatchObject({ phase: "departure-turn", recovering: true });
+    expect(root.position.distanceTo(onFloor(0.9, 0))).toBeLessThan(1e-6);
+  });
+});
+
+describe("when furniture is moved", () => {
+  test.each([
+    ["departure-turn", onFloor(0, -0.6)],
+    ["approach", onFloor(0, 0.9)],
+    ["settle", onFloor(0, 0.3)],
+  ])("during a walk's %s, the walk still arrives", async (during, target) => {
+    const { director, until, run, thing, root } = await standingWith();
+    director.dispatch(walkTo(target));
+    await until(({ phase }) => phase === during);
+    await run(0.2);
+    thing.position.x -= 0.02;
+    expect((await until(ended)).at(-1)?.outcome?.kind).toBe("completed");
+    expect(root.position.distanceTo(target)).toBeLessThan(1e-6);
+  });
+
+  test("a gesture goes on, and a reservation that waits for a footstep is settled", async () => {
+    const { director, until, run, thing } = await standingWith();
+    director.commandInPlace("wave");
+    await run(0.5);
+    thing.position.x -= 0.02;
+    expect((await run(0.5)).at(-1)).toMatchObject({ id: "wave", phase: "free" });
+    director.dispatch(walkTo(onFloor(0, -1)));
+    await run(0.2);
+    const reservation = director.reserveFurniturePreparation({ id: "relax" });
+    thing.position.x -= 0.02;
+    await until(() => reservation.departure, 2);
+  });
+
+  test.each([
+    { during: "approach", moved: "1", by: 0.01, cut: false },
+    { during: "enter", moved: "1", by: 0.01, cut: false },
+    { during: "contact", moved: "1", by: 0.01, cut: false },
+    { during: "contact", moved: "3", by: 0.3, cut: true },
+    { during: "exit", moved: "1", by: 0.01, cut: true },
+  ])("piece $moved during chair 3's $during, it ends on its feet", async (row) => {
+    const { room } = await openAdaptiveRoom("studio", { spawn: onFloor(-1.025, 0.6) });
+    const { director, sendTo, until, run, root, character } = await directResident(room);
+    const headHeight = () => character.bones.Head!.getWorldPosition(new Vector3()).y;
+    const upright = headHeight();
+    await sendTo({ id: "relax", anchor: room.anchors.seats.find(({ key }) => key === "3") });
+    if (row.during === "exit") {
+      await until(({ phase }) => phase === "contact");
+      director.commandInPlace("idle");
+    }
+    await until(({ phase }) => phase === row.during);
+    await run(0.2);
+    const piece = room.furniture.find(({ key }) => key === row.moved)!;
+    for (const node of piece.nodes) node.position.x += row.by;
+
+    const frames = await until(ended, 10);
+    expect(longestStep(frames) > 0.05).toBe(row.cut);
+    expect(headHeight()).toBeCloseTo(upright, 1);
+    director.dispatch(walkTo(onFloor(-1, 0.3)));
+    await until(ended);
+    expect(root.position.distanceTo(onFloor(-1, 0.3))).toBeLessThan(0.01);
+  });
+});
