@@ -16,11 +16,9 @@ import type { PetModelByteCache } from "./bytes/pet-model-byte-cache.ts";
 import type { PetModelPreparation } from "./bytes/pet-model-preparation.ts";
 import type { PetFootprintDiagnostics } from "./pet-footprint-diagnostics.ts";
 import type { DeferredReveal, Owned, RoomPetsOptions } from "./pet-records.ts";
+import type { PetRuntime } from "./pet-runtime-import.ts";
 import type { PetPlacementPreparation } from "./placement/pet-placement-preparation.ts";
 import type { PublishedPetSpawn } from "./placement/published-pet-spawn.ts";
-
-export const loadPetRuntime = () => import("./room-pet-runtime.ts");
-export type PetRuntime = Awaited<ReturnType<typeof loadPetRuntime>>;
 
 /** One load of one room, whatever canvas shows it. */
 export type RoomLoad = Pick<PresenceContext, "root" | "scene" | "loadGeneration">;

@@ -14,16 +14,15 @@ import {
   type Controller,
   checkOwner,
   isDisposed,
-  loadPetRuntime,
   type NextRoom,
   ownsRoom,
-  type PetRuntime,
   type RawAssets,
   sameRoom,
   selectionKey,
 } from "./controller.ts";
 import { cancelNext, releaseRawAssets } from "./detach.ts";
 import type { NextPets } from "./pet-records.ts";
+import { loadPetRuntime, type PetRuntime } from "./pet-runtime-import.ts";
 
 export const choicesOf = (catalog: readonly PetChoice[], ids: readonly string[]) =>
   ids.flatMap((id) => catalog.find((choice) => choice.id === id) ?? []);

@@ -10,19 +10,13 @@ import { resolveScenePetIds } from "../scene-pet-selection.ts";
 import { pageShown } from "../shown-stage.ts";
 import { createPetModelByteCache } from "./bytes/pet-model-byte-cache.ts";
 import { PET_RESOURCE_FOLDER } from "./bytes/pet-model-response.ts";
-import {
-  type Controller,
-  isDisposed,
-  isInFlight,
-  loadPetRuntime,
-  selectionKey,
-  squadIn,
-} from "./controller.ts";
+import { type Controller, isDisposed, isInFlight, selectionKey, squadIn } from "./controller.ts";
 import { beginDeferredReveal, liveReveal, promoteDeferredReveal } from "./deferred-reveal.ts";
 import { cancelNext, detach, giveUpRoom, releaseRawAssets } from "./detach.ts";
 import { prepareDetached } from "./detached-preparation.ts";
 import { createPetFootprintDiagnostics } from "./pet-footprint-diagnostics.ts";
 import type { PetDanceCue, RoomPets, RoomPetsOptions } from "./pet-records.ts";
+import { loadPetRuntime } from "./pet-runtime-import.ts";
 import { createPetOccupancyRevision } from "./placement/pet-occupancy-revision.ts";
 import { createPetPlacementPreparation } from "./placement/pet-placement-preparation.ts";
 import { createPublishedPetSpawnCandidates } from "./placement/published-pet-spawn.ts";

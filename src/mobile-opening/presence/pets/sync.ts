@@ -9,7 +9,6 @@ import {
   isDeferred,
   isInFlight,
   isOpen,
-  loadPetRuntime,
   ownsRoom,
   type PetLoad,
   type RawAssets,
@@ -21,6 +20,7 @@ import {
 import { liveReveal, revealOf } from "./deferred-reveal.ts";
 import { cancelNext, detach, giveUpRoom, releaseRawAssets } from "./detach.ts";
 import type { PetSyncOptions } from "./pet-records.ts";
+import { loadPetRuntime } from "./pet-runtime-import.ts";
 import { choicesOf, prepareAssets } from "./raw-assets.ts";
 import { announce } from "./status.ts";
 
