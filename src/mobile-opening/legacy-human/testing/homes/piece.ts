@@ -13,6 +13,11 @@ export interface Piece {
   /** What its owner may call it, in Chinese and in English. */
   names: readonly [string, string];
   parts: readonly Mesh[];
+  /**
+   * What stands with it and counts as furniture of its own, such as the table of a chair: in the same
+   * frame, so that both are turned and moved together, each with an instance of its own.
+   */
+  companions?: readonly Piece[];
   /** What a visitor may expect of it, known from how it was built. Only the judge reads this. */
   truth?: BedTruth | SeatTruth | PlantTruth;
 }
