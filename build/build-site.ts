@@ -21,6 +21,7 @@ import {
   pages,
   presenceDelivery,
 } from "./site.ts";
+import { checkLeftOut } from "./three-sources.ts";
 
 export interface SiteOptions extends BundleSettings {
   /**
@@ -40,6 +41,7 @@ export interface BuiltSite {
 export async function buildSite(options: SiteOptions = {}): Promise<BuiltSite> {
   const outputs = Object.keys(moduleScripts);
   const modules = await bundleModules(outputs, options);
+  checkLeftOut();
   const files: BuiltSite["files"] = new Map();
   for (const file of modules) {
     files.set(file.fileName, file.type === "chunk" ? file.code : file.source);

@@ -12,18 +12,27 @@ export const threeSources: Plugin = {
     if (id !== "three") return undefined;
     return this.resolve("three/src/Three.js", importer, { skipSelf: true });
   },
-  load: (id) => (UNUSED_SHADERS.test(id) ? noShader : leftOut[id.split("/three/src/")[1]]),
+  load(id) {
+    const path = id.split("/three/src/")[1];
+    neverLoaded.delete(path);
+    return leftOut[path];
+  },
   transform: (code, id) =>
     id.endsWith(".glsl.js") ? { code: likeBuilt(code), map: null } : undefined,
 };
 
-/** Of materials that nothing is made of here; a first one would fail to compile. */
-const UNUSED_SHADERS =
-  /\/ShaderLib\/(background|backgroundCube|cube|equirect|meshlambert|meshmatcap|meshnormal|meshphong|meshtoon|shadow|sprite|vsm)\.glsl/;
-const noShader = 'export const vertex = "", fragment = "";';
+/** Of materials that nothing is made of here. A first one fails to compile, and its error says why. */
+const UNUSED_SHADERS = [
+  ...["background", "backgroundCube", "cube", "equirect", "shadow", "sprite"],
+  ...["meshlambert", "meshmatcap", "meshnormal", "meshphong", "meshtoon"],
+];
+const noShader = `export const vertex = "#error left out by build/three-sources.ts", fragment = vertex;`;
 
 /** Path in the library → what the renderer asks of that file while the feature isn't used. */
 const leftOut: Record<string, string> = {
+  ...Object.fromEntries(
+    UNUSED_SHADERS.map((name) => [`renderers/shaders/ShaderLib/${name}.glsl.js`, noShader]),
+  ),
   /** Headsets. */
   "renderers/webxr/WebXRManager.js": `
 import { EventDispatcher } from "../../core/EventDispatcher.js";
@@ -38,7 +47,9 @@ export class WebXRManager extends EventDispatcher {
   "renderers/webgl/WebGLShadowMap.js": `
 export class WebGLShadowMap {
   enabled = false;
-  render() {}
+  render(lights) {
+    if (lights.length) throw new Error("Cast shadows are left out by build/three-sources.ts");
+  }
 }`,
   /** Surroundings that things mirror, and that stand behind a scene. */
   "renderers/webgl/WebGLEnvironments.js": `
@@ -55,6 +66,14 @@ export class WebGLUniformsGroups {
   dispose() {}
 }`,
 };
+
+const neverLoaded = new Set(Object.keys(leftOut));
+
+/** After a build with the whole renderer: another version of the library may have renamed a file. */
+export function checkLeftOut(): void {
+  if (!neverLoaded.size) return;
+  throw new Error(`The 3D library never asked for ${[...neverLoaded]}: see build/three-sources.ts`);
+}
 
 /**
  * The text of a shader as it stands in the library's built file, which tests run with: without

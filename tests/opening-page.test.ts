@@ -78,7 +78,7 @@ test.each([
   },
 );
 
-test("the first picture needs less than 400 kB of script, gzipped", async () => {
+test("the first picture needs less than 352 kB of script, gzipped", async () => {
   const read = (path: string) => readFileSync(join(inject("siteDir"), path), "utf8");
   const markup = read("app/index.html");
   const scripts = new Map([["inline", inlineScripts(markup)]]);
@@ -94,5 +94,5 @@ test("the first picture needs less than 400 kB of script, gzipped", async () => 
   await waitForPlanet(page);
   const total = [...scripts.values()].reduce((sum, script) => sum + gzippedKilobytes(script), 0);
   expect([...scripts.keys()]).toContain("/mobile-opening/three-delivery.js");
-  expect(total).toBeLessThan(400);
+  expect(total).toBeLessThan(352);
 });

@@ -1,3 +1,5 @@
+import type { Light } from "./lights.ts";
+
 /**
  * Every window event that crosses a border between subsystems, the account shell and the native
  * shell, with its detail. `undefined` is a plain event without detail. Sending and hearing go
@@ -32,7 +34,7 @@ export interface PageEvents {
   "marquil:recommendation-scope-request": undefined;
   "marquil:opening-action": Record<string, unknown> & { action: string };
   "marquil:opening-panel": unknown;
-  "marquil:opening-theme": "day" | "evening" | "night";
+  "marquil:opening-theme": Light;
   "marquil:opening-scene-observation": {
     phase: "start" | "ready" | "cancel";
     /** The same object in all events of one load. */

@@ -11,10 +11,11 @@ afterEach(() => caches.delete(cacheName));
 const fill = (size: number) => new Blob([new Uint8Array(size)]);
 
 /** A cache over the browser's own storage, whose downloads answer `size` bytes. */
-function open(options: SceneAssetCacheOptions = {}, size = 10) {
+function open(options: Partial<SceneAssetCacheOptions> = {}, size = 10) {
   const fetchAsset = vi.fn(async () => fill(size));
   const cache = createSceneAssetCache({
     cacheName,
+    maxBytes: 256 * MIB,
     baseURL: base,
     storageManager: quiet,
     canPersistAsset: () => true,

@@ -1,5 +1,4 @@
 import { abortError, isAbortError } from "../lib/abort.ts";
-import { MIB } from "../lib/bytes.ts";
 import {
   type AssetContent,
   contentBlob,
@@ -39,7 +38,8 @@ export interface SceneAssetCacheOptions {
   cacheStorage?: CacheStorage;
   storageManager?: Pick<StorageManager, "estimate">;
   cacheName?: string;
-  maxBytes?: number;
+  /** What may stay on disk. */
+  maxBytes: number;
   baseURL?: string;
   /** Replaces the rule of what may be kept on disk; a failing answer counts as no. */
   canPersistAsset?: (url: string) => boolean;
@@ -99,14 +99,14 @@ export type SceneAssetStats = ReturnType<ReturnType<typeof createAssetStore>["st
  * Keeps immutable room files as the compressed bytes that came over the network, and lets
  * concurrent callers of one URL share one download. Decoded images and meshes are never held.
  */
-export function createSceneAssetCache(options: SceneAssetCacheOptions = {}): SceneAssetCache {
+export function createSceneAssetCache(options: SceneAssetCacheOptions): SceneAssetCache {
   const baseURL = options.baseURL ?? globalThis.location?.href ?? "http://localhost/";
   const { fetchAsset = fetchSceneAsset, writeDelayMs = 1000 } = options;
   const store = createAssetStore({
     cacheStorage: options.cacheStorage ?? platformCaches(),
     storageManager: options.storageManager ?? globalThis.navigator?.storage,
     cacheName: options.cacheName ?? SCENE_ASSET_CACHE_NAME,
-    maxBytes: options.maxBytes ?? 256 * MIB,
+    maxBytes: options.maxBytes,
     mayPersist: options.canPersistAsset ?? ((url) => isStudyAsset(url, baseURL)),
     storageTimeoutMs: options.storageTimeoutMs ?? 2500,
     now: options.now ?? Date.now,

@@ -2,7 +2,7 @@
  * The rooms' clock. All rooms share China Standard Time (UTC+8), so that visitors everywhere see the
  * same light. Light positions are 0 day, 1 evening, 2 night.
  */
-import { clamp } from "../../lib/numbers.ts";
+import { clampLight } from "../../lib/lights.ts";
 
 const DAY_MINUTES = 1440;
 const MINUTE_MS = 60_000;
@@ -57,7 +57,7 @@ function clockText(minutes: number): string {
 
 /** The time of day that a light position stands for. */
 export function sceneTime(position: number): SceneTime {
-  const clamped = clamp(position, 0, 2);
+  const clamped = clampLight(position);
   const minutes = Math.round(along(TIME_OF_LIGHT, clamped));
   return { position: clamped, minutes, time: clockText(minutes) };
 }
@@ -97,7 +97,7 @@ export function createSceneClock(options: {
   return {
     state,
     preview(position: number) {
-      chosen = clamp(position, 0, 2);
+      chosen = clampLight(position);
       wake();
     },
     pause,

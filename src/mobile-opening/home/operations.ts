@@ -8,6 +8,7 @@
  * in its order, and there a piece creates its collaborators and its listeners.
  */
 import type { Box3, Object3D, Vector3 } from "three";
+import type { Light } from "../../lib/lights.ts";
 import type { OpeningLoadState } from "../../lib/load-state.ts";
 import type { RoomEntry } from "../feed/plaza-rooms.ts";
 import type { PublicRoomCast } from "../feed/room-cast.ts";
@@ -102,9 +103,6 @@ export interface AttachedRoomOperations {
   clearRoom(): void;
 }
 
-/** Light positions: 0 day, 1 evening, 2 night; the time slider has the same scale. */
-export type Theme = "day" | "evening" | "night";
-
 /** `time-panel.ts` */
 export interface TimePanelOperations {
   startTimePanel(): void;
@@ -116,7 +114,7 @@ export interface TimePanelOperations {
   setTimeMode(position: number, immediate?: boolean): void;
   sliderTime(): number;
   endTimeDrag(): void;
-  theme(): Theme | undefined;
+  theme(): Light | undefined;
 }
 
 /** `lighting-control.ts` */

@@ -1,5 +1,5 @@
 import { MIB } from "../../../lib/bytes.ts";
-import { LIGHTS } from "../../../lib/lights.ts";
+import { nearestLight } from "../../../lib/lights.ts";
 import type { BakedRoomManifest } from "../../room-files/room-manifest.ts";
 import type { SceneResult } from "../../room-files/scene-result.ts";
 import { lightingStops } from "../../scene/light/lighting.ts";
@@ -63,7 +63,7 @@ export function initialLightingState(
   position: number,
 ): string | undefined {
   const states = lightingStops(availableStates(manifest, result)).map(({ state }) => state);
-  const period = LIGHTS[Math.min(2, Math.max(0, Math.round(position)))];
+  const period = nearestLight(position);
   return states.find((state) => state.split("_", 1)[0] === period) ?? states[0];
 }
 

@@ -1,3 +1,4 @@
+import type { Light } from "../../../lib/lights.ts";
 import { type PageEvents, sendPageEvent } from "../../../lib/page-events.ts";
 import { beginPlazaJourney, type PlazaJourney } from "../../plaza/plaza-journey.ts";
 
@@ -11,7 +12,7 @@ export interface AccountRoomSnapshot {
 
 export interface OpeningAccountOptions {
   toast(text: string): void;
-  getTheme(): "day" | "evening" | "night" | null;
+  getTheme(): Light | null;
   currentRoomSnapshot(): AccountRoomSnapshot | null | undefined;
   /** Resolves the room's inspiration link first, where it has no publication. */
   roomSnapshot(): Promise<AccountRoomSnapshot | null | undefined>;

@@ -1,4 +1,4 @@
-import { LIGHTS } from "../../../lib/lights.ts";
+import { LAST_LIGHT, LIGHTS } from "../../../lib/lights.ts";
 import { setUiText } from "../../../localization/ui-text.ts";
 import { availableStates } from "../../feed/scene-records.ts";
 import { releaseRoomTextures } from "../../room-files/room-warmup.ts";
@@ -82,7 +82,7 @@ export function createLighting(
     }
     const { timeSlider, timePanel } = elements;
     timeSlider.min = String(available[0]?.position ?? 0);
-    timeSlider.max = String(available.at(-1)?.position ?? 2);
+    timeSlider.max = String(available.at(-1)?.position ?? LAST_LIGHT);
     // The drawn rail always shows the whole day; the slider covers only its part of it.
     timePanel.style.setProperty("--time-min", timeSlider.min);
     timePanel.style.setProperty("--time-max", timeSlider.max);

@@ -1,12 +1,11 @@
-import { LIGHTS } from "../../../lib/lights.ts";
-import { clamp } from "../../../lib/numbers.ts";
+import { clampLight, LAST_LIGHT, type Light, nearestLight } from "../../../lib/lights.ts";
 import { sendPageEvent } from "../../../lib/page-events.ts";
 import { tabStorage } from "../../../lib/storage.ts";
 import { bindAttribute } from "../../../localization/display-bindings.ts";
 import { ui } from "../../../localization/ui-text.ts";
 import { currentSceneTime, sceneTime } from "../../ambience/scene-clock.ts";
 import type { Home } from "../home.ts";
-import type { Theme, TimePanelOperations } from "../operations.ts";
+import type { TimePanelOperations } from "../operations.ts";
 
 const LABELS = ["白天", "傍晚", "夜晚"];
 /** The page behind the room by day, at dusk and by night. */
@@ -53,7 +52,7 @@ export function createTimePanel(
   const { phone, viewport, timePanel, timeSlider: slider, timeButtons } = elements;
   const snap = home.make.createTimeSnap();
   let dragging = false;
-  let theme: Theme | undefined;
+  let theme: Light | undefined;
   let prefetchPeriod: number | undefined;
 
   function startTimePanel() {
@@ -118,23 +117,23 @@ export function createTimePanel(
   }
 
   function renderTimeUI(value: number, forceInput = false) {
-    const position = clamp(value, 0, 2);
+    const position = clampLight(value);
     const followsInput = dragging && !forceInput;
     if (!followsInput) slider.value = String(position);
     const shown = followsInput ? slider.valueAsNumber : position;
-    timePanel.style.setProperty("--time-progress", String(shown / 2));
+    timePanel.style.setProperty("--time-progress", String(shown / LAST_LIGHT));
     renderColours(position);
     renderTimeBoard(position);
     bindAttribute(slider, "aria-valuetext", () => timeText(position));
     for (const button of timeButtons)
       button.ariaPressed = String(Number(button.dataset.time) === position);
-    changeTheme(LIGHTS[Math.round(position)]!);
+    changeTheme(nearestLight(position));
     home.ops.selectMusic(position);
     prefetchForPeriod(Math.round(position));
   }
 
   function renderColours(position: number) {
-    const mode = LIGHTS[Math.round(position)]!;
+    const mode = nearestLight(position);
     const backdrop = backdropAt(position);
     phone.dataset.background = mode === "night" ? "black" : "white";
     phone.dataset.time = mode;
@@ -161,7 +160,7 @@ export function createTimePanel(
     peers.soundscape?.environment({ minutes, code: peers.weather?.state().code });
   }
 
-  function changeTheme(mode: Theme) {
+  function changeTheme(mode: Light) {
     if (mode === theme) return;
     theme = mode;
     document.body.dataset.communityTheme = mode;

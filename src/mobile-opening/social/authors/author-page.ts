@@ -1,10 +1,9 @@
 /** The small page that stands in for an author's profile while its id is being looked up. */
 import { product } from "../../../branding/product.ts";
+import { LIGHTS } from "../../../lib/lights.ts";
 import { setUiAttribute, setUiText } from "../../../localization/ui-text.ts";
 import type { RoomEntry } from "../../feed/plaza-rooms.ts";
 import { httpsUrl } from "../outside-text.ts";
-
-const THEMES = ["day", "evening", "night"];
 
 function make<Tag extends keyof HTMLElementTagNameMap>(tag: Tag, className: string, text = "") {
   const element = Object.assign(document.createElement(tag), { className });
@@ -58,7 +57,7 @@ export function createAuthorPage(actions: { back(): void; retry(): unknown }) {
         button("", "返回空间", actions.back),
       );
     dialog.dataset.state = state;
-    dialog.dataset.theme = THEMES.find((known) => known === theme) ?? "day";
+    dialog.dataset.theme = LIGHTS.find((known) => known === theme) ?? "day";
     if (!dialog.open) dialog.showModal();
     back.focus({ preventScroll: true });
   }
