@@ -1,6 +1,7 @@
+import { readStaticDisplayError } from "./display-errors.ts";
 import { keepInLanguage, releaseFromLanguage } from "./display-language.ts";
 import type { DisplayLocale } from "./locales.ts";
-import { readStaticDisplayError, resolvedShellLocale } from "./shell-display-locale.ts";
+import { resolvedShellLocale } from "./shell-display-locale.ts";
 import { ui } from "./ui-text.ts";
 
 /** Writes `render()` as the node's text, now and at every change of the display locale. */

@@ -1,13 +1,12 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { markStaticDisplayError, readStaticDisplayError } from "./display-errors.ts";
 import {
   appendShellLocale,
   committedShellLocale,
   EXPLICIT_SHELL_LOCALE_KEY,
   hasShellLocalePreferenceOwner,
-  markStaticDisplayError,
   observeShellLocalePreference,
   publishShellLocale,
-  readStaticDisplayError,
   resolvedShellLocale,
   SHELL_LOCALE_KEY,
 } from "./shell-display-locale.ts";

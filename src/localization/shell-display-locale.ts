@@ -13,12 +13,6 @@ export interface CommittedShellLocale {
   ui_mode: "manual" | "system";
 }
 
-export interface AuthoredDisplayError {
-  /** zh-CN source text of the message. */
-  source: string;
-  values?: Record<string, string | number>;
-}
-
 export const SHELL_LOCALE_KEY = "marquil.mobile.locale.v1";
 /** Holds "system" once the user has chosen the system language by hand. */
 export const EXPLICIT_SHELL_LOCALE_KEY = "marquil.mobile.locale.explicit.v1";
@@ -206,29 +200,4 @@ function concernsPreference(event: StorageEvent, root: Window): boolean {
   } catch {
     return false;
   }
-}
-
-const REGISTRY_KEY = Symbol.for("marquil.authored-display-errors.v1");
-
-/** One registry for the page, however many copies of this module its scripts carry. */
-function displayErrors(): WeakMap<object, AuthoredDisplayError> {
-  const page = globalThis as { [REGISTRY_KEY]?: WeakMap<object, AuthoredDisplayError> };
-  return (page[REGISTRY_KEY] ??= new WeakMap());
-}
-
-/** Marks an error as carrying an authored message that display code may translate and show. */
-export function markStaticDisplayError<E extends object>(
-  error: E,
-  source: string,
-  values?: Record<string, string | number>,
-): E {
-  displayErrors().set(error, { source, values });
-  return error;
-}
-
-/** An error that says nothing but its authored message. */
-export const displayError = (text: string): Error => markStaticDisplayError(new Error(text), text);
-
-export function readStaticDisplayError(error: unknown): AuthoredDisplayError | undefined {
-  return displayErrors().get(error as object);
 }

@@ -1,6 +1,6 @@
 import { joinChunks, readChunks } from "../lib/bytes.ts";
 import { sha256Hex } from "../lib/digest.ts";
-import { markStaticDisplayError } from "../localization/shell-display-locale.ts";
+import { markStaticDisplayError } from "../localization/display-errors.ts";
 import { type AssetContent, contentSize } from "../scene-assets/asset-store.ts";
 
 const FAILED = "资源加载失败，请重试";

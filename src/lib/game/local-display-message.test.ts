@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { readStaticDisplayError } from "../../localization/shell-display-locale.ts";
+import { readStaticDisplayError } from "../../localization/display-errors.ts";
 import { localErrorDisplay, localGameError } from "./local-display-message.ts";
 
 test("an error reads as its filled-in text, and keeps the source by which it is translated", () => {

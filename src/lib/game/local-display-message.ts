@@ -1,4 +1,4 @@
-import { markStaticDisplayError } from "../../localization/shell-display-locale.ts";
+import { markStaticDisplayError } from "../../localization/display-errors.ts";
 
 /** Which message of the `plaza_roam` namespace an error stands for. */
 export interface LocalDisplay {

@@ -1,4 +1,4 @@
-import { markStaticDisplayError } from "../../localization/shell-display-locale.ts";
+import { markStaticDisplayError } from "../../localization/display-errors.ts";
 import { abortError } from "../abort.ts";
 import { type Yield, yieldPaint } from "../yielding.ts";
 

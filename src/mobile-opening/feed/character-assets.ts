@@ -1,6 +1,6 @@
 import { config } from "../../distribution/deployment-config.ts";
 import { deploymentOrigins } from "../../distribution/deployment-origins.ts";
-import { displayError } from "../../localization/shell-display-locale.ts";
+import { displayError } from "../../localization/display-errors.ts";
 
 /** The store that publishes the characters of each API origin's region. */
 const CHARACTER_PUBLISHERS: ReadonlyMap<string, string> = new Map([

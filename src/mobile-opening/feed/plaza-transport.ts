@@ -1,7 +1,8 @@
 import { config, transportUrl } from "../../distribution/deployment-config.ts";
 import { abortError, isAbortError, linkAbort } from "../../lib/abort.ts";
 import { isRecord } from "../../lib/strict-records.ts";
-import { displayError, resolvedShellLocale } from "../../localization/shell-display-locale.ts";
+import { displayError } from "../../localization/display-errors.ts";
+import { resolvedShellLocale } from "../../localization/shell-display-locale.ts";
 import { takeOpeningRead } from "../reads/opening-read.ts";
 import { checkAborted, isForeignResponse } from "../reads/share-client.ts";
 import { ShareReadError, shareError } from "../reads/share-locator.ts";

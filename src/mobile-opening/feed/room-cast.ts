@@ -3,7 +3,7 @@ import type {
   CharacterGender,
 } from "../../lib/game/character-files/character-choice.ts";
 import { isRecord } from "../../lib/strict-records.ts";
-import { displayError } from "../../localization/shell-display-locale.ts";
+import { displayError } from "../../localization/display-errors.ts";
 import { isSceneId } from "../reads/share-locator.ts";
 import { characterAssetUrl } from "./character-assets.ts";
 import type { RoomEntry } from "./plaza-rooms.ts";

@@ -1,5 +1,5 @@
 import { Box3, type Matrix4, type Mesh, type Object3D, Vector3 } from "three";
-import { displayError } from "../../localization/shell-display-locale.ts";
+import { displayError } from "../../localization/display-errors.ts";
 import { isRoomProp } from "./room-meshes.ts";
 
 /** The walkable floor of a baked room; metres, world space. */

@@ -1,6 +1,6 @@
 import { isTriple, type Triple } from "../../lib/numbers.ts";
 import { isLabel, isRecord } from "../../lib/strict-records.ts";
-import { displayError } from "../../localization/shell-display-locale.ts";
+import { displayError } from "../../localization/display-errors.ts";
 
 type IdentityStatus = "stable" | "legacy" | "ambiguous";
 

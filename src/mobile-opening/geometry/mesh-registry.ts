@@ -9,7 +9,7 @@ import {
   Vector3,
 } from "three";
 import { attributeVersion } from "../../lib/attribute-version.ts";
-import { displayError } from "../../localization/shell-display-locale.ts";
+import { displayError } from "../../localization/display-errors.ts";
 import { visitRegion } from "./indexing/box-tree.ts";
 import { type BoxTree, buildBoxTree, LEAF_ITEMS } from "./indexing/box-tree-build.ts";
 import { roomMeshes } from "./room-meshes.ts";

@@ -1,5 +1,5 @@
 import { Box2, Vector2, Vector3 } from "three";
-import { displayError } from "../../localization/shell-display-locale.ts";
+import { displayError } from "../../localization/display-errors.ts";
 import { finish } from "./steps.ts";
 import type { SurfaceHit } from "./surface-scans.ts";
 import { AROUND, type SurfaceSupport } from "./surface-support.ts";

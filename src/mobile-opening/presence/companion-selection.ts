@@ -1,7 +1,7 @@
 /** Whom a signed-in visitor brings along, kept on the device for each account. */
 import { onPageEvent, sendPageEvent } from "../../lib/page-events.ts";
 import { reachableStorage } from "../../lib/storage.ts";
-import { displayError } from "../../localization/shell-display-locale.ts";
+import { displayError } from "../../localization/display-errors.ts";
 
 export const COMPANION_KEY = "marquil-scene-companions-v1";
 export const COMPANION_EVENT = "marquil:companions-change";

@@ -156,7 +156,7 @@ function checkResponse(
   if (exactUrl) {
     const exact = response.url === absoluteUrl(requestUrl).href;
     if (status !== 200 || response.redirected || !exact)
-      throw new ShareReadError("空间资源响应地址异常", status);
+      throw shareError("空间资源响应地址异常", status);
   }
   if (!response.ok) throw statusError(response, business);
   if (business && status !== 200) throw shareError("空间响应格式异常", status);
@@ -183,7 +183,7 @@ async function readBody(
   } catch (error) {
     if (signal.aborted || isAbortError(error)) throw error;
     const message = type === "json" ? "空间响应格式异常" : "空间资源读取失败";
-    throw withReadDiagnostic(new ShareReadError(message, response.status), "body", error);
+    throw withReadDiagnostic(shareError(message, response.status), "body", error);
   }
 }
 

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { deploymentOrigins } from "../../distribution/deployment-origins.ts";
-import { readStaticDisplayError } from "../../localization/shell-display-locale.ts";
+import { readStaticDisplayError } from "../../localization/display-errors.ts";
 import { httpUrl, parseEntry, ShareReadError, sceneUrl } from "./share-locator.ts";
 
 const ID = "5f0c1d2e3a4b5c6d7e8f90a1b2c3d4e5";

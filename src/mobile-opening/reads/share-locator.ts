@@ -1,7 +1,7 @@
 import { config, type DeploymentConfig } from "../../distribution/deployment-config.ts";
 import { deploymentOrigins } from "../../distribution/deployment-origins.ts";
 import { isRecord } from "../../lib/strict-records.ts";
-import { markStaticDisplayError } from "../../localization/shell-display-locale.ts";
+import { markStaticDisplayError } from "../../localization/display-errors.ts";
 
 // The early read carries this module into a classic inline script: it must not touch the document
 // nor do anything while it loads.

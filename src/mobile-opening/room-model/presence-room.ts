@@ -2,7 +2,7 @@
 import { Box3, type Mesh, type Object3D, type Vector3 } from "three";
 import { abortError } from "../../lib/abort.ts";
 import { yieldPresenceFrame } from "../../lib/game/presence-frame.ts";
-import { displayError } from "../../localization/shell-display-locale.ts";
+import { displayError } from "../../localization/display-errors.ts";
 import { includesBed } from "../body/furniture-categories.ts";
 import {
   createFurnitureContactSurface,

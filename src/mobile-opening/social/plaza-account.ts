@@ -9,7 +9,7 @@ import {
   sendPageEvent,
 } from "../../lib/page-events.ts";
 import { isRecord } from "../../lib/strict-records.ts";
-import { displayError } from "../../localization/shell-display-locale.ts";
+import { displayError } from "../../localization/display-errors.ts";
 
 export interface PlazaAccountOptions
   extends Partial<Pick<PlazaAccountRequest, "body" | "signal" | "theme" | "passive">> {

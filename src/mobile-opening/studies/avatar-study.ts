@@ -8,7 +8,7 @@ import {
   createCharacterLightingSample,
   sampleCharacterLighting,
 } from "../../lib/game/character-lighting.ts";
-import { displayError } from "../../localization/shell-display-locale.ts";
+import { displayError } from "../../localization/display-errors.ts";
 import { createPresenceLighting, type PresenceLighting } from "../scene/light/presence-lighting.ts";
 import { createStudyResources, prepareAction, readPeople } from "./avatar/study-cast.ts";
 import type { AvatarStudyContext, RenderMode } from "./avatar/study-context.ts";

@@ -1,6 +1,6 @@
 import type { MeshStandardMaterial } from "three";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { readStaticDisplayError } from "../../../localization/shell-display-locale.ts";
+import { readStaticDisplayError } from "../../../localization/display-errors.ts";
 import { MIB } from "../../bytes.ts";
 import { sha256Hex } from "../../digest.ts";
 import { skinnedMeshes } from "../character/character-rig.ts";

@@ -10,7 +10,7 @@ import {
   type SkinnedMesh,
   type Texture,
 } from "three";
-import { markStaticDisplayError } from "../../../localization/shell-display-locale.ts";
+import { markStaticDisplayError } from "../../../localization/display-errors.ts";
 
 export const SIDES = ["Left", "Right"] as const;
 export type Side = (typeof SIDES)[number];

@@ -1,7 +1,7 @@
 /** Fetching and decoding the recording of a studio dance. */
 
 import { SHELL_SCHEME } from "../../../distribution/deployment-origins.ts";
-import { displayError } from "../../../localization/shell-display-locale.ts";
+import { displayError } from "../../../localization/display-errors.ts";
 import { joinChunks, MIB, readChunks } from "../../bytes.ts";
 
 const MAX_BYTES = 4 * MIB;

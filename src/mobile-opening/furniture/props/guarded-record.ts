@@ -1,4 +1,4 @@
-import { displayError } from "../../../localization/shell-display-locale.ts";
+import { displayError } from "../../../localization/display-errors.ts";
 
 /** The device's store itself: a failed read must throw, or it would pass for an empty one. */
 export type RecordStorage = Pick<Storage, "getItem" | "setItem">;

@@ -1,6 +1,6 @@
 /** Private records on a room's boards. No surface of any room qualifies as one yet. */
 import { isRecord } from "../../../lib/strict-records.ts";
-import { displayError } from "../../../localization/shell-display-locale.ts";
+import { displayError } from "../../../localization/display-errors.ts";
 import type { BoardScope } from "../furniture-context.ts";
 import type { FurnitureAction } from "../world/furniture-action.ts";
 import {

@@ -1,9 +1,7 @@
 import { onPageEvent } from "../../../lib/page-events.ts";
 import { bindText } from "../../../localization/display-bindings.ts";
-import {
-  readStaticDisplayError,
-  resolvedShellLocale,
-} from "../../../localization/shell-display-locale.ts";
+import { readStaticDisplayError } from "../../../localization/display-errors.ts";
+import { resolvedShellLocale } from "../../../localization/shell-display-locale.ts";
 import { setUiText, ui } from "../../../localization/ui-text.ts";
 import { catalogShare } from "../../feed/catalog-client.ts";
 import { refreshOpeningOfflineRoomLocale } from "../../feed/official-titles.ts";

@@ -1,6 +1,6 @@
 import { LinearMipmapLinearFilter, SRGBColorSpace, type Texture, TextureLoader } from "three";
 import { isAbortError, throwIfAborted } from "../../../lib/abort.ts";
-import { displayError } from "../../../localization/shell-display-locale.ts";
+import { displayError } from "../../../localization/display-errors.ts";
 import { atlasUrl } from "../../feed/scene-records.ts";
 import { openingAssets } from "../../room-files/opening-assets.ts";
 import { releaseRoomTextures } from "../../room-files/room-warmup.ts";

@@ -1,6 +1,7 @@
 import { abortError, throwIfAborted } from "../../../lib/abort.ts";
 import { sendPageEvent } from "../../../lib/page-events.ts";
 import { whenIdle } from "../../../lib/yielding.ts";
+import { displayError } from "../../../localization/display-errors.ts";
 import { roomCharacterChoice } from "../../feed/room-cast.ts";
 import { resolveScenePetIds } from "../../presence/scene-pet-selection.ts";
 import { avatarStudied, panelActive, plazaActive, roamHeld } from "../guards.ts";
@@ -168,10 +169,10 @@ export function createReveal(
   function proveFrame(owns: () => boolean) {
     const canvas = home.stage.renderer?.domElement;
     if (!canvas?.width || !canvas.height || !viewport.clientWidth || !viewport.clientHeight)
-      throw new Error("空间画布尺寸暂未就绪，请重试");
+      throw displayError("空间画布尺寸暂未就绪，请重试");
     const drawn = ops.drawProvenFrame();
     if (!owns()) throw abortError();
-    if (!drawn) throw new Error("空间画面暂未绘制，请重试");
+    if (!drawn) throw displayError("空间画面暂未绘制，请重试");
   }
 
   function offerActors(load: RoomLoad, reason: string) {

@@ -1,5 +1,5 @@
 import { LoaderUtils, type Object3D } from "three";
-import { displayError } from "../../../localization/shell-display-locale.ts";
+import { displayError } from "../../../localization/display-errors.ts";
 import { initialLightingState } from "../../feed/prefetch/room-prefetch.ts";
 import { availableStates, type ReadySceneRecord } from "../../feed/scene-records.ts";
 import { httpUrl } from "../../reads/share-locator.ts";

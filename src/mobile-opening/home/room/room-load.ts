@@ -1,7 +1,7 @@
 import { abortError, isAbortError } from "../../../lib/abort.ts";
 import type { OpeningLoadState } from "../../../lib/load-state.ts";
 import { bindText } from "../../../localization/display-bindings.ts";
-import { readStaticDisplayError } from "../../../localization/shell-display-locale.ts";
+import { readStaticDisplayError } from "../../../localization/display-errors.ts";
 import { ui } from "../../../localization/ui-text.ts";
 import { type CatalogRoom, readCatalogScene } from "../../feed/catalog-client.ts";
 import type { RoomEntry } from "../../feed/plaza-rooms.ts";
@@ -414,8 +414,5 @@ function fingerprint({ result, revision, updated }: ReadySceneRecord): string {
   return JSON.stringify([model_url, manifest_url, bindings_url, updated, states, identity]);
 }
 
-/** Our own texts are marked or begin in Chinese; a parser's words are neither, whatever they quote. */
 const isForVisitors = (error: unknown): error is Error =>
-  error instanceof Error &&
-  !isAbortError(error) &&
-  (readStaticDisplayError(error) !== undefined || /^\p{Script=Han}/u.test(error.message));
+  error instanceof Error && !isAbortError(error) && readStaticDisplayError(error) !== undefined;

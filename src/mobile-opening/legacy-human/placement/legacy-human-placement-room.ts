@@ -5,7 +5,7 @@
 import type { Mesh, Object3D, Vector3 } from "three";
 import { abortError } from "../../../lib/abort.ts";
 import { createSeatPreparationYield, yieldToTimers } from "../../../lib/yielding.ts";
-import { displayError } from "../../../localization/shell-display-locale.ts";
+import { displayError } from "../../../localization/display-errors.ts";
 import { includesBed } from "../../body/furniture-categories.ts";
 import {
   architectureMeshes,

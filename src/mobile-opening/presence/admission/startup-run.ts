@@ -4,7 +4,7 @@
  */
 import type { Box3, Object3D, PerspectiveCamera, Scene, Vector3, WebGLRenderer } from "three";
 import { abortError, type LinkedAbort, linkAbort } from "../../../lib/abort.ts";
-import { markStaticDisplayError } from "../../../localization/shell-display-locale.ts";
+import { markStaticDisplayError } from "../../../localization/display-errors.ts";
 import type { CharacterChoice } from "../../feed/room-cast.ts";
 import type { PublishedStartup } from "../../published-floor/published-startup.ts";
 import type { OwnedRoomSemantics } from "../../room-files/owned-room-semantics.ts";

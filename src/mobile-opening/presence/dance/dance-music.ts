@@ -1,6 +1,6 @@
 import { abortableDelay } from "../../../lib/abort.ts";
 import type { MotionDefinition } from "../../../lib/game/motion/motion-definition.ts";
-import { displayError } from "../../../localization/shell-display-locale.ts";
+import { displayError } from "../../../localization/display-errors.ts";
 import { roamUrl } from "../roam-assets.ts";
 import type { DanceFrame } from "./dance-records.ts";
 

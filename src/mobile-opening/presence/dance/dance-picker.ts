@@ -1,6 +1,6 @@
 import { isAbortError } from "../../../lib/abort.ts";
 import { roomSoundEnabled } from "../../../lib/room-sound.ts";
-import { displayError } from "../../../localization/shell-display-locale.ts";
+import { displayError } from "../../../localization/display-errors.ts";
 import { setUiText } from "../../../localization/ui-text.ts";
 import { beginExperience, type Experience } from "../../social/experience-observation.ts";
 import type { FocusRequest } from "../companion-focus-handoff.ts";

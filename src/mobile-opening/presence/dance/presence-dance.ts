@@ -3,7 +3,7 @@ import type { Character } from "../../../lib/game/character/character.ts";
 import type { CapturedMotion } from "../../../lib/game/motion/captured-motion.ts";
 import type { MotionDefinition, StageFrame } from "../../../lib/game/motion/motion-definition.ts";
 import { clamp, finiteOr } from "../../../lib/numbers.ts";
-import { displayError } from "../../../localization/shell-display-locale.ts";
+import { displayError } from "../../../localization/display-errors.ts";
 import type { ActionRequest } from "../../legacy-human/action-request.ts";
 import { motionUrl } from "../roam-assets.ts";
 import { clipFile, danceFrame, fitsDancer, isDanceWithMusic } from "./dance-clip.ts";

@@ -1,6 +1,6 @@
 /** What the menus of the resident and of a pet offer. */
 import { type CompanionChooserHost, sendPageEvent } from "../../../lib/page-events.ts";
-import { displayError } from "../../../localization/shell-display-locale.ts";
+import { displayError } from "../../../localization/display-errors.ts";
 import type { PresenceMenuAction } from "../menu/menu-records.ts";
 import type { PetInteraction } from "../pets/room-pets.ts";
 import { capturePresenceReactionScope } from "../reaction-gate.ts";

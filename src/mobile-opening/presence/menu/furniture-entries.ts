@@ -1,5 +1,5 @@
 import type { Character } from "../../../lib/game/character/character.ts";
-import { displayError } from "../../../localization/shell-display-locale.ts";
+import { displayError } from "../../../localization/display-errors.ts";
 import type { ActionRequest } from "../../legacy-human/action-request.ts";
 import type {
   CandidateQuery,

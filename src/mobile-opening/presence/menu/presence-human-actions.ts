@@ -6,7 +6,7 @@ import {
   presenceHumanMotions,
 } from "../../../lib/game/human-motions.ts";
 import type { MotionDefinition } from "../../../lib/game/motion/motion-definition.ts";
-import { displayError } from "../../../localization/shell-display-locale.ts";
+import { displayError } from "../../../localization/display-errors.ts";
 import type { MicroActionPort } from "../../adaptive/routine/director-types.ts";
 import { motionUrl } from "../roam-assets.ts";
 import type { ManualCommand, PresenceHumanActionsOptions } from "./catalogue-ports.ts";

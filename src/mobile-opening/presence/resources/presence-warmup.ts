@@ -3,7 +3,7 @@ import { linkAbort } from "../../../lib/abort.ts";
 import { yieldPresenceFrame } from "../../../lib/game/presence-frame.ts";
 import { clamp } from "../../../lib/numbers.ts";
 import type { Yield } from "../../../lib/yielding.ts";
-import { displayError } from "../../../localization/shell-display-locale.ts";
+import { displayError } from "../../../localization/display-errors.ts";
 import { materialTextures, modelMaterials } from "../../../scene-assets/model-materials.ts";
 import { captureCompiledPrograms } from "../../room-files/compiled-programs.ts";
 import { beginGpuObservation, type GpuObservationKey } from "./gpu-observation.ts";

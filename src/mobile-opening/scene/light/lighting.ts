@@ -9,7 +9,7 @@ import {
 } from "three";
 import { abortError } from "../../../lib/abort.ts";
 import { LIGHTS } from "../../../lib/lights.ts";
-import { displayError } from "../../../localization/shell-display-locale.ts";
+import { displayError } from "../../../localization/display-errors.ts";
 import { applyBakedAtlasCentroid } from "../../../scene-assets/baked-room-integrity.ts";
 import { materialTextures, modelMaterials } from "../../../scene-assets/model-materials.ts";
 import { releaseRoomTextures } from "../../room-files/room-warmup.ts";

@@ -1,6 +1,6 @@
 /** What the account shell must prove before the feed shows rooms as one author's. */
 import { isRecord } from "../../../lib/strict-records.ts";
-import { displayError } from "../../../localization/shell-display-locale.ts";
+import { displayError } from "../../../localization/display-errors.ts";
 import { isPublicationId, type RoomEntry, type RoomProfile } from "../../feed/plaza-rooms.ts";
 import { isSceneId } from "../../reads/share-locator.ts";
 import { hasControl, httpsUrl, isPlainId, isVisibleText } from "../outside-text.ts";

@@ -1,5 +1,5 @@
 import { isRecord } from "../../../lib/strict-records.ts";
-import { displayError } from "../../../localization/shell-display-locale.ts";
+import { displayError } from "../../../localization/display-errors.ts";
 import type { UiValues } from "../../../localization/ui-text.ts";
 import { isCount, type RoomEntry, type WireAuthor } from "../../feed/plaza-rooms.ts";
 import { publicAuthorProfileId } from "../../feed/room-presentation.ts";

@@ -2,10 +2,7 @@
 import type { SafeStorage } from "../../../lib/storage.ts";
 import { isRecord } from "../../../lib/strict-records.ts";
 import { literalText } from "../../../localization/display-bindings.ts";
-import {
-  displayError,
-  readStaticDisplayError,
-} from "../../../localization/shell-display-locale.ts";
+import { displayError, readStaticDisplayError } from "../../../localization/display-errors.ts";
 import { setUiText } from "../../../localization/ui-text.ts";
 import { plazaRequestId } from "../../feed/plaza-transport.ts";
 import { isSceneId } from "../../reads/share-locator.ts";

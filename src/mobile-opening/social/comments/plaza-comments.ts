@@ -3,10 +3,7 @@
  * whose answer is lost is never repeated blindly: a later read asks for its receipt.
  */
 import { literalText } from "../../../localization/display-bindings.ts";
-import {
-  displayError,
-  readStaticDisplayError,
-} from "../../../localization/shell-display-locale.ts";
+import { displayError, readStaticDisplayError } from "../../../localization/display-errors.ts";
 import { setUiText } from "../../../localization/ui-text.ts";
 import type { RoomEntry } from "../../feed/plaza-rooms.ts";
 import { plazaRequestId } from "../../feed/plaza-transport.ts";

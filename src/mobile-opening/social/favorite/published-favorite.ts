@@ -1,7 +1,7 @@
 /** Liking a published room, through the account bridge. */
 import type { PageEvents } from "../../../lib/page-events.ts";
 import { isRecord } from "../../../lib/strict-records.ts";
-import { displayError } from "../../../localization/shell-display-locale.ts";
+import { displayError } from "../../../localization/display-errors.ts";
 import {
   accountErrorCode,
   type PlazaAccountOptions,

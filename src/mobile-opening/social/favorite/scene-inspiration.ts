@@ -1,6 +1,6 @@
 /** Which inspiration box an unpublished room belongs to. Only the mapping file says; nothing is guessed. */
 import { isRecord } from "../../../lib/strict-records.ts";
-import { displayError } from "../../../localization/shell-display-locale.ts";
+import { displayError } from "../../../localization/display-errors.ts";
 import { beside } from "../../feed/catalog-client.ts";
 import { readResource } from "../../reads/share-client.ts";
 import { isSceneId as isShareId } from "../../reads/share-locator.ts";

@@ -2,7 +2,8 @@
 import { config } from "../../../distribution/deployment-config.ts";
 import { deploymentOrigins } from "../../../distribution/deployment-origins.ts";
 import { isRecord } from "../../../lib/strict-records.ts";
-import { appendShellLocale, displayError } from "../../../localization/shell-display-locale.ts";
+import { displayError } from "../../../localization/display-errors.ts";
+import { appendShellLocale } from "../../../localization/shell-display-locale.ts";
 import { httpUrl, isSceneId } from "../../reads/share-locator.ts";
 import { hasOnlyKeys, isControl, parsedJson } from "../outside-text.ts";
 import { fragmentPairs } from "../page-address.ts";

@@ -12,7 +12,7 @@ import {
   type WebGLRenderer,
   WebGLRenderTarget,
 } from "three";
-import { displayError } from "../../../localization/shell-display-locale.ts";
+import { displayError } from "../../../localization/display-errors.ts";
 import { DEFAULT_ROOM_VIEW } from "../../feed/room-presentation.ts";
 import type { StaticRoom } from "../../scene/static-room.ts";
 import { isCoverPicture } from "./room-share-publisher.ts";

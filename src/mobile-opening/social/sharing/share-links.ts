@@ -4,7 +4,7 @@
  */
 import { config, type DeploymentConfig } from "../../../distribution/deployment-config.ts";
 import { deploymentOrigins as origins } from "../../../distribution/deployment-origins.ts";
-import { displayError } from "../../../localization/shell-display-locale.ts";
+import { displayError } from "../../../localization/display-errors.ts";
 import type { RoomEntry } from "../../feed/plaza-rooms.ts";
 import { allowedApiBase, httpUrl, isSceneId, type ShareEntry } from "../../reads/share-locator.ts";
 import { createBakedRevisions } from "../../room-files/baked-revisions.ts";

@@ -10,7 +10,7 @@ import type { AnimationProfile } from "../../../lib/game/character-files/charact
 import { motionCatalog, motionDefinition } from "../../../lib/game/motion/motion-catalog.ts";
 import { loadCapturedMotion } from "../../../lib/game/motion/motion-library.ts";
 import { yieldTask } from "../../../lib/yielding.ts";
-import { displayError } from "../../../localization/shell-display-locale.ts";
+import { displayError } from "../../../localization/display-errors.ts";
 import { characterAssetUrl } from "../../feed/character-assets.ts";
 import { CharacterResources, createPublicCharacterCatalogPort } from "../character-runtime.ts";
 

@@ -1,5 +1,5 @@
 import type { WebGLRenderer } from "three";
-import { displayError } from "../../../localization/shell-display-locale.ts";
+import { displayError } from "../../../localization/display-errors.ts";
 import type { RenderMode } from "./study-context.ts";
 
 export interface StudyMeasurement {

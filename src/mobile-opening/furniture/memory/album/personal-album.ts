@@ -1,7 +1,4 @@
-import {
-  displayError,
-  readStaticDisplayError,
-} from "../../../../localization/shell-display-locale.ts";
+import { displayError, readStaticDisplayError } from "../../../../localization/display-errors.ts";
 import {
   createVisitLibrary,
   deviceLibrary,

@@ -1,5 +1,5 @@
 /** Where a visitor's own photos are kept. None of them leaves the device. */
-import { displayError } from "../../../../localization/shell-display-locale.ts";
+import { displayError } from "../../../../localization/display-errors.ts";
 
 export interface StoredPhoto {
   id: string;

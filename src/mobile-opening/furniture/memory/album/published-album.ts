@@ -1,6 +1,6 @@
 /** The host's own photos, as the accepted publication of the shown room lists them. */
 import { isRecord } from "../../../../lib/strict-records.ts";
-import { displayError } from "../../../../localization/shell-display-locale.ts";
+import { displayError } from "../../../../localization/display-errors.ts";
 import { httpUrl } from "../../../reads/share-locator.ts";
 import type { AlbumPhoto } from "./player-album.ts";
 

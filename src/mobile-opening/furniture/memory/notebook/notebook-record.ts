@@ -1,5 +1,5 @@
 import { isRecord } from "../../../../lib/strict-records.ts";
-import { displayError } from "../../../../localization/shell-display-locale.ts";
+import { displayError } from "../../../../localization/display-errors.ts";
 import { codePoints, parseStored } from "../../props/guarded-record.ts";
 
 export const PREFIX = "marquil-memory-notebook-v1:";

@@ -1,4 +1,4 @@
-import { displayError } from "../../../../localization/shell-display-locale.ts";
+import { displayError } from "../../../../localization/display-errors.ts";
 import {
   createGuardedRecord,
   messageOf,

@@ -4,7 +4,7 @@ import { finitePetPoint } from "../../../../lib/game/pets/ground/ground-step.ts"
 import { petQuickActions } from "../../../../lib/game/pets/pet-runtime.ts";
 import type { PetQuickAction } from "../../../../lib/game/pets/squad/pet-quick-actions.ts";
 import type { PetSquad, PetSquadMember } from "../../../../lib/game/pets/squad/pet-squad.ts";
-import { displayError } from "../../../../localization/shell-display-locale.ts";
+import { displayError } from "../../../../localization/display-errors.ts";
 import { capturePresenceReactionScope } from "../../reaction-gate.ts";
 import { type Attachment, type Controller, isOpen, squadIn } from "../controller.ts";
 import type { PetInteraction } from "../pet-records.ts";

@@ -8,7 +8,7 @@ import type {
 import type { PetHabitatOptions } from "../../../../lib/game/pets/habitat/pet-habitat.ts";
 import { createPetHabitat } from "../../../../lib/game/pets/pet-runtime.ts";
 import { yieldPresenceFrame } from "../../../../lib/game/presence-frame.ts";
-import { displayError } from "../../../../localization/shell-display-locale.ts";
+import { displayError } from "../../../../localization/display-errors.ts";
 import {
   createSurfaceSupport,
   type GeometryObject,

@@ -2,7 +2,7 @@
 import { isAbortError } from "../../../../lib/abort.ts";
 import type { PetChoice } from "../../../../lib/game/pets/catalog/pet-catalog.ts";
 import { createPetSquad, petCatalog } from "../../../../lib/game/pets/pet-runtime.ts";
-import { displayError } from "../../../../localization/shell-display-locale.ts";
+import { displayError } from "../../../../localization/display-errors.ts";
 import { architectureMeshes } from "../../../geometry/presence-geometry-runtime.ts";
 import { openingAssets } from "../../../room-files/opening-assets.ts";
 import { collectFurniture } from "../../../room-model/room-furniture.ts";
