@@ -1,0 +1,65 @@
+/** How a posed body lies among things: by its joints, and by its skin as it is drawn. */
+import { type SkinnedMesh, Vector3 } from "three";
+import { firstCrossing, type Solid } from "./solids.ts";
+
+export interface Body {
+  root: { getObjectsByProperty(name: string, value: unknown): object[] };
+  bones: Record<string, { getWorldPosition(target: Vector3): Vector3 } | undefined>;
+}
+
+export const jointOf = ({ bones }: Body, name: string) =>
+  bones[name]!.getWorldPosition(new Vector3());
+
+/** The limbs whose skin is tested, each with the joint at its other end. Arms may sink into cushions. */
+const LIMBS: Readonly<Record<string, string>> = {
+  Hips: "Spine",
+  Spine: "Spine1",
+  Spine1: "Spine2",
+  Spine2: "Neck",
+  Head: "Head",
+  LeftUpLeg: "LeftLeg",
+  RightUpLeg: "RightLeg",
+  LeftLeg: "LeftFoot",
+  RightLeg: "RightFoot",
+};
+/** Every so many vertices are tested. */
+const STRIDE = 23;
+
+export interface Sinking {
+  /** How far the skin lies behind a surface; metres. */
+  depth: number;
+  owner: string;
+  limb: string;
+}
+
+/** The nearest point of the limb's axis. */
+function onAxis(from: Vector3, to: Vector3, skin: Vector3): Vector3 {
+  const axis = to.clone().sub(from);
+  const along = skin.clone().sub(from).dot(axis) / (axis.lengthSq() || 1);
+  return from.clone().addScaledVector(axis, Math.max(0, Math.min(1, along)));
+}
+
+/** Where each thing cuts deepest into the body: a line from a limb's axis to its skin runs through it. */
+export function sinkings(body: Body, solids: readonly Solid[]): Sinking[] {
+  const deepest = new Map<string, Sinking>();
+  const skin = new Vector3();
+  for (const mesh of body.root.getObjectsByProperty("isSkinnedMesh", true) as SkinnedMesh[]) {
+    const { skinIndex, skinWeight, position } = mesh.geometry.attributes;
+    mesh.skeleton.update();
+    for (let vertex = 0; vertex < position.count; vertex += STRIDE) {
+      const weights = [0, 1, 2, 3].map((at) => skinWeight.getComponent(vertex, at));
+      const bone = skinIndex.getComponent(vertex, weights.indexOf(Math.max(...weights)));
+      const limb = Object.keys(LIMBS).find(
+        (name) => body.bones[name] === mesh.skeleton.bones[bone],
+      );
+      if (!limb) continue;
+      mesh.getVertexPosition(vertex, skin).applyMatrix4(mesh.matrixWorld);
+      const inner = onAxis(jointOf(body, limb), jointOf(body, LIMBS[limb]), skin);
+      const hit = firstCrossing(solids, inner, skin);
+      const depth = hit ? inner.distanceTo(skin) - hit.distance : 0;
+      if (hit && depth > (deepest.get(hit.owner)?.depth ?? 0))
+        deepest.set(hit.owner, { depth, owner: hit.owner, limb });
+    }
+  }
+  return [...deepest.values()];
+}

@@ -1,0 +1,143 @@
+/** Where in a home a body of some width could stand and go, found by a flood over a plain grid. */
+import { Vector3 } from "three";
+import { type Area, isOver } from "../plan.ts";
+import type { Solid } from "./solids.ts";
+
+const CELL = 0.05;
+/** Distances beyond this aren't told apart; metres. */
+const FAR = 0.4;
+/** What lies below the first height is stepped over; below the second it is in a body's way. */
+const ANKLE = 0.1;
+const CROWN = 1.6;
+/** The highest step in a floor that anybody takes. */
+const STEP = 0.21;
+
+export interface FreeFloor {
+  /** How far the nearest thing is from a body that stands here; 0 beside the floor. */
+  clearance(point: Vector3): number;
+  /** The height of the floor, or nothing beside it. */
+  height(point: Vector3): number | undefined;
+  /** Standing points that a body of this radius reaches from a place near `from`. */
+  reach(from: Vector3, radius: number): Vector3[];
+}
+
+/** The part of a polygon on one side of a height. */
+function clip(points: readonly Vector3[], y: number, side: 1 | -1): Vector3[] {
+  return points.flatMap((from, at) => {
+    const to = points[(at + 1) % points.length];
+    const [a, b] = [side * (from.y - y), side * (to.y - y)];
+    const crossing = a * b < 0 ? [from.clone().lerp(to, a / (a - b))] : [];
+    return a >= 0 ? [from, ...crossing] : crossing;
+  });
+}
+
+/** From a point to a convex polygon, both seen from above. */
+function distanceTo(polygon: readonly Vector3[], x: number, z: number): number {
+  let nearest = Infinity;
+  let left = 0;
+  let right = 0;
+  polygon.forEach((from, at) => {
+    const to = polygon[(at + 1) % polygon.length];
+    const [dx, dz] = [to.x - from.x, to.z - from.z];
+    const [px, pz] = [x - from.x, z - from.z];
+    const along = Math.max(0, Math.min(1, (px * dx + pz * dz) / (dx * dx + dz * dz || 1)));
+    nearest = Math.min(nearest, Math.hypot(px - along * dx, pz - along * dz));
+    const turn = dx * pz - dz * px;
+    if (turn > 1e-9) left += 1;
+    if (turn < -1e-9) right += 1;
+  });
+  return left && right ? nearest : left + right >= 3 ? 0 : nearest;
+}
+
+export function findFreeFloor(areas: readonly Area[], solids: readonly Solid[]): FreeFloor {
+  const [minX, minZ] = [areas.map(({ x }) => x[0]), areas.map(({ z }) => z[0])].map((all) =>
+    Math.min(...all),
+  );
+  const [maxX, maxZ] = [areas.map(({ x }) => x[1]), areas.map(({ z }) => z[1])].map((all) =>
+    Math.max(...all),
+  );
+  const columns = Math.ceil((maxX - minX) / CELL);
+  const rows = Math.ceil((maxZ - minZ) / CELL);
+  const spot = (cell: number) =>
+    [
+      minX + ((cell % columns) + 0.5) * CELL,
+      minZ + (Math.floor(cell / columns) + 0.5) * CELL,
+    ] as const;
+  const levels = Array.from({ length: columns * rows }, (_, cell) => {
+    const [x, z] = spot(cell);
+    return areas.find((area) => isOver(area, x, z))?.y;
+  });
+  const clearances = levels.map((level): number => (level === undefined ? 0 : FAR));
+  const highest = Math.max(...areas.map(({ y }) => y)) + 0.01;
+
+  function draw(points: readonly Vector3[], level: number): void {
+    const inWay = clip(clip(points, level + ANKLE, 1), level + CROWN, -1);
+    if (!inWay.length) return;
+    const [xs, zs] = [inWay.map(({ x }) => x), inWay.map(({ z }) => z)];
+    const first = (low: number, origin: number) =>
+      Math.max(0, Math.floor((low - FAR - origin) / CELL));
+    const lastColumn = Math.min(columns - 1, (Math.max(...xs) + FAR - minX) / CELL);
+    const lastRow = Math.min(rows - 1, (Math.max(...zs) + FAR - minZ) / CELL);
+    for (let row = first(Math.min(...zs), minZ); row <= lastRow; row += 1) {
+      for (let column = first(Math.min(...xs), minX); column <= lastColumn; column += 1) {
+        const cell = row * columns + column;
+        if (levels[cell] !== level) continue;
+        clearances[cell] = Math.min(clearances[cell], distanceTo(inWay, ...spot(cell)));
+      }
+    }
+  }
+
+  const heights = [...new Set(areas.map(({ y }) => y))];
+  for (const { owner, triangles } of solids) {
+    for (const { a, b, c } of triangles) {
+      // The riser of a step is no wall.
+      if (owner === "building" && Math.max(a.y, b.y, c.y) < highest) continue;
+      for (const level of heights) draw([a, b, c], level);
+    }
+  }
+
+  const cellAt = ({ x, z }: Vector3) => {
+    const [column, row] = [Math.floor((x - minX) / CELL), Math.floor((z - minZ) / CELL)];
+    const isOn = column >= 0 && row >= 0 && column < columns && row < rows;
+    return isOn ? row * columns + column : -1;
+  };
+
+  function reach(from: Vector3, radius: number): Vector3[] {
+    const isFree = (cell: number) => clearances[cell] >= radius;
+    const near = (cell: number) => {
+      const [x, z] = spot(cell);
+      return Math.hypot(x - from.x, z - from.z);
+    };
+    const start = clearances
+      .map((_, cell) => cell)
+      .filter((cell) => isFree(cell) && near(cell) < 0.4)
+      .sort((a, b) => near(a) - near(b))[0];
+    const queue = start === undefined ? [] : [start];
+    const seen = new Set(queue);
+    for (const cell of queue) {
+      const column = cell % columns;
+      const neighbours = [
+        column > 0 ? cell - 1 : -1,
+        column < columns - 1 ? cell + 1 : -1,
+        cell - columns,
+        cell + columns,
+      ];
+      for (const next of neighbours) {
+        if (seen.has(next) || !isFree(next)) continue;
+        if (Math.abs(levels[next]! - levels[cell]!) > STEP) continue;
+        seen.add(next);
+        queue.push(next);
+      }
+    }
+    return queue.map((cell) => {
+      const [x, z] = spot(cell);
+      return new Vector3(x, levels[cell], z);
+    });
+  }
+
+  return {
+    clearance: (point) => clearances[cellAt(point)] ?? 0,
+    height: (point) => levels[cellAt(point)],
+    reach,
+  };
+}

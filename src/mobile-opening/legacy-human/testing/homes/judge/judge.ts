@@ -1,0 +1,226 @@
+/** Says what is wrong with a body in an odd home. It knows how the home was built, and asks no engine. */
+import { type Box3, Matrix4, Vector3 } from "three";
+import type { HomePiece, OddHome } from "../home.ts";
+import type { BedTruth, PlantTruth, SeatTruth } from "../piece.ts";
+import { type Body, jointOf, type Sinking, sinkings } from "./body.ts";
+import { findFreeFloor } from "./free-floor.ts";
+import { firstCrossing, solidsOf } from "./solids.ts";
+
+/** "perhaps" where two people would disagree: then either answer is right. */
+export type Possible = "yes" | "no" | "perhaps";
+
+/** Where `reach` is asked with the wide one, anybody gets through; with the narrow one, nobody else does. */
+const WIDE = 0.26;
+const NARROW = 0.16;
+/** How deep the skin may lie in what bears it, and in anything else; metres. A head sinks into pillows. */
+const SOFT = 0.09;
+const HARD = 0.035;
+/** Half the depth of a sitter's trunk: nobody has less than the first, or needs more than the second. */
+const SLIM = 0.07;
+const STOUT = 0.15;
+/** How far a head may lie from the free part of a mattress. */
+const PILLOWS = 0.6;
+const DOWN = new Vector3(0, -1, 0);
+
+const horizontal = (vector: Vector3) => vector.setY(0).normalize();
+const cm = (metres: number) => `${Math.round(100 * metres)} cm`;
+
+/** From a point to a box, both seen from above and in the box's own frame. */
+const planDistance = ({ min, max }: Box3, { x, z }: Vector3) =>
+  Math.hypot(Math.max(min.x - x, 0, x - max.x), Math.max(min.z - z, 0, z - max.z));
+
+export function createJudge({ root, areas, pieces }: OddHome) {
+  const owners = new Map(
+    pieces.flatMap(({ key, parts }) => parts.map((mesh) => [mesh as object, key] as const)),
+  );
+  const solids = solidsOf(root, (mesh) => owners.get(mesh) ?? "building");
+  const floor = findFreeFloor(areas, solids);
+  const nameOf = (owner: string) => pieces.find(({ key }) => key === owner)?.form ?? owner;
+  const local = ({ place }: HomePiece, point: Vector3) =>
+    point.clone().applyMatrix4(new Matrix4().copy(place).invert());
+
+  /** What the body is in, apart from a little of what bears it. */
+  function stuckIn(body: Body, bearer?: string): string | undefined {
+    const allowed = ({ owner, limb }: Sinking) => {
+      if (owner !== bearer) return HARD;
+      return limb === "Head" ? Infinity : SOFT;
+    };
+    const worst = sinkings(body, solids)
+      .filter((sinking) => sinking.depth > allowed(sinking))
+      .sort((a, b) => b.depth - a.depth)[0];
+    return worst && `${worst.limb} ${cm(worst.depth)} in ${nameOf(worst.owner)}`;
+  }
+
+  function stands(body: Body, at: Vector3): string | undefined {
+    const height = floor.height(at);
+    if (height === undefined) return "stands outside the house";
+    const above = at.y - height;
+    if (Math.abs(above) > 0.05) return `stands ${cm(above)} above the floor`;
+    return stuckIn(body, "building");
+  }
+
+  /** That the surface below the hips is the piece's own, and near. */
+  function isBorne(body: Body, { key }: HomePiece): string | undefined {
+    const hips = jointOf(body, "Hips");
+    const below = firstCrossing(solids, hips, hips.clone().addScaledVector(DOWN, 3));
+    if (below?.owner !== key) return `borne by ${below ? nameOf(below.owner) : "nothing"}`;
+    return below.distance > 0.24 ? `floats ${cm(below.distance)} above it` : undefined;
+  }
+
+  /** A head that lies in a pillow has its face free; one in a board hasn't. */
+  function isCovered(body: Body): string | undefined {
+    const face = jointOf(body, "Head").addScaledVector(DOWN, -0.06);
+    const above = firstCrossing(solids, face, face.clone().addScaledVector(DOWN, -0.4));
+    return above && `the head is under ${nameOf(above.owner)}`;
+  }
+
+  function lies(body: Body, piece: HomePiece, { mattress, heads }: BedTruth): string | undefined {
+    if (!heads.length) return "nobody can lie here";
+    const [hips, head, ...feet] = ["Hips", "Head", "LeftFoot", "RightFoot"].map((name) =>
+      local(piece, jointOf(body, name)),
+    );
+    const foot = feet[0].lerp(feet[1], 0.5);
+    if (planDistance(mattress, hips) > 0.02) return "the hips are beside the mattress";
+    if (planDistance(mattress, head) > PILLOWS) return "the head is beyond the mattress";
+    if (planDistance(mattress, foot) > 0.25) return "the feet are beyond the mattress";
+    if (Math.abs(head.y - hips.y) > 0.35 || Math.abs(foot.y - hips.y) > 0.3) return "isn't level";
+    const direction = horizontal(head.sub(foot));
+    if (!heads.some((way) => way.dot(direction) > 0.9)) return "lies the wrong way";
+    return isCovered(body) ?? isBorne(body, piece) ?? stuckIn(body, piece.key);
+  }
+
+  function sits(body: Body, piece: HomePiece, { cushion, fronts }: SeatTruth): string | undefined {
+    if (!fronts.length) return "nobody can sit here";
+    const [hips, ...joints] = [
+      ...["Hips", "LeftUpLeg", "RightUpLeg", "LeftLeg", "RightLeg", "LeftFoot", "RightFoot"],
+    ].map((name) => local(piece, jointOf(body, name)));
+    const [leftHip, rightHip, leftKnee, rightKnee, leftFoot, rightFoot] = joints;
+    if (planDistance(cushion, hips) > 0.05) return "the hips are beside the seat";
+    const above = hips.y - cushion.max.y;
+    if (above < -0.05 || above > 0.2) return `the hips are ${cm(above)} above the seat`;
+    const gaze = horizontal(leftKnee.add(rightKnee).sub(leftHip).sub(rightHip));
+    if (!fronts.some((way) => way.dot(gaze) > 0.82)) return "looks the wrong way";
+    if (Math.min(leftFoot.y, rightFoot.y) < -0.02) return "the feet are in the floor";
+    return isBorne(body, piece) ?? stuckIn(body, piece.key);
+  }
+
+  /** `landing` is where the water ends. */
+  function waters(body: Body, piece: HomePiece, truth: PlantTruth, landing?: Vector3) {
+    const { soil, radius } = truth;
+    if (!soil) return "this can't be watered";
+    if (!landing) return "no water comes";
+    const end = local(piece, landing).sub(soil);
+    if (Math.hypot(end.x, end.z) > radius + 0.02) return `the water lands ${cm(end.length())} off`;
+    if (end.y > 0.08) return `the water lands ${cm(end.y)} above the soil`;
+    return stuckIn(body, piece.key);
+  }
+
+  /** Whether a way from here leads to a piece. */
+  function leadsTo(from: Vector3, { truth, place }: HomePiece): Possible {
+    if (!truth) return "no";
+    const inverse = new Matrix4().copy(place).invert();
+    const distance = (point: Vector3) => {
+      const near = point.clone().applyMatrix4(inverse);
+      if (truth.kind === "plant")
+        return truth.soil ? Math.hypot(near.x - truth.soil.x, near.z - truth.soil.z) : Infinity;
+      return planDistance(truth.kind === "bed" ? truth.mattress : truth.cushion, near);
+    };
+    const isNear = (radius: number, reach: number) =>
+      floor.reach(from, radius).some((point) => distance(point) < reach);
+    if (isNear(WIDE, truth.kind === "plant" ? 0.65 : 0.5)) return "yes";
+    return isNear(NARROW, 1) ? "perhaps" : "no";
+  }
+
+  /** Whether none of these lines, in a piece's own frame, runs through anything else. */
+  function areFree({ key, place }: HomePiece, lines: readonly (readonly [Vector3, Vector3])[]) {
+    const others = solids.filter(({ owner }) => owner !== key);
+    return lines.every(
+      ([from, to]) =>
+        !firstCrossing(others, from.clone().applyMatrix4(place), to.clone().applyMatrix4(place)),
+    );
+  }
+
+  /** Whether a sitter of some girth finds room between what stands around the seat. */
+  function hasRoomToSit(piece: HomePiece, { cushion, fronts }: SeatTruth, girth: number): boolean {
+    const [middle, size] = [cushion.getCenter(new Vector3()), cushion.getSize(new Vector3())];
+    return fronts.some((front) => {
+      const half = Math.abs(front.x) * size.x + Math.abs(front.z) * size.z;
+      const side = new Vector3(front.z, 0, -front.x);
+      return [0.15, 0.25, 0.35, 0.5].some((fromBack) => {
+        const at = (ahead: number, aside: number, y: number) =>
+          middle
+            .clone()
+            .addScaledVector(front, fromBack - half / 2 + ahead)
+            .addScaledVector(side, aside)
+            .setY(y);
+        const top = cushion.max.y;
+        const trunk = [
+          [-girth, 0],
+          [girth, 0],
+          [0, -girth],
+          [0, girth],
+        ].map(
+          ([ahead, aside]) => [at(ahead, aside, top + 0.08), at(ahead, aside, top + 0.85)] as const,
+        );
+        const legs = [-0.1, 0.1].flatMap((aside) => {
+          const knee = at(0.4 + girth / 2, aside, top + girth / 2);
+          return [
+            [at(0, aside, top + 0.06), knee],
+            [knee, at(0.4, aside, 0.12)],
+          ] as const;
+        });
+        return fromBack < half && areFree(piece, [...trunk, ...legs]);
+      });
+    });
+  }
+
+  function hasRoomToLie(piece: HomePiece, { mattress, heads }: BedTruth, girth: number): boolean {
+    const [middle, size] = [mattress.getCenter(new Vector3()), mattress.getSize(new Vector3())];
+    return heads.some((head) => {
+      const half = (Math.abs(head.x) * size.x + Math.abs(head.z) * size.z) / 2;
+      const lines = [0.1, girth].flatMap((above) =>
+        [-girth, 0, girth].map((aside) => {
+          const at = (along: number) =>
+            middle
+              .clone()
+              .add(new Vector3(head.z * aside, 0, -head.x * aside))
+              .addScaledVector(head, along)
+              .setY(mattress.max.y + above);
+          return [at(0.1 - half), at(half - 0.1)] as const;
+        }),
+      );
+      return areFree(piece, lines);
+    });
+  }
+
+  function hasRoom(piece: HomePiece, girth: number): boolean {
+    const { truth } = piece;
+    if (truth?.kind === "seat") return hasRoomToSit(piece, truth, girth);
+    if (truth?.kind === "bed") return hasRoomToLie(piece, truth, 2 * girth);
+    return truth?.soil !== undefined;
+  }
+
+  /** Whether somebody who stands here can go to a piece and use it. */
+  function isUsable(from: Vector3, piece: HomePiece): Possible {
+    if (!hasRoom(piece, SLIM)) return "no";
+    const way = leadsTo(from, piece);
+    return way === "yes" && !hasRoom(piece, STOUT) ? "perhaps" : way;
+  }
+
+  /** The farthest places that anybody can walk to: on the same level, and beyond a step. */
+  function placesFrom(start: Vector3): { point: Vector3; isLevel: boolean }[] {
+    const open = floor
+      .reach(start, WIDE)
+      .filter((point) => floor.clearance(point) > 0.33 && point.distanceTo(start) > 0.8)
+      .sort((a, b) => b.distanceTo(start) - a.distanceTo(start));
+    const height = floor.height(start);
+    return [true, false].flatMap((isLevel) => {
+      const point = open.find(({ y }) => (y === height) === isLevel);
+      return point ? [{ point, isLevel }] : [];
+    });
+  }
+
+  return { floor, stands, lies, sits, waters, isUsable, placesFrom };
+}
+
+export type Judge = ReturnType<typeof createJudge>;
