@@ -1,5 +1,6 @@
 import { type Box3, Vector3 } from "three";
 import { abortError } from "../../lib/abort.ts";
+import { NEIGHBOURS } from "../../lib/neighbours.ts";
 import { clamp, type Triple } from "../../lib/numbers.ts";
 import { CAMERA_DISTANCE, SEATED_ROOT } from "./furniture-pose.ts";
 import type { GeometryQueries } from "./geometry-queries.ts";
@@ -58,12 +59,6 @@ const MAX_DIVISIONS = 25;
 const HEADINGS = 36;
 const MAX_SEATS = 4;
 const SEAT_SPACING = 0.55;
-const NEIGHBOURS = [
-  [1, 0],
-  [-1, 0],
-  [0, 1],
-  [0, -1],
-] as const;
 
 /** What the options come to. */
 function searchMode({ nominationOnly, seatedClearance, presentationFallback }: SeatSearchOptions) {

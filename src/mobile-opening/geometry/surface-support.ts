@@ -1,4 +1,5 @@
 import type { Box3 } from "three";
+import { NEIGHBOURS } from "../../lib/neighbours.ts";
 import { createGeometryQueries, type GeometryQueries } from "./geometry-queries.ts";
 import type { GeometryObject } from "./mesh-registry.ts";
 import type { SurfaceHit } from "./surface-scans.ts";
@@ -7,10 +8,7 @@ import type { SurfaceHit } from "./surface-scans.ts";
 const DIAGONAL = 0.707;
 /** Eight directions around a standing body, on the floor. */
 export const AROUND = [
-  [1, 0],
-  [-1, 0],
-  [0, 1],
-  [0, -1],
+  ...NEIGHBOURS,
   [DIAGONAL, DIAGONAL],
   [DIAGONAL, -DIAGONAL],
   [-DIAGONAL, DIAGONAL],

@@ -9,13 +9,13 @@ import {
 } from "three";
 import { afterEach, describe, expect, test } from "vitest";
 import { prepareCoplanarFloorLayers } from "./coplanar-floor-layers.ts";
-import { createPixelProbe } from "./pixel-probe.ts";
 import {
   cutawayNodeVisibleAt,
   prepareStaticRoom,
   type RoomCutaway,
   staticRoomVisibilityCurrent,
 } from "./static-room.ts";
+import { createPixelProbe } from "./testing/pixel-probe.ts";
 
 let probe: ReturnType<typeof createPixelProbe> | undefined;
 afterEach(() => {

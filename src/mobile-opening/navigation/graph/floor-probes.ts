@@ -1,4 +1,5 @@
 import type { Box3, Vector3 } from "three";
+import { NEIGHBOURS } from "../../../lib/neighbours.ts";
 import { FOOTPRINT_RADIUS } from "../../room-model/floor/step-support.ts";
 import type { LatticeNode, StandingPoint } from "../../room-model/floor-graph-port.ts";
 import { flatDistance, reversed, sampleAt } from "./polylines.ts";
@@ -20,16 +21,7 @@ export const LATTICE_STEP = 0.3;
 export const MAX_NODES = 900;
 
 /** The four straight ones first. */
-export const NEIGHBOUR_CELLS = [
-  [1, 0],
-  [-1, 0],
-  [0, 1],
-  [0, -1],
-  [1, 1],
-  [1, -1],
-  [-1, 1],
-  [-1, -1],
-] as const;
+export const NEIGHBOUR_CELLS = [...NEIGHBOURS, [1, 1], [1, -1], [-1, 1], [-1, -1]] as const;
 
 export const cellKey = (x: number, z: number) => `${x},${z}`;
 

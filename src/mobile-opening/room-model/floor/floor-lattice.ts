@@ -1,3 +1,4 @@
+import { NEIGHBOURS } from "../../../lib/neighbours.ts";
 import type { LatticeNode, StandingPoint } from "../floor-graph-port.ts";
 import { linkNodes } from "./floor-samples.ts";
 import {
@@ -15,12 +16,6 @@ export interface LatticeLevel {
   nodes: number;
 }
 
-const NEIGHBOURS = [
-  [1, 0],
-  [-1, 0],
-  [0, 1],
-  [0, -1],
-] as const;
 const NODES_A_SLICE = 5;
 
 const rounded = (value: number) => Number(value.toFixed(6)) + 0;

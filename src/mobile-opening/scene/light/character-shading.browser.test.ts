@@ -34,7 +34,7 @@ import {
   disposeCharacterStyle,
   getIllustrationSettings,
 } from "../../../lib/game/illustration/illustration-style.ts";
-import { createPixelProbe, type Pixel } from "../pixel-probe.ts";
+import { createPixelProbe, type Pixel } from "../testing/pixel-probe.ts";
 import { bindPresenceMaterialLighting } from "./presence-lighting.ts";
 
 let probe: ReturnType<typeof createPixelProbe>;

@@ -9,7 +9,7 @@ import {
   type Texture,
 } from "three";
 import { afterEach, expect, test, vi } from "vitest";
-import { createPixelProbe } from "../pixel-probe.ts";
+import { createPixelProbe } from "../testing/pixel-probe.ts";
 import { type AtlasMapSet, createLightingBlend, hasBakedLightingHook } from "./lighting.ts";
 
 let probe: ReturnType<typeof createPixelProbe> | undefined;

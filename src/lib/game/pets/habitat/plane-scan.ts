@@ -1,5 +1,7 @@
 /** Finds the upward planes of one thing with a grid of probes from above, a probe at a step. */
+
 import { Box3, Vector3 } from "three";
+import { NEIGHBOURS } from "../../../neighbours.ts";
 import type { Triple } from "../../../numbers.ts";
 import { groundDistance, type PetPoint } from "../ground/ground-step.ts";
 import { WINDOW_WORD } from "./activity-words.ts";
@@ -58,12 +60,6 @@ const SAME_LEVEL = 0.025;
 /** The highest step between two cells of one plane. */
 const MAX_RISE = 0.1;
 const FLOOD_CELLS_PER_STEP = 16;
-const NEIGHBOURS = [
-  [1, 0],
-  [-1, 0],
-  [0, 1],
-  [0, -1],
-];
 /** Places in a thing's box, as shares of its width and depth, that are tried before its cells. */
 const FRACTIONS = [
   [0.25, 0.5],

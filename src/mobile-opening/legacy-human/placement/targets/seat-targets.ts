@@ -1,4 +1,5 @@
 import { Vector3 } from "three";
+import { NEIGHBOURS } from "../../../../lib/neighbours.ts";
 import { CATEGORY } from "../../../body/furniture-categories.ts";
 import { prepareFurnitureSeats } from "../../../geometry/presence-geometry-runtime.ts";
 import type { FurnitureItem } from "../../../room-model/resident-room.ts";
@@ -13,13 +14,7 @@ import type { SeatNomination } from "./exit-points.ts";
 const SEAT_OFFSETS = [0.025, -0.025, 0.05, -0.05, 0.075, -0.075];
 const SOFA_RINGS = [0.28, 0.36, 0.44, 0.52, 0.6];
 const CUSHION_UNEVENNESS = 0.065;
-const CROSS = [
-  [0, 0],
-  [1, 0],
-  [-1, 0],
-  [0, 1],
-  [0, -1],
-] as const;
+const CROSS = [[0, 0], ...NEIGHBOURS] as const;
 
 /** The cushion under a point and `reach` to each side; null unless all lie near the point's height. */
 function cushionHeights(room: PlacementSite, item: FurnitureItem, point: Vector3, reach: number) {
