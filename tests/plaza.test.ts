@@ -1,6 +1,7 @@
 import type { Page } from "playwright";
 import sharp from "sharp";
 import { expect, test } from "vitest";
+import { sounding, tapOutputs } from "./harness/audio-taps.ts";
 import { data, plaza, waitForPlanet } from "./harness/room-page.ts";
 import { keepScreenshot, shareSite, site, waitForRoom } from "./harness/site.ts";
 
@@ -55,6 +56,14 @@ test("the planet unfolds onto the tiles' own pixels", async () => {
   await keepScreenshot(page, "plaza-honeycomb");
   expect(difference(lastDrawn, tiles)).toBeLessThan(3);
   expect(difference(underway, tiles)).toBeGreaterThan(10);
+});
+
+test("the planet is heard from the first press on", async () => {
+  const page = await land((page) => page.addInitScript(tapOutputs));
+  await waitForPlanet(page);
+  expect(await sounding(page)).toBe(0);
+  await page.keyboard.press("x");
+  await expect.poll(() => sounding(page)).toBeGreaterThan(0);
 });
 
 test("keys alone lead from the planet into a room, and the home button leads back", async () => {
