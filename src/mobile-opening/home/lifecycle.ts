@@ -230,12 +230,12 @@ export function createLifecycle(
   function onContextRestored() {
     if (!gpu.contextUnavailable) return;
     gpu.contextUnavailable = false;
-    elements.retryRoom.disabled = false;
     ops.resumeCatalog();
     const { current } = state.list;
     if (!current) return;
-    if (gpu.losses > 1 && current.id === gpu.recoveryRoomId) showContextError();
-    else if (pageVisible() && !plazaActive(home) && !panelActive(home)) ops.loadRoom();
+    showContextError();
+    if (gpu.losses > 1 && current.id === gpu.recoveryRoomId) return;
+    if (pageVisible() && !plazaActive(home) && !panelActive(home)) ops.loadRoom();
   }
 
   /** Losses are counted for one room at a time: each gets one recovery of its own. */
@@ -249,13 +249,13 @@ export function createLifecycle(
     // The browser paints a canvas without a context white. The next reveal shows it again.
     if (home.stage.renderer) home.stage.renderer.domElement.hidden = true;
     elements.viewport.dataset.entryLoadStatus = "failed";
-    ops.status("空间暂时无法加载，请重试", "error", true);
-    elements.retryRoom.disabled = gpu.contextUnavailable;
-    ops.setRetryAction(() => {
-      if (gpu.contextUnavailable) return;
-      gpu.losses = 0;
-      ops.loadRoom();
-    });
+    ops.status("空间暂时无法加载，请重试", "error");
+    ops.offerRetry({ again: gpu.contextUnavailable ? undefined : loadAfterLoss });
+  }
+
+  function loadAfterLoss() {
+    gpu.losses = 0;
+    return ops.loadRoom();
   }
 
   function admitLoad(): boolean {

@@ -53,19 +53,33 @@ export interface DrawOperations {
   disposeModel(model: Object3D): void;
 }
 
+/** What the room's retry button stands for. */
+export interface RetryOffer {
+  /** Brings it back. The button waits until this has settled, and while there is no way yet. */
+  again?(): unknown;
+  /** What is missing; without it the button stands beside a sentence that says so. */
+  label?: string;
+  /** For those who look closely. */
+  reason?: string;
+}
+
+export interface StatusOptions {
+  /** What the button beside the text does; without it there is none. */
+  retry?: RetryOffer["again"];
+  /** Supplies a translated text of its own when it has one. */
+  error?: unknown;
+}
+
 /** `status.ts` */
 export interface StatusOperations {
   startDialog(): void;
   startRetryButton(): void;
-  /** Shows the loading cover. `error` supplies a translated text of its own when it has one. */
-  status(text: string, state: string, retry?: boolean, error?: unknown): void;
+  /** Shows the loading cover. */
+  status(text: string, state: string, options?: StatusOptions): void;
   /** Uncovers the room. Only for a frame that was drawn, or behind a product panel. */
   showRoomReady(): void;
-  /** What the room's retry button does from now on. */
-  setRetryAction(action: () => unknown): void;
-  showRetry(text: string, title?: string): void;
-  /** Hides the retry button and gives it its plain text back. */
-  hideRetry(): void;
+  /** In place of whatever was offered before; without an offer the button goes. */
+  offerRetry(offer?: RetryOffer): void;
   toast(text: string, error?: unknown): void;
   hideToast(): void;
 }
@@ -183,7 +197,7 @@ export interface RoomLoad {
   /** Notes begin and end of a step for the diagnostics. */
   traced<T>(step: LoadStep, work: Promise<T>): Promise<T>;
   /** Loads the room again, as this load was asked for. */
-  reload(): void;
+  reload(): Promise<void>;
 }
 
 type StepOf<Phase> = Phase extends `${infer Step}-start` ? Step : never;

@@ -105,8 +105,7 @@ export function createCatalogReading(
     await peers.catalog?.load({ signal });
     endReading(signal);
     if (signal.aborted || !previewOnly()) return;
-    ops.setRetryAction(loadOpeningCatalog);
-    ops.status("加载失败，请稍后重试", "empty", true);
+    ops.status("加载失败，请稍后重试", "empty", { retry: loadOpeningCatalog });
   }
 
   /** The preview's rooms have no files: until a live catalogue comes, there is nothing to show. */
@@ -191,8 +190,7 @@ export function createCatalogReading(
     ops.setRoomList({ current: undefined, index: 0 });
     ops.clearRoom();
     renderRoomTexts();
-    ops.setRetryAction(loadOpeningCatalog);
-    ops.status("暂无公开空间", "empty", true);
+    ops.status("暂无公开空间", "empty", { retry: loadOpeningCatalog });
   }
 
   function keepShowing(index: number) {
@@ -278,9 +276,8 @@ export function createCatalogReading(
       ops.showRoom();
     } catch (error) {
       if (!isCurrent()) return;
-      ops.setRetryAction(openSharedScene);
       const text = (error as Error).message || "分享空间暂时无法读取";
-      ops.status(text, "error", true, error);
+      ops.status(text, "error", { retry: openSharedScene, error });
     } finally {
       endReading(signal);
     }

@@ -35,7 +35,6 @@ test("opening stops the room but not the catalogue; closing brings the same view
   Object.assign(home.state.view, { zoom: 2.1, yaw: 1 });
   ops.closePlaza();
   expect(home.state.view).toMatchObject({ zoom: 1.2, yaw: 0.3 });
-  expect(ops.syncPresence).toHaveBeenCalled();
   expect(ops.showRoom).not.toHaveBeenCalled();
   expect(plaza.close).toHaveBeenCalledTimes(1);
 });
@@ -71,12 +70,19 @@ test("the room that the visitor came from is entered as a whole", async () => {
   expect(home.state.view.zoom).toBe(0.9);
 });
 
-test("a cast that came while the plaza still covered its room is admitted when it closes", () => {
-  const { home, hooks } = startPlaza();
+test("residents and pets that the plaza held back are admitted once it has closed", () => {
+  const { home, ops, plaza, hooks } = startPlaza();
   const resumeCast = vi.fn();
   Object.assign(home.state.load.revealOwner!, { resumeCast });
-  hooks.onModeChange?.(false);
+  const covered: boolean[] = [];
+  ops.syncPresence.mockImplementation(() => covered.push(plaza.active));
+  plaza.close.mockImplementation(() => {
+    plaza.active = false;
+    hooks.onModeChange?.(false);
+  });
+  ops.closePlaza();
   expect(resumeCast).toHaveBeenCalledOnce();
+  expect(covered.at(-1)).toBe(false);
 });
 
 test("without anybody who knows places, the dice ask for one", async () => {

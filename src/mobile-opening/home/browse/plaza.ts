@@ -121,6 +121,8 @@ export function createPlaza(
     ops.resumeMusic();
     peers.soundscape?.resume();
     ops.draw();
+    // Residents and pets that were held back beneath the plaza.
+    ops.syncPresence();
     ops.prepareLighting().then((isLit) => isLit && ops.warmLighting());
     // The cast of an entered room may have come while the plaza still covered it.
     state.load.revealOwner?.resumeCast?.();
@@ -153,7 +155,6 @@ export function createPlaza(
     ops.draw();
     if (owner.castResumeNeeded) return void ops.loadRoom(undefined, undefined, true);
     owner.resumePetRecovery?.();
-    ops.syncPresence();
     ops.resumeSharedRoomFeed();
   }
 

@@ -99,10 +99,9 @@ test("a preview without a live catalogue says so and offers another read", async
   ops.startCatalog();
   ops.showFirstRoom();
   expect(ops.status).toHaveBeenLastCalledWith("加载中…", "loading");
-  await expect.poll(() => ops.setRetryAction).toHaveBeenCalledTimes(1);
-  expect(ops.status).toHaveBeenLastCalledWith(expect.any(String), "empty", true);
+  await expect.poll(() => ops.status.mock.lastCall?.[1]).toBe("empty");
   serveCatalog([1]);
-  await ops.setRetryAction.mock.lastCall![0]();
+  await ops.status.mock.lastCall![2].retry();
   expect(list.current?.title).toBe("Listed 1");
 });
 

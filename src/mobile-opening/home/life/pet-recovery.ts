@@ -5,6 +5,15 @@ import type { RevealOwner } from "../state.ts";
 
 const PETS_MISSING = "宠物暂未就绪，点击重试";
 
+/** The pets of a shown room, in the hands of whoever shows it now. */
+interface Recovery {
+  owner: RevealOwner;
+  owns(): boolean;
+  signal: AbortSignal;
+  /** Hears of pets that a retry has brought. */
+  onRecovered(): void;
+}
+
 /** Pets join a room after it is shown; this follows them, and brings them back when they failed. */
 export function createPetRecovery(home: Home<"draw" | "status" | "room-load">) {
   const { elements, peers, ops, state } = home;
@@ -31,30 +40,32 @@ export function createPetRecovery(home: Home<"draw" | "status" | "room-load">) {
     peers.revealDiagnostics?.refresh(owner.generation);
   }
 
-  function showMissing(owner: RevealOwner, error: string | null | undefined) {
+  function showMissing(recovery: Recovery, error: string | null | undefined) {
     dataset.presencePetsReveal = "unavailable";
-    publish(owner, "partial", "pets-unavailable");
-    ops.showRetry(PETS_MISSING, error ?? dataset.petError);
+    publish(recovery.owner, "partial", "pets-unavailable");
+    const reason = error ?? dataset.petError;
+    ops.offerRetry({ label: PETS_MISSING, reason, again: () => retry(recovery) });
   }
 
   function showPrepared(owner: RevealOwner) {
     dataset.presencePetsReveal = "prepared";
     publish(owner, "prepared");
-    ops.hideRetry();
+    ops.offerRetry();
   }
 
-  function refresh(owner: RevealOwner, owns: () => boolean): boolean {
+  function refresh(recovery: Recovery): boolean {
+    const { owner, owns } = recovery;
     const settled = owner.revealed && !owner.blocked && !owner.preparing && !owner.petRetry;
     if (!settled || !owns() || loadState(home) !== "ready") return false;
     const pets = peers.presence?.petRevealStatus();
     if (!pets) return false;
-    if (pets.loading) {
-      dataset.presencePetsReveal = "deferred";
-      ops.hideRetry();
+    if (pets.failed) {
+      showMissing(recovery, pets.error);
       return false;
     }
     if (!pets.ready) {
-      showMissing(owner, pets.error);
+      dataset.presencePetsReveal = "deferred";
+      ops.offerRetry();
       return false;
     }
     if (dataset.presencePetsReveal === "prepared") return true;
@@ -65,11 +76,33 @@ export function createPetRecovery(home: Home<"draw" | "status" | "room-load">) {
     return true;
   }
 
-  async function retry(owner: RevealOwner, owns: () => boolean, signal: AbortSignal) {
+  /** Repeated presses share one retry. */
+  function retry(recovery: Recovery): Promise<boolean> | undefined {
+    const { owner, owns, onRecovered } = recovery;
+    if (owner.petRetry || !owns()) return owner.petRetry;
+    dataset.presencePetsReveal = "retrying";
+    owner.petRetry = bringBack(recovery)
+      .then((recovered) => {
+        if (recovered) onRecovered();
+        return recovered;
+      })
+      .catch((error) => {
+        if (owns() && !isAbortError(error)) showMissing(recovery, error?.message);
+        return false;
+      })
+      .finally(() => {
+        owner.petRetry = undefined;
+        refresh(recovery);
+      });
+    return owner.petRetry;
+  }
+
+  async function bringBack(recovery: Recovery) {
+    const { owner, owns, signal } = recovery;
     const pets = await peers.presence?.retryPets({ signal, current: owns });
     if (!owns()) return false;
     if (!pets?.ready) {
-      showMissing(owner, pets?.error);
+      showMissing(recovery, pets?.error);
       return false;
     }
     if (!ops.drawProvenFrame()) throw new Error("pet-retry-frame-unavailable");
@@ -78,60 +111,32 @@ export function createPetRecovery(home: Home<"draw" | "status" | "room-load">) {
     return true;
   }
 
-  /**
-   * Gives the owner its pet operations and the retry button its action. `onRecovered` hears of pets
-   * that a retry has brought.
-   */
-  function bind(
-    owner: RevealOwner,
-    owns: () => boolean,
-    controller: AbortController,
-    onRecovered: () => void,
-  ) {
-    const { retryRoom } = elements;
-    const settle = () => {
-      owner.petRetry = undefined;
-      if (!owns()) return;
-      retryRoom.disabled = false;
-      refresh(owner, owns);
-    };
-    owner.refreshPets = () => refresh(owner, owns);
+  function bind(recovery: Recovery) {
+    const { owner, onRecovered } = recovery;
+    owner.refreshPets = () => refresh(recovery);
     owner.resumePetRecovery = (retained = () => true) => resume(owner, retained, onRecovered);
-    ops.setRetryAction(() => {
-      if (owner.petRetry || !owns()) return;
-      retryRoom.disabled = true;
-      dataset.presencePetsReveal = "retrying";
-      owner.petRetry = retry(owner, owns, controller.signal)
-        .then((recovered) => {
-          if (recovered) onRecovered();
-          return recovered;
-        })
-        .catch((error) => {
-          if (owns() && !isAbortError(error)) showMissing(owner, error?.message);
-          return false;
-        })
-        .finally(settle);
-    });
   }
 
   /** The load that showed the room is over; whoever brings the room back owns its pets from now on. */
   function resume(owner: RevealOwner, retained: () => boolean, onRecovered: () => void): boolean {
     const controller = new AbortController();
+    const { signal } = controller;
     const { requestId } = state.load;
     const owns = ownership(
       owner,
       () =>
         retained() &&
         requestId === state.load.requestId &&
-        !controller.signal.aborted &&
+        !signal.aborted &&
         owner.revealed &&
         !owner.blocked &&
         !owner.preparing,
     );
     if (!owns()) return false;
     ops.adoptActiveLoad(controller);
-    bind(owner, owns, controller, onRecovered);
-    refresh(owner, owns);
+    const recovery = { owner, owns, signal, onRecovered };
+    bind(recovery);
+    refresh(recovery);
     return true;
   }
 

@@ -2,6 +2,7 @@ import { Object3D, type WebGLRenderer } from "three";
 import { beforeEach, expect, test, vi } from "vitest";
 import { abortError } from "../../../lib/abort.ts";
 import type { RoomEntry } from "../../feed/plaza-rooms.ts";
+import type { PetRevealStatus } from "../../presence/pets/pet-records.ts";
 import type { RoomPresence } from "../../presence/presence-operations.ts";
 import type { RoomLoad } from "../operations.ts";
 import { createRevealOwner } from "../state.ts";
@@ -9,6 +10,15 @@ import { createTestHome } from "../test-home.ts";
 import { createOpeningLoadProgress } from "./load-progress.ts";
 import { createReveal } from "./reveal.ts";
 import { createStatus } from "./status.ts";
+
+const petStatus = (state: Partial<PetRevealStatus>): PetRevealStatus => ({
+  loading: false,
+  ready: false,
+  failed: false,
+  requestedIds: ["cat"],
+  selectedIds: [],
+  ...state,
+});
 
 let { home, ops } = createTestHome(createStatus, createReveal);
 let load: RoomLoad;
@@ -34,7 +44,7 @@ beforeEach(() => {
     prepareReveal: async () => ({ petsDeferred: true }),
     retireReveal: () => false,
     resumeBackgroundPets: async () => {},
-    petRevealStatus: () => ({ loading: false, ready: true, requestedIds: [], selectedIds: [] }),
+    petRevealStatus: () => petStatus({ ready: true }),
   } as Partial<RoomPresence> as RoomPresence;
   Object.assign(home.stage, { renderer: renderer as unknown as WebGLRenderer });
   Object.assign(home.state.list, { current: room });
@@ -90,7 +100,7 @@ test("a resident that fails leaves the room shown, with an offer to load it agai
   ops.startRetryButton();
   retry().click();
   expect(reload).toHaveBeenCalledOnce();
-  ops.status("光照恢复失败，请重试", "error", true);
+  ops.status("光照恢复失败，请重试", "error", { retry: reload });
   expect(retry().textContent?.trim()).toBe("重试");
 });
 
@@ -147,16 +157,21 @@ test("a change of light on its way to the GPU delays the room instead of failing
   expect(shown()).toMatchObject({ status: "prepared" });
 });
 
-test("pets that fail are brought back by one retry, however often it is pressed", async () => {
-  const status = { loading: true, ready: false, requestedIds: ["cat"], selectedIds: ["cat"] };
+test("only pets that failed are offered again, and come by one retry, however often it is pressed", async () => {
+  const status = petStatus({ loading: true });
   presence.petRevealStatus = () => status;
   await ops.revealRoom(load, ready);
-  expect(home.elements.viewport.dataset.presencePetsReveal).toBe("deferred");
-  status.loading = false;
+  for (const state of [{ loading: true }, { loading: false }]) {
+    Object.assign(status, state);
+    load.owner.refreshPets?.();
+    expect(home.elements.viewport.dataset.presencePetsReveal).toBe("deferred");
+    expect(retry().hidden).toBe(true);
+  }
+  status.failed = true;
   load.owner.refreshPets?.();
   expect(retry().textContent).toContain("宠物暂未就绪，点击重试");
 
-  presence.retryPets = vi.fn(async () => Object.assign(status, { ready: true }));
+  presence.retryPets = vi.fn(async () => Object.assign(status, { failed: false, ready: true }));
   ops.startRetryButton();
   retry().click();
   retry().click();

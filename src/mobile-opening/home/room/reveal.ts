@@ -176,16 +176,16 @@ export function createReveal(
   }
 
   function offerActors(load: RoomLoad, reason: string) {
-    ops.showRetry(ACTORS_MISSING);
     // Code that failed to load once fails again until the page is new.
     const reloadPage = () => sendPageEvent("marquil:reload-room-presence");
-    ops.setRetryAction(reason === "presence-module-unavailable" ? reloadPage : load.reload);
+    const again = reason === "presence-module-unavailable" ? reloadPage : load.reload;
+    ops.offerRetry({ label: ACTORS_MISSING, again });
   }
 
   function admitPets(load: RoomLoad, owns: () => boolean) {
     const { owner } = load;
-    ops.hideRetry();
-    pets.bind(owner, owns, load.controller, () => load.complete({ status: "prepared" }));
+    const onRecovered = () => load.complete({ status: "prepared" });
+    pets.bind({ owner, owns, signal: load.signal, onRecovered });
     peers.presence?.resumeBackgroundPets().catch(() => {});
     owner.refreshPets?.();
   }
@@ -194,7 +194,6 @@ export function createReveal(
 
   function awaitCast(load: RoomLoad, cast: Promise<boolean>, owns: () => boolean) {
     const { owner } = load;
-    ops.hideRetry();
     owner.resumeCast = () => {
       const covered = panelActive(home) || plazaActive(home) || roamHeld(home);
       if (owner.castPending || covered || !owns()) return;

@@ -65,9 +65,8 @@ export function createRoomLoad(
     // A preview has no files: its room comes with the live catalogue.
     if (room.offlinePreview) return ops.requireCatalog();
     ops.invalidateVisibilityResume();
-    ops.hideRetry();
+    ops.offerRetry();
     const reload = () => loadRoom(undefined, stopSound);
-    ops.setRetryAction(reload);
     const retained = retainVisible && mayRetainFrame(room);
     const load = beginLoad(room, retained, onProgress, reload);
     const visit = ops.beginVisit(room, load.token);
@@ -94,7 +93,7 @@ export function createRoomLoad(
     room: RoomEntry,
     retained: boolean,
     onProgress: ReportProgress | undefined,
-    reload: () => void,
+    reload: () => Promise<void>,
   ): RoomLoad {
     const token = ++loads.requestId;
     const previous = loads.revealOwner;
@@ -127,7 +126,7 @@ export function createRoomLoad(
     owner: RevealOwner,
     controller: AbortController,
     onProgress: ReportProgress | undefined,
-    reload: () => void,
+    reload: () => Promise<void>,
   ): RoomLoad {
     const { signal } = controller;
     const { room, generation: token } = owner;
@@ -214,7 +213,7 @@ export function createRoomLoad(
     const text = entryError?.message ?? "当前设备暂不支持 3D 空间预览";
     load.progress.fail(text);
     peers.prefetch.cancel();
-    ops.status(text, entryError ? "invalid" : "unsupported", false, entryError);
+    ops.status(text, entryError ? "invalid" : "unsupported", { error: entryError });
     peers.feed?.ready();
     return true;
   }
@@ -285,7 +284,7 @@ export function createRoomLoad(
       onRetry(error: Error) {
         if (!load.isCurrent()) return;
         const authored = readStaticDisplayError(error);
-        ops.status(error.message, "rate-limited", false, error);
+        ops.status(error.message, "rate-limited", { error });
         load.report({ phase: "retrying", value: 0, label: error.message }, () =>
           authored ? ui(authored.source, authored.values) : error.message,
         );
@@ -319,7 +318,7 @@ export function createRoomLoad(
     load.progress.fail(reason || scene.state);
     peers.prefetch.cancel();
     ops.clearRoom();
-    ops.status(reason || known, scene.state, true);
+    ops.status(reason || known, scene.state, { retry: load.reload });
   }
 
   /** Reads the files of the sibling tool's room from one revision, whatever is baked meanwhile. */
@@ -387,7 +386,7 @@ export function createRoomLoad(
     load.controller.abort();
     ops.clearRoom();
     ops.configureLighting([]);
-    ops.status(message, "error", true, error);
+    ops.status(message, "error", { retry: load.reload, error });
   }
 
   return {

@@ -105,8 +105,7 @@ export function createDraw(
     stale = true;
     if (!state.gpu.atlasSuspended || !pageVisible() || panelActive(home)) return loop?.draw();
     home.ops.restoreAtlases().catch(() => {
-      home.ops.setRetryAction(() => home.ops.loadRoom());
-      home.ops.status("光照恢复失败，请重试", "error", true);
+      home.ops.status("光照恢复失败，请重试", "error", { retry: () => home.ops.loadRoom() });
     });
   }
 

@@ -12,9 +12,12 @@ import type { PetSoundFrame } from "./pet-vocalization.ts";
 
 export type { PetDanceCue };
 
+/** While none of the three holds, pets are held back by what covers the room, or weren't asked for. */
 export interface PetRevealStatus {
   loading: boolean;
   ready: boolean;
+  /** An attempt in this very room has ended without them, and they come only by another one. */
+  failed: boolean;
   requestedIds: string[];
   selectedIds: string[];
   error?: string | null;

@@ -154,15 +154,20 @@ test("a motion that can't be read doesn't make a pet that stands a missing one",
 });
 
 test("a room without a floor says so, and keeps nobody waiting for its pets", async () => {
-  const { pets, show } = openHome();
+  const { pets, context, show } = openHome();
   show(roomWith(CAT), new Group());
   await pets.sync();
   expect(pets.revealStatus()).toMatchObject({
     ready: false,
-    loading: false,
+    failed: true,
     error: "当前空间没有可验证的宠物落脚点",
   });
   expect(pets.placementOccupants()).toEqual([]);
+  // Its failure is not that of the next room, whose pets are held back.
+  context.blocked = true;
+  show(roomWith(CAT));
+  await pets.sync();
+  expect(pets.revealStatus()).toMatchObject({ ready: false, loading: false, failed: false });
 });
 
 test("the next room's first model is read within the budget, and not again", async () => {

@@ -70,11 +70,24 @@ function standing(pets: Controller, context: PresenceContext) {
   return { requested, selectedIds, pendingIds, error: failure, allStand };
 }
 
+/** The room's pets were loaded, which failed before there was a squad. */
+const staysEmpty = ({ settledEmpty }: Controller, context: PresenceContext, key: string) =>
+  settledEmpty?.key === key && sameRoom(settledEmpty.context, context);
+
+/** The last attempt to bring the wanted pets into the present room is over. */
+function wasTried(pets: Controller): boolean {
+  const [context, key] = [pets.options.getContext(), selectionKey(pets)];
+  const hasSquad = squadIn(pets, context) !== undefined && pets.desiredKey === key;
+  return hasSquad || staysEmpty(pets, context, key);
+}
+
 export function revealStatus(pets: Controller): PetRevealStatus {
   const { requested, selectedIds, error, allStand } = standing(pets, pets.options.getContext());
   const loading = isInFlight(pets) || (requested.length > 0 && pets.placement.drain() !== null);
   const ready = !loading && (allStand || !requested.length);
-  return { loading, ready, requestedIds: requested, selectedIds, error };
+  // An error may be that of an earlier room.
+  const failed = !loading && !ready && error !== null && wasTried(pets);
+  return { loading, ready, failed, requestedIds: requested, selectedIds, error };
 }
 
 export function canRetainReveal(pets: Controller, context: PresenceContext): boolean {
@@ -89,11 +102,10 @@ export function drainLoading({ loads, placement }: Controller): Promise<unknown>
 }
 
 export function placementOccupants(pets: Controller): PetOccupant[] {
-  const [context, key, { settledEmpty }] = [pets.options.getContext(), selectionKey(pets), pets];
+  const [context, key] = [pets.options.getContext(), selectionKey(pets)];
   const squad = squadIn(pets, context);
-  const staysEmpty = !key || (settledEmpty?.key === key && sameRoom(settledEmpty.context, context));
   if (!isInFlight(pets)) {
-    if (staysEmpty) return [];
+    if (!key || staysEmpty(pets, context, key)) return [];
     if (squad && !squad.getState().pendingIds.length) return squad.getPlacementOccupants();
   }
   throw new Error("pet-placement-occupancy-unavailable");
