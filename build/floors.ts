@@ -54,7 +54,7 @@ export function importFaults(path: string, source: string): string[] {
 }
 
 /** Tests, and what only tests import, may reach anywhere. */
-const FOR_TESTS = /\.(test|fixture|d)\.ts$|(^|\/)(testing\/|test-[^/]*$)/;
+export const FOR_TESTS = /\.(test|fixture|d)\.ts$|(^|\/)(testing\/|test-[^/]*$)/;
 
 export function houseFaults(folder = join(import.meta.dirname, "../src")): string[] {
   return readdirSync(folder, { recursive: true, encoding: "utf8" })
