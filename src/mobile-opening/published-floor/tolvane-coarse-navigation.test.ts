@@ -108,6 +108,32 @@ describe("in a plain room", () => {
     expect(Math.min(...places.map(({ z }) => z))).toBeLessThan(-0.05);
   });
 
+  it("goes up and down one step, round what stands there, and climbs no ledge or low wall", () => {
+    const slab = (minX: number, maxX: number, top: number) =>
+      block(-1, [minX, -0.6, -2], [maxX, top, 2]);
+    const shelf = block(1, [1.4, 0.3, -0.5], [2, 0.4, 2]);
+    const room = open([shelf], {
+      floors: [slab(-2, -1, -0.2), slab(-1, 1, 0), slab(1, 2.4, 0.2), slab(2.4, 4, 0.5)],
+    });
+    const { graph } = room;
+    const [low, high] = [at(-1.6, 1), at(1.7, -1)];
+    const places = [low, high, low].slice(1).flatMap((to, before) => {
+      return walk(room, graph.route([low, high][before], to)!);
+    });
+    const heights = places.map(({ y }) => y);
+    expect(heights.at(-1)).toBeCloseTo(-0.194);
+    expect(Math.max(...heights)).toBeCloseTo(0.206);
+    const deepest = Math.max(...heights.slice(1).map((y, before) => heights[before] - y));
+    expect(deepest).toBeCloseTo(0.06);
+    expect([at(1.7, 0), at(3, 0)].map(graph.destination)).toEqual([null, null]);
+
+    const wall = block(-2, [-0.1, 0, -2], [0.1, 0.2, 2]);
+    const ledge = block(-3, [-2, 0, 1.65], [2, 0.2, 2]);
+    const ends = [-1, 1].map((x) => open([wall, ledge]).graph.destination(at(x, 0)));
+    expect(ends).toContain(null);
+    expect(open([ledge]).graph.destination(at(0, 1.75))).toBeNull();
+  });
+
   it("tests bare points against walls only, and without a body", () => {
     const bed = block(0, [-2, 0, -2], [-0.5, 0.5, 0]);
     const { wallClear, wallSegment } = open([

@@ -1,12 +1,13 @@
-import { type Box3, type Mesh, type Object3D, Vector3 } from "three";
+import { type Box3, type Mesh, type Object3D, type Triangle, Vector3 } from "three";
 import { architectureMeshes } from "../geometry/presence-geometry-runtime.ts";
-import { isFinitePoint } from "../room-model/floor-graph-port.ts";
+import { isFinitePoint, MAX_STEP, STANDING_LIFT } from "../room-model/floor-graph-port.ts";
 import type { FurnitureItem, StructuralCollision } from "../room-model/resident-room.ts";
+import { FLOOR_TOLERANCE, findFloorLevels } from "./coarse/floor-levels.ts";
 import { ObstacleMap, type Spot } from "./coarse/obstacle-map.ts";
 import { straightRoute } from "./coarse/straight-route.ts";
 import { WalkGrid } from "./coarse/walk-grid.ts";
 import { createWallTests } from "./coarse/wall-tests.ts";
-import { FLOOR_TOLERANCE, type ProjectToFloor } from "./tolvane-floor-projection.ts";
+import type { ProjectToFloor } from "./tolvane-floor-projection.ts";
 
 export interface CoarseNavigationOptions {
   architecture: readonly Mesh[];
@@ -15,6 +16,8 @@ export interface CoarseNavigationOptions {
   bounds: Box3;
   floorY: number;
   project: ProjectToFloor;
+  /** Those of the projection. Without them the room has one floor. */
+  faces?: readonly Triangle[];
   isCurrent(): boolean;
   characterHeight?: number;
   /** What the room's action plan says of its structure. It is noted; the live triangles decide. */
@@ -26,23 +29,36 @@ export const BODY_CLEARANCE = 0.19;
 const DEFAULT_HEIGHT = 1.66;
 /** How far apart the floor is sounded for holes and steps; metres. */
 const SOUNDING = 0.1;
-/** The deepest step down that the director takes; metres. */
-const DEEPEST_STEP = 0.06;
 /** Rounding must not refuse a piece of a line that was found clear. */
 const ROUNDING = 1e-7;
 
 export const loadedArchitecture = (root: Object3D): Mesh[] =>
   architectureMeshes(root, { allowOverlap: true });
 
-/** Where the floor ends or drops, a body is kept away as from a wall. */
-function drawFloorEdges(map: ObstacleMap, floorAt: (spot: Spot) => Vector3 | null): void {
+/** Where the floor ends or drops by more than a step, a body is kept away as from a wall. */
+function drawFloorEdges(
+  map: ObstacleMap,
+  heights: readonly number[],
+  floorAt: (spot: Spot) => Vector3 | null,
+): void {
   const stride = Math.max(1, Math.floor(SOUNDING / map.cell));
   const rowBefore: number[] = [];
+
+  /** NaN where an obstacle stands, undefined where there is no floor. */
+  function sound(column: number, row: number): number | undefined {
+    if (map.isTaken(column, row)) return Number.NaN;
+    const y = floorAt(map.centreOf(column, row))?.y;
+    if (y === undefined) return undefined;
+    return heights.some((floor) => Math.abs(y - STANDING_LIFT - floor) <= FLOOR_TOLERANCE)
+      ? y
+      : undefined;
+  }
+
   for (let row = 0; row < map.rows; row += stride) {
     let before = Number.NaN;
     for (let column = 0; column < map.columns; column += stride) {
-      const y = map.isTaken(column, row) ? Number.NaN : floorAt(map.centreOf(column, row))?.y;
-      const drops = (other: number) => Math.abs((y as number) - other) > DEEPEST_STEP;
+      const y = sound(column, row);
+      const drops = (other: number) => Math.abs((y as number) - other) > MAX_STEP;
       if (y === undefined || drops(before) || drops(rowBefore[column])) map.take(column, row);
       before = y ?? Number.NaN;
       rowBefore[column] = before;
@@ -52,7 +68,8 @@ function drawFloorEdges(map: ObstacleMap, floorAt: (spot: Spot) => Vector3 | nul
 
 /**
  * Walking among the real triangles of a room, seen from above: all that reaches between ankle and
- * crown is in the way, so rugs are floor and hidden walls are walls. The room must stand still.
+ * crown of a body on the floor there is in the way, so rugs are floor and hidden walls are walls. The
+ * room must stand still.
  */
 export function createTolvaneCoarseNavigation({
   architecture,
@@ -60,17 +77,25 @@ export function createTolvaneCoarseNavigation({
   bounds,
   floorY,
   project,
+  faces = [],
   isCurrent,
   characterHeight,
   structuralGeometry,
 }: CoarseNavigationOptions): StructuralCollision {
   const floorAt = ({ x, z }: Spot) => project(new Vector3(x, floorY, z));
-  const map = new ObstacleMap(bounds);
-  const crown = floorY + (characterHeight || DEFAULT_HEIGHT);
-  for (const mesh of new Set([...architecture, ...furniture.flatMap(({ nodes }) => nodes)])) {
-    map.drawMesh(mesh, floorY + FLOOR_TOLERANCE, crown);
+  const meshes = new Set([...architecture, ...furniture.flatMap(({ nodes }) => nodes)]);
+  const drawObstaclesOver = (floor: number) => {
+    const map = new ObstacleMap(bounds);
+    const crown = floor + (characterHeight || DEFAULT_HEIGHT);
+    for (const mesh of meshes) map.drawMesh(mesh, floor + FLOOR_TOLERANCE, crown);
+    return map;
+  };
+  const map = drawObstaclesOver(floorY);
+  const { heights, under } = findFloorLevels(map, faces, floorY, floorAt);
+  for (let level = 1; level < heights.length; level += 1) {
+    map.copyFrom(drawObstaclesOver(heights[level]), (cell) => under[cell] === level);
   }
-  drawFloorEdges(map, floorAt);
+  drawFloorEdges(map, heights, floorAt);
   // A taken cell's centre may lie half a diagonal nearer than the triangle that touches it.
   const radius = Math.max(BODY_CLEARANCE - map.cell / Math.SQRT2, map.cell);
   const grid = new WalkGrid(map, radius);
@@ -91,10 +116,12 @@ export function createTolvaneCoarseNavigation({
     bodySegment: (from, to) => canAsk(from, to) && map.isClear(from, to, radius - ROUNDING),
     wallClear: (point) => canAsk(point, point) && walls.isInside(point),
     wallSegment: (from, to) => canAsk(from, to) && walls.staysInside(from, to),
+    ...(heights.length > 1 && { steppedFloor: floorAt }),
     diagnostics: {
       cellSize: map.cell,
       clearance: BODY_CLEARANCE,
       floorNodes: grid.size,
+      floorHeights: heights,
       plannedStructure: Boolean(structuralGeometry),
     },
   };

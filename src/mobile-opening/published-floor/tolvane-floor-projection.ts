@@ -1,6 +1,7 @@
 import { type Box3, type Mesh, Triangle, Vector3 } from "three";
-import { isFinitePoint, STANDING_LIFT } from "../room-model/floor-graph-port.ts";
+import { isFinitePoint, MAX_STEP, STANDING_LIFT } from "../room-model/floor-graph-port.ts";
 import { visitBand } from "./coarse/band-triangles.ts";
+import { FLOOR_TOLERANCE } from "./coarse/floor-levels.ts";
 import { isOverPlan } from "./coarse/wall-tests.ts";
 
 /** Answers the root point at the same x and z, or null where there is no floor. */
@@ -8,18 +9,18 @@ export type ProjectToFloor = (point: Vector3) => Vector3 | null;
 
 export interface FloorProjection {
   project: ProjectToFloor;
+  /** All level faces of the building within a step of the room's floor. */
+  faces: readonly Triangle[];
   readonly diagnostics: { triangles: number };
 }
 
-/** How far above or below the room's floor height a face is still floor; metres. */
-export const FLOOR_TOLERANCE = 0.08;
 const MIN_NORMAL_Y = 0.95;
 const BUCKETS_A_SIDE = 32;
 /** Gaps between boards and slabs up to this width are stepped over; metres. */
 const WIDEST_SEAM = 0.12;
 const SEAM_PROBE = 0.01;
 
-/** The level faces near the floor, sorted into buckets by where they lie on the plan. */
+/** The level faces within a step of the floor, sorted into buckets by where they lie on the plan. */
 function createFloorFaces(architecture: readonly Mesh[], { min, max }: Box3, floorY: number) {
   const buckets = Array.from({ length: BUCKETS_A_SIDE ** 2 }, (): Triangle[] => []);
   const slot = (value: number, low: number, high: number) =>
@@ -31,7 +32,7 @@ function createFloorFaces(architecture: readonly Mesh[], { min, max }: Box3, flo
   const row = (z: number) => slot(z, min.z, max.z);
   const scratch = new Triangle();
   const normal = new Vector3();
-  let count = 0;
+  const faces: Triangle[] = [];
 
   function add(face: Triangle): void {
     const columns = [face.a, face.b, face.c].map(({ x }) => column(x));
@@ -41,11 +42,11 @@ function createFloorFaces(architecture: readonly Mesh[], { min, max }: Box3, flo
         buckets[down * BUCKETS_A_SIDE + across].push(face);
       }
     }
-    count += 1;
+    faces.push(face);
   }
 
   for (const mesh of architecture) {
-    visitBand(mesh, floorY - FLOOR_TOLERANCE, floorY + FLOOR_TOLERANCE, (points, a, b, c) => {
+    visitBand(mesh, floorY - MAX_STEP, floorY + MAX_STEP, (points, a, b, c) => {
       scratch.a.fromArray(points, a);
       scratch.b.fromArray(points, b);
       scratch.c.fromArray(points, c);
@@ -53,16 +54,17 @@ function createFloorFaces(architecture: readonly Mesh[], { min, max }: Box3, flo
     });
   }
 
-  function heightAt(x: number, z: number): number | undefined {
+  /** Of the highest face, if it isn't deeper than this below the room's floor. */
+  function heightAt(x: number, z: number, depth = FLOOR_TOLERANCE): number | undefined {
     let highest: number | undefined;
     for (const face of buckets[row(z) * BUCKETS_A_SIDE + column(x)] ?? []) {
       const y = heightOn(face, x, z);
-      if (Math.abs(y - floorY) <= FLOOR_TOLERANCE) highest = Math.max(highest ?? y, y);
+      if (y >= floorY - depth && y <= floorY + MAX_STEP) highest = Math.max(highest ?? y, y);
     }
     return highest;
   }
 
-  return { count, heightAt };
+  return { faces, heightAt };
 }
 
 /** NaN beside the face. */
@@ -81,7 +83,7 @@ export function createTolvaneFloorProjection(
   floorY: number,
   isCurrent: () => boolean,
 ): FloorProjection {
-  const { count, heightAt } = createFloorFaces(architecture, bounds, floorY);
+  const { faces, heightAt } = createFloorFaces(architecture, bounds, floorY);
 
   function bank({ x, z }: Vector3, dx: number, dz: number, reach: number) {
     for (let gap = SEAM_PROBE; gap <= reach; gap += SEAM_PROBE) {
@@ -101,9 +103,13 @@ export function createTolvaneFloorProjection(
     project(point) {
       if (!isFinitePoint(point) || !isOverPlan(bounds, point) || !isCurrent()) return null;
       const y =
-        heightAt(point.x, point.z) ?? heightOverSeam(point, 1, 0) ?? heightOverSeam(point, 0, 1);
+        heightAt(point.x, point.z) ??
+        heightOverSeam(point, 1, 0) ??
+        heightOverSeam(point, 0, 1) ??
+        heightAt(point.x, point.z, MAX_STEP);
       return y === undefined ? null : new Vector3(point.x, y + STANDING_LIFT, point.z);
     },
-    diagnostics: { triangles: count },
+    faces,
+    diagnostics: { triangles: faces.length },
   };
 }

@@ -2,7 +2,7 @@ import { Box3, type Object3D, Vector3 } from "three";
 import { abortError } from "../../lib/abort.ts";
 import { includesBed } from "../body/furniture-categories.ts";
 import { findArchitectureFloor } from "../geometry/presence-geometry-runtime.ts";
-import { isFinitePoint, STANDING_LIFT } from "../room-model/floor-graph-port.ts";
+import { isFinitePoint, MAX_DROP, STANDING_LIFT } from "../room-model/floor-graph-port.ts";
 import { createFloorFootstepResolver } from "../room-model/footstep-surfaces.ts";
 import {
   type FloorVerdict,
@@ -117,15 +117,23 @@ function floorInspection(collision: StructuralCollision, floor: Floor) {
     return { status: "supported", point, y, supportY: y, evidence };
   }
 
+  /** Down a step the body sinks in several pieces. */
+  function stepOnto(from: Vector3, to: Vector3): Vector3 | null {
+    const floor = project(to);
+    return floor && new Vector3(to.x, Math.max(floor.y, from.y - MAX_DROP), to.z);
+  }
+
   function admitMovementStep({ from, to, request }: MovementStep): MovementStepReceipt {
     if (!isFinitePoint(from) || !isFinitePoint(to) || !isCurrent()) {
       return { status: "blocked", reason: OWNER_OR_POSITION_UNAVAILABLE };
     }
-    const isFurnitureStep =
+    // A straight line between two floors runs through the step, so there all keep to the floor.
+    const keepsHeight =
+      !collision.steppedFloor &&
       request?.anchor?.approach &&
       isOverPlan(bounds, to) &&
       Math.abs(to.y - floorY) <= FURNITURE_STEP_RANGE;
-    const position = collision.bodySegment(from, to) && (isFurnitureStep ? to : project(to));
+    const position = collision.bodySegment(from, to) && (keepsHeight ? to : stepOnto(from, to));
     if (!position) return { status: "blocked", reason: FLOOR_UNAVAILABLE };
     return { status: "supported", position, evidence };
   }

@@ -4,6 +4,8 @@ export { isFinitePoint, STANDING_LIFT } from "../body/standing.ts";
 
 /** The highest step above the floor that walking accepts; metres. */
 export const MAX_STEP = 0.28;
+/** The deepest that one piece of a walk may lower the body: a step down takes several; metres. */
+export const MAX_DROP = 0.06;
 
 /** `clone()` drops `navigationBodyY`, the height from which the body's clearance is tested. */
 export type StandingPoint = Vector3 & { navigationBodyY?: number };

@@ -7,7 +7,7 @@ import type { ContactHints, EnvironmentReferences } from "../body/catalogue/cont
 import type { ContactIdentity } from "../body/catalogue/presence-contact-identity.ts";
 import type { BasicAction } from "../body/furniture-categories.ts";
 import type { FurnitureSemantic, GeometryQueries } from "../geometry/presence-geometry-runtime.ts";
-import type { FloorGraph } from "./floor-graph-port.ts";
+import { type FloorGraph, STANDING_LIFT } from "./floor-graph-port.ts";
 import type { FootstepResolver } from "./footstep-surfaces.ts";
 
 /** The contact data of one piece of furniture, and how far it is tied to the bytes on screen. */
@@ -158,6 +158,8 @@ export interface StructuralCollision {
   /** Whether a bare point, such as a lying head, is inside the building and in none of its walls. */
   wallClear(point: Vector3): boolean;
   wallSegment(from: Vector3, to: Vector3): boolean;
+  /** The root point on the floor under a foot. Absent where the whole floor lies at one height. */
+  steppedFloor?(spot: { x: number; z: number }): Vector3 | null;
   readonly diagnostics: Readonly<Record<string, unknown>>;
 }
 
@@ -236,6 +238,15 @@ export interface ResidentRoom {
   stationary?: boolean;
   /** Published as JSON: no scene nodes. */
   readonly diagnostics?: Readonly<Record<string, unknown>>;
+}
+
+/** Height of the floor at a place of the plan. */
+export function floorHeightAt(
+  { structuralCollision, floorY }: Pick<ResidentRoom, "structuralCollision" | "floorY">,
+  spot: { x: number; z: number },
+): number {
+  const standing = structuralCollision?.steppedFloor?.(spot);
+  return standing ? standing.y - STANDING_LIFT : floorY;
 }
 
 /** A room with a floor to walk on. */

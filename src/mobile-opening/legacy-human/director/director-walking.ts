@@ -36,8 +36,8 @@ export function createWalking(director: Director) {
     if (offset.subVectors(waypoint, root.position).length() > 0.001) facing.copy(offset);
   }
 
-  function moveTo(position: Vector3, reachesWaypoint: boolean): void {
-    travelled += root.position.distanceTo(position);
+  function moveTo(position: Vector3, distance: number, reachesWaypoint: boolean): void {
+    travelled += distance;
     root.position.copy(position);
     if (!reachesWaypoint) return;
     state.path.shift();
@@ -56,11 +56,12 @@ export function createWalking(director: Director) {
       const waypoint = state.path[0];
       aimAt(waypoint);
       const left = budget - travelled;
-      if (offset.length() > left) {
-        moveTo(offset.setLength(left).add(root.position), false);
+      const distance = offset.length();
+      if (distance > left) {
+        moveTo(offset.setLength(left).add(root.position), left, false);
         break;
       }
-      moveTo(waypoint, true);
+      moveTo(waypoint, distance, true);
     }
     return "moved";
   }
@@ -80,7 +81,8 @@ export function createWalking(director: Director) {
       if (verdict.status === "interrupted") return "interrupted";
       if (verdict.status === "blocked") return hold(verdict.reason);
       left -= amount;
-      moveTo(verdict.position, reaches);
+      // Seen from above: the height of a step is no stride.
+      moveTo(verdict.position, amount, reaches);
     }
     return "moved";
   }
@@ -110,8 +112,10 @@ export function createWalking(director: Director) {
       root.quaternion.slerp(heading, 1 - Math.exp(-TURN_RATE * dt));
     }
     const walking = outcome === "moved";
+    const steppedFloor = director.room.structuralCollision?.steppedFloor;
     const speed = walking ? travelled / Math.max(dt, 1e-5) : 0;
-    motion.animate({ dt, time, request, id: walking ? id : "idle", speed, walking, reducedMotion });
+    const gait = { speed, walking, reducedMotion, steppedFloor };
+    motion.animate({ dt, time, request, id: walking ? id : "idle", ...gait });
     state.stillTime = 0;
     return null;
   };

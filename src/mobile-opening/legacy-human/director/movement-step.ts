@@ -1,7 +1,7 @@
 /** Asking the room about one small piece of a walk. The port is foreign code and may do anything. */
 import { Quaternion, Vector3 } from "three";
 import { updateWorld } from "../../../lib/game/character/rig-space.ts";
-import { isFinitePoint, MAX_STEP } from "../../room-model/floor-graph-port.ts";
+import { isFinitePoint, MAX_DROP, MAX_STEP } from "../../room-model/floor-graph-port.ts";
 import type { MovementStepReceipt } from "../../room-model/resident-room.ts";
 import { type Director, isOwnerCurrent, SOURCE_UNAVAILABLE } from "./director-state.ts";
 
@@ -11,7 +11,6 @@ export type StepVerdict =
   | { status: "interrupted" };
 
 /** Metres. */
-const MAX_DROP = 0.06;
 const TOLERANCE = 1e-8;
 
 const blocked = (reason: string) => ({ status: "blocked", reason }) as const;

@@ -17,7 +17,7 @@ import { type MotionState, sampleAuthored } from "./motion-state.ts";
 import type { MotionFrame, MotionTransition } from "./motion-types.ts";
 import { isSeatedOn, poseSeatedLegs } from "./seated-legs.ts";
 
-type Frame = Required<MotionFrame>;
+type Frame = Required<Omit<MotionFrame, "steppedFloor">> & Pick<MotionFrame, "steppedFloor">;
 
 const STANDING_IDS = new Set(["idle", "idleLook", "stroll"]);
 /** Slow enough to count as walking still, so that braking doesn't switch the clip; m/s. */
@@ -26,9 +26,10 @@ const MAX_WALK_RATE = 2.5;
 
 function completeFrame(frame: MotionFrame): Frame {
   const { dt, time, id = "idle", speed = 0, walking = speed > 0.1 } = frame;
-  const { reducedMotion = false, transition = null, request = null } = frame;
+  const { reducedMotion = false, transition = null, request = null, steppedFloor } = frame;
   const anchor = frame.anchor ?? (id === "plant" ? transition?.contactAnchor : null) ?? null;
-  return { dt, time, id, anchor, speed, walking, reducedMotion, transition, request };
+  const how = { speed, walking, reducedMotion, transition, steppedFloor };
+  return { dt, time, id, anchor, request, ...how };
 }
 
 function modeOf({ transition, walking, id, anchor }: Frame): string {
@@ -154,13 +155,15 @@ function pose(state: MotionState, frame: Frame): void {
 }
 
 export function animateFrame(state: MotionState, given: MotionFrame): void {
-  const { character, layers, settling, watering } = state;
+  const { character, layers, settling, watering, stepping } = state;
   const frame = completeFrame(given);
+  stepping.undo();
   layers.peel();
   layers.enter(modeOf(frame), frame.dt, !settling);
   if (frame.id !== "plant" && !settling) watering?.inactive("activity-changed");
   pose(state, frame);
   layers.finish(frame.dt);
   updateWorld(character.root);
+  if (!settling) stepping.follow(frame.dt, frame.steppedFloor);
   character.syncAppearance();
 }

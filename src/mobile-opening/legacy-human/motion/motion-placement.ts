@@ -74,6 +74,7 @@ function whileSettling<Result>(state: MotionState, run: () => Result): Result {
 
 /** Shows a bare base pose, from which another can be tried. */
 export function showBase(state: MotionState, action: "idle" | "lie", dt: number): void {
+  state.stepping.undo();
   state.layers.peel();
   whileSettling(state, () => sampleAuthored(state, { dt, time: 0 }, action));
   state.character.syncAppearance();

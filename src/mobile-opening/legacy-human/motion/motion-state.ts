@@ -13,6 +13,7 @@ import type { BedPlacement, SeatPlacement } from "./motion-types.ts";
 import type { PoseLayers } from "./pose-layers.ts";
 import type { createSeatFitting } from "./seat-fitting.ts";
 import type { Seat } from "./seated-legs.ts";
+import type { createStepping } from "./stepping.ts";
 
 /** All that one motion knows. */
 export interface MotionState {
@@ -23,6 +24,7 @@ export interface MotionState {
   readonly restoreScales: () => void;
   readonly shutEyes: () => void;
   readonly layers: PoseLayers;
+  readonly stepping: ReturnType<typeof createStepping>;
   readonly seats: ReturnType<typeof createSeatFitting>;
   readonly plantCare: LegacyPlantCarePose;
   readonly watering: LegacyPlantWatering | null;

@@ -2,6 +2,7 @@ import type { Quaternion, Vector3 } from "three";
 import type { Side } from "../../../lib/game/character/character-rig.ts";
 import type { PlantCareDiagnostic } from "../../body/plant-care/legacy-plant-care-pose.ts";
 import type { GeometryQueries } from "../../geometry/presence-geometry-runtime.ts";
+import type { StructuralCollision } from "../../room-model/resident-room.ts";
 import type { ActionAnchor, ActionRequest, RequestToken } from "../action-request.ts";
 import type { PlantWateringFact } from "../watering/legacy-plant-watering.ts";
 
@@ -26,6 +27,8 @@ export interface MotionFrame {
   reducedMotion?: boolean;
   transition?: MotionTransition | null;
   request?: ActionRequest | null;
+  /** What the feet walk on, where floors lie a step apart. */
+  steppedFloor?: StructuralCollision["steppedFloor"];
 }
 
 export interface BedSample {

@@ -3,7 +3,11 @@
  * point room, which stands on the walking room's floor and is built when the first is asked for.
  */
 import { abortError } from "../../../lib/abort.ts";
-import type { ResidentRoom, WalkingRoom } from "../../room-model/resident-room.ts";
+import {
+  floorHeightAt,
+  type ResidentRoom,
+  type WalkingRoom,
+} from "../../room-model/resident-room.ts";
 import { geometryRootOf, type RoomContext } from "../../room-model/room-context.ts";
 import type { ActionAnchor } from "../action-request.ts";
 import type { LegacyHumanDriver } from "../driver/driver-types.ts";
@@ -75,6 +79,7 @@ function walkingPorts(room: WalkingRoom, check: () => void): PlacementRoomOption
   return {
     current: checked(() => true),
     movementFloor: checked((point) => room.inspectFloor?.(point)),
+    floorHeightAt: checked((spot) => floorHeightAt(room, spot)),
     contactPointClear: walls && checked((point) => walls.wallClear(point)),
     contactSegmentClear: walls && checked((from, to) => walls.wallSegment(from, to)),
     walkingApproach:

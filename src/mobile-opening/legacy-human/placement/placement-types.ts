@@ -171,6 +171,8 @@ export interface PlacementRoomOptions extends RoomBuildOptions {
   yieldFn?(signal?: Signal): unknown;
   /** The floor of the walking room that this one serves; with it, exits are walked to. */
   movementFloor?(point: Vector3): FloorVerdict | undefined;
+  /** The floor's height anywhere on the plan, also where nobody can stand; the room's own unless given. */
+  floorHeightAt?(spot: Vector3): number;
   /** Whether a standing point can be reached on foot. */
   walkingApproach?(point: Vector3, signal?: Signal): boolean | Promise<boolean>;
   walkingBedApproach?(point: Vector3, signal?: Signal): boolean | Promise<boolean>;

@@ -2,11 +2,12 @@ import { type Camera, type Intersection, Matrix3, type Object3D, type Vector3 } 
 import { type BasicAction, useOfCategory } from "../../body/furniture-categories.ts";
 import { ownSourceInstance } from "../../geometry/architecture-floor.ts";
 import { pointTargetSource } from "../../legacy-human/requests/request-preparation.ts";
-import type {
-  FloorVerdict,
-  FurnitureAnchor,
-  FurnitureItem,
-  ResidentRoom,
+import {
+  type FloorVerdict,
+  type FurnitureAnchor,
+  type FurnitureItem,
+  floorHeightAt,
+  type ResidentRoom,
 } from "../../room-model/resident-room.ts";
 import type { TapPosition } from "../../scene/input/scene-gestures.ts";
 import { currentLowObject } from "./low-object.ts";
@@ -67,7 +68,7 @@ function asFloorHit(
   { face, point, object }: Intersection,
   item: FurnitureItem | undefined,
 ): FloorHit | undefined {
-  const floorY = room.floorY ?? room.home?.y;
+  const floorY = floorHeightAt(room, point) ?? room.home?.y;
   if (!face || !Number.isFinite(floorY)) return undefined;
   const step = room.movementPolicy === "placement" ? 0 : (room.graph?.maxStep ?? DEFAULT_STEP);
   const ceiling = floorY + step + STEP_SLACK;

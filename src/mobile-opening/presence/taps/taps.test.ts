@@ -48,6 +48,11 @@ test.each([
   expect(tap([slab(top)])?.label).toBe(isFloor ? "到啦" : undefined);
 });
 
+test("a floor a step lower is floor", () => {
+  const steppedFloor = ({ x, z }: Vector3) => new Vector3(x, -0.194, z);
+  expect(tap([slab(-0.2)], { structuralCollision: { steppedFloor } })?.label).toBe("到啦");
+});
+
 test("a tap passes what is hidden or all but clear, and nothing else", () => {
   const hidden = Object.assign(slab(2), { visible: false }).add(slab(1.5));
   expect(tap([slab(0), slab(1, 0.049), hidden])?.destination?.y).toBeCloseTo(0);

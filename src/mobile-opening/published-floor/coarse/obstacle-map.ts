@@ -1,4 +1,4 @@
-import type { Box3, Mesh } from "three";
+import type { Box3, Mesh, Triangle } from "three";
 import { clamp } from "../../../lib/numbers.ts";
 import { visitBand } from "./band-triangles.ts";
 
@@ -7,6 +7,9 @@ export interface Spot {
   readonly x: number;
   readonly z: number;
 }
+
+/** Hears the cells of one row from the first to the last. */
+type RowVisit = (row: number, first: number, last: number) => void;
 
 const FINEST_CELL = 0.02;
 /** A room of more than 200 m² gets larger cells. */
@@ -36,8 +39,8 @@ export class ObstacleMap {
     this.#taken = new Uint8Array(this.columns * this.rows);
     for (let row = 0; row < this.rows; row += 1) {
       const isEdge = row === 0 || row === this.rows - 1;
-      this.#fill(row, 0, isEdge ? this.columns : 0);
-      this.#fill(row, this.columns - 1, this.columns);
+      this.#fill(row, 0, isEdge ? this.columns - 1 : 0);
+      this.#fill(row, this.columns - 1, this.columns - 1);
     }
   }
 
@@ -63,12 +66,29 @@ export class ObstacleMap {
     this.#fill(row, column, column);
   }
 
+  /** Becomes as `other`, which has the same plan, wherever `isThere` says so. */
+  copyFrom(other: ObstacleMap, isThere: (cell: number) => boolean): void {
+    for (let cell = 0; cell < this.#taken.length; cell += 1) {
+      if (isThere(cell)) this.#taken[cell] = other.#taken[cell];
+    }
+  }
+
+  /** Visits all cells that a triangle touches, seen from above. */
+  visitCells({ a, b, c }: Triangle, visit: RowVisit): void {
+    for (const [corner, { x, z }] of [a, b, c].entries()) {
+      this.#outline[2 * corner] = this.columnOf(x);
+      this.#outline[2 * corner + 1] = this.rowOf(z);
+    }
+    this.#visitOutline(6, visit);
+  }
+
   /** Takes the cells under those parts of a mesh that lie between two heights. */
   drawMesh(mesh: Mesh, low: number, high: number): void {
+    const take: RowVisit = (row, first, last) => this.#fill(row, first, last);
     visitBand(mesh, low, high, (points, a, b, c) => {
       let size = this.#traceEdge(points, a, b, low, high, 0);
       size = this.#traceEdge(points, b, c, low, high, size);
-      this.#drawOutline(this.#traceEdge(points, c, a, low, high, size));
+      this.#visitOutline(this.#traceEdge(points, c, a, low, high, size), take);
     });
   }
 
@@ -123,7 +143,7 @@ export class ObstacleMap {
   }
 
   /** The outline is convex: in each row it covers all between its outermost edges. */
-  #drawOutline(size: number): void {
+  #visitOutline(size: number, visit: RowVisit): void {
     const outline = this.#outline;
     let top = Infinity;
     let bottom = -Infinity;
@@ -145,13 +165,12 @@ export class ObstacleMap {
         left = Math.min(left, outline[before] + Math.min(start, end));
         right = Math.max(right, outline[before] + Math.max(start, end));
       }
-      this.#fill(row, Math.round(left), Math.round(right));
+      visit(row, Math.max(0, Math.round(left)), Math.min(this.columns - 1, Math.round(right)));
     }
   }
 
   #fill(row: number, first: number, last: number): void {
-    const end = Math.min(last, this.columns - 1);
-    for (let column = Math.max(0, first); column <= end; column += 1) {
+    for (let column = first; column <= last; column += 1) {
       this.#taken[row * this.columns + column] = 1;
     }
   }

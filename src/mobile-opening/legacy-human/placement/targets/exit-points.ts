@@ -12,7 +12,7 @@ import { planDistance } from "../../../room-model/floor/floor-samples.ts";
 import { isFinitePoint, STANDING_LIFT } from "../../../room-model/floor-graph-port.ts";
 import type { FurnitureItem } from "../../../room-model/resident-room.ts";
 import type { ExitKind } from "../exit-kinds.ts";
-import { facing, offsetFrom, sideOf } from "../furniture-measures.ts";
+import { centreOf, facing, offsetFrom, sideOf } from "../furniture-measures.ts";
 import { occupancyClear, standingBox } from "../occupancy.ts";
 import type { BedFrame } from "../placement-types.ts";
 import { inspectPreparedFloor, walkingFloorPoint } from "../room-floor.ts";
@@ -55,7 +55,10 @@ export const bodyHeight = ({ options }: PlacementSite) =>
 export const wateringReach = (room: PlacementSite, item: FurnitureItem, approach?: Vector3) =>
   inspectPlantWateringReach(
     { ...item, approach },
-    { height: bodyHeight(room), floorY: room.floorY },
+    {
+      height: bodyHeight(room),
+      floorY: room.options.floorHeightAt?.(centreOf(item)) ?? room.floorY,
+    },
   );
 
 const grid = (origin: Vector3, forward: Vector3, { along, across }: typeof BESIDE_BED) =>

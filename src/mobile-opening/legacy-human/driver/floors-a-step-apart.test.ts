@@ -1,0 +1,69 @@
+import { Box3 } from "three";
+import { expect, it } from "vitest";
+import { CATEGORY } from "../../body/furniture-categories.ts";
+import { floorHeightAt, type RoomSemantics } from "../../room-model/resident-room.ts";
+import { block, boxRoom } from "../../room-model/testing/box-room.ts";
+import { type Furnished, moveIn } from "../testing/furnished-home.ts";
+import { FRAME, jointOf, onFloor } from "../testing/test-resident.ts";
+
+const STOOL = "1";
+const EDGE = 1;
+
+/** A room and, behind a doorway, a small one with a stool, whose floor lies higher or lower. */
+function homeWithStep(step: number): Furnished {
+  const stool = block(1, [2.2, step, -1.6], [2.7, step + 0.45, -1.1]);
+  const floors = [
+    block(-1, [-2, -0.5, -2], [EDGE, 0, 2]),
+    block(-1, [EDGE, -0.5, -2], [3, step, 2]),
+  ];
+  const walls = [-2, 0.4].map((z) => block(-2, [EDGE - 0.1, -0.5, z], [EDGE, 2.5, z + 1.6]));
+  const { min, max } = new Box3().setFromObject(stool);
+  const bounds = { min: min.toArray(), max: max.toArray() };
+  const row = { sourceInstance: STOOL, category: CATEGORY.chair, bounds };
+  return {
+    context: boxRoom([stool, ...walls], { floors }),
+    semantics: [row] as unknown as RoomSemantics,
+  };
+}
+
+it.each([-0.27, -0.15, 0.07, 0.12, 0.2])(
+  "walks over a step of %f m to a seat and back, feet on the floor and without a jump",
+  async (step) => {
+    const { character, room, requests, driver, until, walkTo, at } = await moveIn(
+      homeWithStep(step),
+      "walk",
+    );
+    expect(at.y).toBeCloseTo(0.006);
+    const heights = new Set(room.graph?.nodes.map(({ point }) => point.y.toFixed(2)));
+    expect(heights.size).toBe(2);
+    const soles = ["LeftFoot", "RightFoot"].map((name) => ({
+      name,
+      height: jointOf(character, name).y - at.y,
+    }));
+
+    /** Checks each frame on foot. */
+    function walkUntil(isDone: () => unknown): void {
+      let [hips, x] = [jointOf(character, "Hips"), at.x];
+      until(() => {
+        const next = jointOf(character, "Hips");
+        if (driver.state.phase === "approach") {
+          expect(Math.abs(next.y - hips.y)).toBeLessThan(0.045);
+          expect(Math.abs(at.x - x)).toBeLessThan(1.3 * FRAME);
+          for (const { name, height } of soles) {
+            const foot = jointOf(character, name);
+            expect(foot.y - floorHeightAt(room, foot)).toBeGreaterThan(height - 0.05);
+          }
+        }
+        [hips, x] = [next, at.x];
+        return isDone();
+      });
+    }
+
+    expect(await requests.start({ id: "relax", key: STOOL }, { wait: true })).toBe(true);
+    walkUntil(() => driver.atFurniture(STOOL));
+    expect(jointOf(character, "LeftFoot").y).toBeCloseTo(step + soles[0].height, 1);
+    expect(walkTo(onFloor(-1, 0)).accepted).toBe(true);
+    walkUntil(() => driver.state.terminal);
+    expect(at.y).toBeCloseTo(0.006);
+  },
+);
