@@ -69,18 +69,23 @@ export function makeHome(seed: number): OddHome {
     ...piece,
     key: String(at + 1),
   }));
-  const isMarked = random() > 0.08;
+  // Some exporters mark the furniture alone, some nothing.
+  const isBuildingMarked = random() > 0.1;
+  const isMarked = isBuildingMarked || random() < 0.5;
   const nodes = pieces.map(({ parts, place, key }) =>
     settle(nodeOf(parts, isMarked ? Number(key) : undefined), place),
   );
-  const shell = building.meshes.map((mesh, at) => nodeOf([mesh], isMarked ? -1 - at : undefined));
+  const shell = building.meshes.map((mesh, at) =>
+    nodeOf([mesh], isBuildingMarked ? -1 - at : undefined),
+  );
   const root = new Group().add(...shell, ...nodes);
   root.updateMatrixWorld(true);
   const document = isMarked && random() > 0.08 ? describe(random, pieces, nodes) : null;
   const traits = [...building.traits];
   if (base) traits.push(`floor at ${base.toFixed(2)} m`);
   if (!isMarked) traits.push("nothing is marked");
-  else if (!document) traits.push("no objects.json");
+  else if (!isBuildingMarked) traits.push("only furniture is marked");
+  if (isMarked && !document) traits.push("no objects.json");
   const bounds = new Box3().setFromObject(root);
   return { seed, traits, root, bounds, document, areas: plan.areas, pieces };
 }

@@ -31,6 +31,23 @@ function clip(points: readonly Vector3[], y: number, side: 1 | -1): Vector3[] {
   });
 }
 
+/** To the next place without floor, in cells around this one. */
+function distanceToEdge(
+  hasFloor: (column: number, row: number) => boolean,
+  at: readonly [number, number],
+) {
+  const reach = Math.round(FAR / CELL);
+  const offsets = Array.from({ length: 2 * reach + 1 }, (_, offset) => offset - reach);
+  let nearest = FAR;
+  for (const down of offsets) {
+    for (const across of offsets) {
+      const distance = CELL * Math.hypot(across, down);
+      if (distance < nearest && !hasFloor(at[0] + across, at[1] + down)) nearest = distance;
+    }
+  }
+  return nearest;
+}
+
 /** From a point to a convex polygon, both seen from above. */
 function distanceTo(polygon: readonly Vector3[], x: number, z: number): number {
   let nearest = Infinity;
@@ -67,7 +84,14 @@ export function findFreeFloor(areas: readonly Area[], solids: readonly Solid[]):
     const [x, z] = spot(cell);
     return areas.find((area) => isOver(area, x, z))?.y;
   });
-  const clearances = levels.map((level): number => (level === undefined ? 0 : FAR));
+  const hasFloor = (column: number, row: number) =>
+    column >= 0 && column < columns && levels[row * columns + column] !== undefined;
+  // Where there is no wall, nobody walks along the very edge.
+  const clearances = levels.map((level, cell) =>
+    level === undefined
+      ? 0
+      : distanceToEdge(hasFloor, [cell % columns, Math.floor(cell / columns)]),
+  );
   const highest = Math.max(...areas.map(({ y }) => y)) + 0.01;
 
   function draw(points: readonly Vector3[], level: number): void {

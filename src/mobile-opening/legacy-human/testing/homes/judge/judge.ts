@@ -61,8 +61,11 @@ export function createJudge({ root, areas, pieces }: OddHome) {
 
   /** That the surface below the hips is the piece's own, and near. */
   function isBorne(body: Body, { key }: HomePiece): string | undefined {
-    const hips = jointOf(body, "Hips");
-    const below = firstCrossing(solids, hips, hips.clone().addScaledVector(DOWN, 3));
+    // One may lie over the gap between two mattresses.
+    const [below] = ["Hips", "LeftUpLeg", "RightUpLeg"]
+      .map((name) => jointOf(body, name))
+      .flatMap((hip) => firstCrossing(solids, hip, hip.clone().addScaledVector(DOWN, 3)) ?? [])
+      .sort((a, b) => a.distance - b.distance);
     if (below?.owner !== key) return `borne by ${below ? nameOf(below.owner) : "nothing"}`;
     return below.distance > 0.24 ? `floats ${cm(below.distance)} above it` : undefined;
   }
@@ -209,9 +212,17 @@ export function createJudge({ root, areas, pieces }: OddHome) {
 
   /** The farthest places that anybody can walk to: on the same level, and beyond a step. */
   function placesFrom(start: Vector3): { point: Vector3; isLevel: boolean }[] {
+    /** Nobody is sent to the edge of a step. */
+    const isLevelAround = ({ x, y, z }: Vector3) =>
+      [-0.3, 0.3].every(
+        (off) =>
+          floor.height(new Vector3(x + off, y, z)) === y &&
+          floor.height(new Vector3(x, y, z + off)) === y,
+      );
     const open = floor
       .reach(start, WIDE)
-      .filter((point) => floor.clearance(point) > 0.33 && point.distanceTo(start) > 0.8)
+      .filter((point) => floor.clearance(point) > 0.33 && isLevelAround(point))
+      .filter((point) => point.distanceTo(start) > 0.8)
       .sort((a, b) => b.distanceTo(start) - a.distanceTo(start));
     const height = floor.height(start);
     return [true, false].flatMap((isLevel) => {
