@@ -73,6 +73,17 @@ describe("architecture", () => {
 });
 
 describe("floor", () => {
+  test("bears the furniture, which a ceiling, a window ledge and the ground outside don't", () => {
+    const foundation = box(5, 0.3, 4, -0.3, BUILDING);
+    const ceiling = box(5, 0.08, 4, 2.6, BUILDING);
+    const ledge = box(2, 0.04, 0.5, 0.6, BUILDING);
+    const ground = box(12, 0.05, 12, -0.35, BUILDING);
+    const vase = box(0.2, 0.3, 0.2, 0.64, { sourceInstance: 3, interactionRoot: true });
+    const pieces = [0, 1].map((id) => furniture(id, 0));
+    const room = [foundation, ceiling, ledge, ground, wall()];
+    expect(floorOf(...room, vase, ...pieces)).toEqual([0, "merged-geometry"]);
+  });
+
   test("is the lowest thin slab", () => {
     const slab = (top: number, height = 0.1) => box(5, height, 4, top - height, BUILDING);
     expect(floorOf(slab(3), slab(0.02), wall())).toEqual([0.02, "separate-floor"]);

@@ -1,5 +1,7 @@
 import { type Box3, type Object3D, Vector3 } from "three";
 import { includesBed } from "../body/furniture-categories.ts";
+import { findArchitectureFloor } from "../geometry/presence-geometry-runtime.ts";
+import { roomMeshes } from "../geometry/room-meshes.ts";
 import { isFinitePoint, STANDING_LIFT } from "../room-model/floor-graph-port.ts";
 import { createFloorFootstepResolver } from "../room-model/footstep-surfaces.ts";
 import {
@@ -36,10 +38,20 @@ export interface FloorEvidence {
   reason: string;
 }
 
-function estimateHeight({ planned, spawn, bounds }: FloorEvidence) {
+/** The level on which most things stand, whatever it is marked as; else the lowest point. */
+function likelyLevel({ root, bounds }: FloorEvidence): number {
+  try {
+    return findArchitectureFloor(root, roomMeshes(root)).y;
+  } catch {
+    return bounds.min.y;
+  }
+}
+
+function estimateHeight(evidence: FloorEvidence) {
+  const { planned, spawn } = evidence;
   if (planned.length) return { floorY: planned[0].floorY, source: "offline-action-endpoint" };
   if (isFinitePoint(spawn)) return { floorY: spawn.y - STANDING_LIFT, source: "retained-stance" };
-  return { floorY: bounds.min.y, source: "loaded-room-bounds" };
+  return { floorY: likelyLevel(evidence), source: "loaded-room-bounds" };
 }
 
 function findHome(collision: StructuralCollision, evidence: FloorEvidence, floorY: number) {

@@ -33,7 +33,7 @@ const SOUNDING = 0.1;
 const ROUNDING = 1e-7;
 
 export const loadedArchitecture = (root: Object3D): Mesh[] =>
-  architectureMeshes(root, { allowOverlap: true });
+  architectureMeshes(root, { allowOverlap: true, orUnmarked: true });
 
 /** Where the floor ends or drops by more than a step, a body is kept away as from a wall. */
 function drawFloorEdges(

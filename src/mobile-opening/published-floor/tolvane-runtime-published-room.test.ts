@@ -104,10 +104,16 @@ describe("a room with a floor", () => {
 });
 
 describe("a room without architecture", () => {
+  const table = () => block(0, [-0.5, 1, -0.5], [0.5, 1.7, 0.5]);
   const unlabelled = () =>
-    boxRoom([block(0, [-0.5, 1, -0.5], [0.5, 1.7, 0.5])], {
-      floors: [block(undefined, [-2, 1, -2], [2, 1.01, 2])],
-    });
+    boxRoom([table()], { floors: [block("floor", [-2, 0.7, -2], [2, 1, 2])] });
+
+  it("is measured where all but the furniture is unmarked", async () => {
+    const floors = [block(undefined, [-2, 0.7, -2], [2, 1, 2])];
+    const { room, point } = await ready(boxRoom([table()], { floors }));
+    expect(room.navigationArtifact).toMatchObject({ source: "local-live" });
+    expect(point.y).toBeCloseTo(1.006, 5);
+  });
 
   it.each([
     [undefined, "loaded-room-bounds", 1],

@@ -68,7 +68,7 @@ export async function createRoomSquad(
   const taken = await pets.placement.take(load);
   if (!load.current() || !isPlaceable(context) || !context.scene) return undefined;
   const { root, bounds, scene } = context;
-  const architecture = architectureMeshes(root);
+  const architecture = architectureMeshes(root, { orUnmarked: true });
   if (!architecture.length) throw displayError("当前空间没有可验证的宠物落脚点");
   const spawn = taken ? taken.point : await findSpawn(pets, context, load);
   if (!spawn) throw displayError("当前空间没有足够的宠物活动位置");
