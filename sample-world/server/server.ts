@@ -7,6 +7,7 @@ import {
   deploymentOrigins,
 } from "../../src/distribution/deployment-origins.ts";
 import { onRequest } from "../../src/mobile-opening/relay.ts";
+import { type HeavyRoomOptions, publishHeavyRoom } from "../heavy-room/publish-heavy-room.ts";
 import type { WorldIndex } from "../world-format.ts";
 import { type Backend, createBackend } from "./backend.ts";
 import { selfSignedCertificate } from "./certificate.ts";
@@ -39,6 +40,8 @@ export interface ServerOptions {
   residents?: boolean;
   /** False takes only the pets out of the casts. */
   pets?: boolean;
+  /** Publishes a heavy copy of the first row's room in its place. */
+  heavyRoom?: HeavyRoomOptions;
   /** Turns the policy for optional files on. The site must have been built with this world's pins. */
   pinned?: boolean;
 }
@@ -92,6 +95,7 @@ export async function startServer(options: ServerOptions): Promise<LocalServer> 
   const { port } = server.address() as AddressInfo;
   const origins = options.secure ? deploymentOrigins : localOrigins(port);
   const generated = await readWorld(options.worldDir, origins);
+  if (options.heavyRoom) await makeFirstHeavy(generated, options, origins);
   const sized = options.rows ? withRowCount(generated, options.rows) : generated;
   const peopled = options.pets === false ? withoutPets(sized) : sized;
   const cast = options.residents === false ? { ...sized, casts: {} } : peopled;
@@ -116,6 +120,17 @@ export async function startServer(options: ServerOptions): Promise<LocalServer> 
         server.closeAllConnections();
       }),
   };
+}
+
+async function makeFirstHeavy(
+  { rows, rooms, results }: WorldIndex,
+  { worldDir, heavyRoom }: ServerOptions,
+  origins: DeploymentOrigins,
+) {
+  const { publication_id: id } = rows[0];
+  const room = rooms.find(({ root }) => results[id].model_url.includes(root))!;
+  const heavy = await publishHeavyRoom(worldDir, room, results[id], heavyRoom);
+  results[id] = JSON.parse(withStores(JSON.stringify(heavy), origins));
 }
 
 /** Each role answers under its own name; whatever has no role gets the pages. */

@@ -50,6 +50,8 @@ export type LinkedAbort = {
   /** Whether the deadline passed before the work was released. */
   readonly timedOut: boolean;
   abort(reason?: unknown): void;
+  /** Starts the deadline anew: it then bounds a silence, not the whole work. */
+  renew(): void;
   /** Stops the deadline and the link to the caller; call it when the work has settled. */
   release(): void;
 };
@@ -61,19 +63,23 @@ export function linkAbort(parent?: AbortSignal | null, timeoutMs?: number): Link
   const follow = () => controller.abort(parent?.reason);
   if (parent?.aborted) follow();
   else parent?.addEventListener("abort", follow, { once: true });
-  const timer =
-    timeoutMs === undefined
-      ? undefined
-      : setTimeout(() => {
-          timedOut = true;
-          controller.abort(abortError("Deadline passed"));
-        }, timeoutMs);
+  const expire = () => {
+    timedOut = true;
+    controller.abort(abortError("Deadline passed"));
+  };
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const renew = () => {
+    clearTimeout(timer);
+    if (timeoutMs !== undefined) timer = setTimeout(expire, timeoutMs);
+  };
+  renew();
   return {
     signal: controller.signal,
     get timedOut() {
       return timedOut;
     },
     abort: (reason) => controller.abort(reason ?? abortError()),
+    renew,
     release() {
       clearTimeout(timer);
       parent?.removeEventListener("abort", follow);

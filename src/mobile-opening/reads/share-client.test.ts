@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { holdOpeningRead } from "./opening-read.ts";
 import { type ReadProgress, readResource, retryAfter } from "./share-client.ts";
 import { type BackendAnswer, startBackend } from "./testing/backend.ts";
@@ -59,6 +59,54 @@ test("one deadline covers the request and the body", async () => {
     await expect(
       readResource(url, { type: "blob", timeoutMs: 200, onProgress }),
     ).rejects.toMatchObject({ ...late, stage: "body" });
+});
+
+test.each([
+  ["blob", [40, 40, 40], 3],
+  ["arrayBuffer", [40, 50], "连接超时，请重试"],
+  ["json", [40, 40], "连接超时，请重试"],
+] as const)("a %s that comes after %j seconds: %s", async (type, pauses, outcome) => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const body = new ReadableStream({
+    async start(controller) {
+      for (const seconds of pauses) {
+        await new Promise((resolve) => setTimeout(resolve, seconds * 1000));
+        controller.enqueue(new Uint8Array([49]));
+      }
+      controller.close();
+    },
+  });
+  const fetchImpl: typeof fetch = async (_, init) => {
+    const { signal } = init!;
+    return new Response(body.pipeThrough(new TransformStream(), { signal: signal! }));
+  };
+  const read = readResource("https://store.example/scene.glb", { type, fetchImpl }).then(
+    (file) => (file as Blob).size,
+    (error) => error.message,
+  );
+  await vi.runAllTimersAsync();
+  expect(await read).toBe(outcome);
+});
+
+test.each([
+  ["goes on where it broke off", { status: 206, body: new Uint8Array([3, 4]) }],
+  ["starts anew where the store knows no ranges", { body: new Uint8Array([1, 2, 3, 4]) }],
+  ["starts anew where the store minds being asked", "drop"],
+] as const)("a second read %s", async (_, answer) => {
+  const whole = { body: new Uint8Array([1, 2, 3, 4]) };
+  const { origin, requests } = await startBackend(({ headers }) => {
+    if (headers.range) return answer;
+    return requests.length > 1 ? whole : { body: new Uint8Array([1, 2]), stalls: true };
+  });
+  const received = { chunks: [], length: 0 };
+  const options = { type: "arrayBuffer", received } as const;
+  await expect(readResource(origin, { ...options, timeoutMs: 300 })).rejects.toThrow();
+  const onProgress = vi.fn();
+  const bytes = await readResource(origin, { ...options, onProgress });
+  expect([...new Uint8Array(bytes)]).toEqual([1, 2, 3, 4]);
+  expect(requests[1]!.headers.range).toBe("bytes=2-");
+  expect(onProgress.mock.lastCall).toMatchObject([{ loaded: 4, done: true }]);
 });
 
 test("the caller's abort ends a read and is never taken for a failure", async () => {

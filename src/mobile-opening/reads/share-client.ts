@@ -1,5 +1,5 @@
 import { config, transportUrl } from "../../distribution/deployment-config.ts";
-import { abortError, isAbortError, linkAbort } from "../../lib/abort.ts";
+import { abortError, isAbortError, type LinkedAbort, linkAbort } from "../../lib/abort.ts";
 import { joinChunks, readChunks } from "../../lib/bytes.ts";
 import { takeOpeningRead } from "./opening-read.ts";
 import { type ReadStage, ShareReadError, shareError } from "./share-locator.ts";
@@ -15,13 +15,19 @@ export type ReadProgress = {
 
 export type ResourceType = "json" | "blob" | "arrayBuffer";
 
+/** What has come of a file so far, as it came. */
+export type ReceivedBytes = { chunks: Uint8Array<ArrayBuffer>[]; length: number };
+
 export type ResourceReadOptions = {
   signal?: AbortSignal | null;
   /** "json" by default. */
   type?: ResourceType;
   /** A JSON read of the public API: never stored, never redirected, only status 200. */
   business?: boolean;
-  /** From the call to the returned body; the deployment's deadlines by default. */
+  /**
+   * From the call to the returned body. Without it the deployment's deadlines hold: for JSON likewise,
+   * for other bodies from one piece to the next, however long the whole takes on a thin line.
+   */
   timeoutMs?: number;
   fetchImpl?: typeof fetch;
   /** Heard for "blob" and "arrayBuffer" only. What it throws ends the read. */
@@ -31,9 +37,16 @@ export type ResourceReadOptions = {
   exactUrl?: boolean;
   /** Asks the server even when the browser holds an answer. */
   pastCache?: boolean;
+  /**
+   * For files that never change, "blob" and "arrayBuffer" only: what an earlier read has left here is
+   * not asked for again, and what comes now is left here should this read fail too.
+   */
+  received?: ReceivedBytes;
 };
 
 const RETRY_AFTER_MS = 30_000;
+const PARTIAL = 206;
+const RANGE_REFUSED = 416;
 
 /** What `signal.throwIfAborted()` does, for the supported web views that lack it. */
 export function checkAborted(signal?: AbortSignal | null): void {
@@ -108,7 +121,7 @@ export async function readResource(
     read.stage = "response";
     checkResponse(response, requestUrl, options);
     read.stage = "body";
-    const body = await readBody(response, options, link.signal);
+    const body = await readBody(response, options, link);
     checkAborted(link.signal);
     return body;
   } catch (error) {
@@ -125,9 +138,10 @@ type ActiveRead = { stage: ReadStage; signal: AbortSignal; release: () => void }
 
 async function requestResource(
   requestUrl: string,
-  { business, exactUrl, pastCache, priority, fetchImpl = fetch }: ResourceReadOptions,
+  options: ResourceReadOptions,
   read: ActiveRead,
 ): Promise<Response> {
+  const { business, exactUrl, pastCache, priority, received, fetchImpl = fetch } = options;
   const request: RequestInit = {
     method: "GET",
     headers: business ? { Accept: "application/json" } : {},
@@ -138,6 +152,13 @@ async function requestResource(
     ...(priority && { priority }),
   };
   read.stage = "fetch";
+  if (received?.length) {
+    const headers = { Range: `bytes=${received.length}-` };
+    // Where a browser must first ask whether the store minds this header, the store may refuse.
+    const rest = await fetchImpl(requestUrl, { ...request, headers }).catch(() => null);
+    checkAborted(read.signal);
+    if (rest && rest.status !== RANGE_REFUSED) return rest;
+  }
   const held = business ? takeOpeningRead(requestUrl, request, fetchImpl) : null;
   if (!held) return fetchImpl(requestUrl, request);
   const { response, release } = await held;
@@ -173,17 +194,16 @@ function statusError({ status, headers }: Response, business?: boolean): ShareRe
 
 async function readBody(
   response: Response,
-  { type = "json", onProgress }: ResourceReadOptions,
-  signal: AbortSignal,
+  options: ResourceReadOptions,
+  link: LinkedAbort,
 ): Promise<unknown> {
+  const { type = "json" } = options;
   try {
-    if (type === "json") return await response.json();
-    if (onProgress) return await readWithProgress(response, type, onProgress, signal);
-    return await response[type]();
+    return await (type === "json" ? response.json() : readBytes(response, type, options, link));
   } catch (error) {
-    if (signal.aborted || isAbortError(error)) throw error;
+    if (link.signal.aborted || isAbortError(error)) throw error;
     const message = type === "json" ? "空间响应格式异常" : "空间资源读取失败";
-    throw withReadDiagnostic(shareError(message, response.status), "body", error);
+    throw withReadDiagnostic(new ShareReadError(message, response.status), "body", error);
   }
 }
 
@@ -215,10 +235,12 @@ type Report = (loaded: number, done?: boolean) => void;
 /** Passes counts on; a declared length that proves wrong is never trusted again. */
 function progressReport(
   response: Response,
+  start: number,
   onProgress: (progress: ReadProgress) => void,
   signal: AbortSignal,
 ): Report {
-  let total = declaredLength(response);
+  const declared = declaredLength(response);
+  let total = declared && start + declared;
   return (loaded, done = false) => {
     if (loaded > total || (done && loaded !== total)) total = 0;
     checkAborted(signal);
@@ -227,20 +249,30 @@ function progressReport(
   };
 }
 
-async function readWithProgress(
+async function readBytes(
   response: Response,
   type: "blob" | "arrayBuffer",
-  onProgress: (progress: ReadProgress) => void,
-  signal: AbortSignal,
+  { onProgress, timeoutMs, received = { chunks: [], length: 0 } }: ResourceReadOptions,
+  { signal, renew }: LinkedAbort,
 ): Promise<Blob | ArrayBuffer> {
-  const report = progressReport(response, onProgress, signal);
-  report(0);
+  if (response.status !== PARTIAL) Object.assign(received, { chunks: [], length: 0 });
+  const report = onProgress
+    ? progressReport(response, received.length, onProgress, signal)
+    : () => {};
+  report(received.length);
   if (!response.body) {
     const body = await response[type]();
     report(body instanceof Blob ? body.size : body.byteLength, true);
     return body;
   }
-  const { chunks, length } = await readChunks(response.body, report, signal);
+  const onChunk = (_: number, chunk: Uint8Array<ArrayBuffer>) => {
+    received.chunks.push(chunk);
+    received.length += chunk.length;
+    if (timeoutMs === undefined) renew();
+    report(received.length);
+  };
+  await readChunks(response.body, onChunk, signal);
+  const { chunks, length } = received;
   report(length, true);
   if (type === "blob")
     return new Blob(chunks, { type: response.headers.get("Content-Type") ?? "" });

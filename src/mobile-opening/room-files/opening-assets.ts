@@ -1,5 +1,5 @@
 import { abortError } from "../../lib/abort.ts";
-import { MIB } from "../../lib/bytes.ts";
+import { joinChunks, MIB } from "../../lib/bytes.ts";
 import { modelDigest } from "../../lib/model-digest.ts";
 import {
   type AssetContent,
@@ -21,6 +21,7 @@ import {
 import {
   checkAborted,
   type ReadProgress,
+  type ReceivedBytes,
   type ResourceReadOptions,
   readResource,
 } from "../reads/share-client.ts";
@@ -119,7 +120,7 @@ export function createOpeningAssetReader({
     cacheName: "marquil-opening-public-assets-v1",
     maxBytes: 128 * MIB,
     canPersistAsset: cacheableOpeningAsset,
-    fetchAsset: (url, options) => download(readDirectly, url, options),
+    fetchAsset: createDownload(readDirectly),
   });
   // Opens the store ahead of the first room, which would have to wait for it.
   void store.canPrefetch();
@@ -215,21 +216,38 @@ const readProgress = (progress: AssetProgress): OpeningAssetProgress => ({
   done: Boolean(progress.done || progress.complete || progress.cached),
 });
 
-/** What the store fetches. An action plan is only accepted with the digest that its path promises. */
-async function download(
-  read: ReadResource,
-  url: string,
-  { signal, priority, onProgress }: AssetDownloadOptions,
-): Promise<AssetContent> {
-  const digest = actionPlanDigest(url);
-  if (digest) return downloadPlan(read, url, digest, { signal, priority, onProgress });
-  // A model goes straight to its parser; making a blob of it first costs a phone many milliseconds.
-  const type = isModel(url) ? "arrayBuffer" : "blob";
-  const pastCache = damagedFiles.has(url);
-  const content = await read(url, { type, signal, priority, pastCache, onProgress });
-  if (pastCache) damagedFiles.delete(url);
-  return content as AssetContent;
+/** Room for files that broke off; a heavy room's model must fit. */
+const INTERRUPTED_BYTES = 32 * MIB;
+
+/**
+ * What the store fetches: files that never change, so where the last download of one broke off, the
+ * next goes on. An action plan is only accepted with the digest that its path promises.
+ */
+function createDownload(read: ReadResource) {
+  const interrupted = createFileMemory(INTERRUPTED_BYTES);
+  return async (url: string, { signal, priority, onProgress }: AssetDownloadOptions) => {
+    const digest = actionPlanDigest(url);
+    if (digest) return downloadPlan(read, url, digest, { signal, priority, onProgress });
+    // A model goes straight to its parser; making a blob of it first costs a phone many milliseconds.
+    const type = isModel(url) ? "arrayBuffer" : "blob";
+    const pastCache = damagedFiles.has(url);
+    const received = receivedBytes(interrupted.take(url) as ArrayBuffer | undefined);
+    try {
+      const content = await read(url, { type, signal, priority, pastCache, received, onProgress });
+      if (pastCache) damagedFiles.delete(url);
+      interrupted.drop(url);
+      return content as AssetContent;
+    } catch (error) {
+      interrupted.keep(url, joinChunks(received.chunks, received.length).buffer);
+      throw error;
+    }
+  };
 }
+
+const receivedBytes = (bytes = new ArrayBuffer(0)): ReceivedBytes => ({
+  chunks: [new Uint8Array(bytes)],
+  length: bytes.byteLength,
+});
 
 async function downloadPlan(
   read: ReadResource,

@@ -31,7 +31,8 @@ async function readBody(response: Response, signal: AbortSignal, report: OnProgr
   hear(0);
   let bytes: ArrayBuffer;
   try {
-    const read = response.body && (await readChunks(response.body, hear, signal));
+    const onChunk = (loaded: number) => hear(loaded);
+    const read = response.body && (await readChunks(response.body, onChunk, signal));
     bytes = read ? joinChunks(read.chunks, read.length).buffer : await response.arrayBuffer();
   } catch (error) {
     // This is how browsers tell that a connection broke in the middle of a body.
