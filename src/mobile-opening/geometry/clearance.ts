@@ -95,6 +95,9 @@ function supportBand(contact: SupportContact | null | undefined, lowest: number)
   return { objectId, min: surfaceY - 0.06, max: Math.min(surfaceY + 0.1, lowest + clearance) };
 }
 
+const isObject = ({ object }: MeshEntry, id: string | undefined) =>
+  id !== undefined && object.id === id;
+
 /** Tells where bodies fit. What can't be decided counts as not clear. */
 export function createClearance(registry: MeshRegistry, indices: IndexStore) {
   /** Whether some triangle in the region stands in a capsule's way. */
@@ -138,8 +141,10 @@ export function createClearance(registry: MeshRegistry, indices: IndexStore) {
     return true;
   }
 
-  const isEnclosed = (point: Vector3) =>
-    registry.nearby(new Box3(point, point)).some((entry) => encloses(entry, point));
+  const isEnclosed = (point: Vector3, exceptId?: string) =>
+    registry
+      .nearby(new Box3(point, point))
+      .some((entry) => !isObject(entry, exceptId) && encloses(entry, point));
 
   return {
     /**
@@ -156,7 +161,7 @@ export function createClearance(registry: MeshRegistry, indices: IndexStore) {
 
     /**
      * Whether nothing reaches deeper than `maxContactDepth`, 0 to 0.04 m, into a capsule. The surface
-     * it rests on and the front of the seat it sits on may be excused.
+     * it rests on and the front of the seat it sits on may be excused, or all of one object.
      */
     capsuleClear(
       start: Vector3,
@@ -165,6 +170,7 @@ export function createClearance(registry: MeshRegistry, indices: IndexStore) {
       maxContactDepth = 0.012,
       supportContact?: SupportContact | null,
       seatFrontContact?: SeatFrontContact | null,
+      exceptId?: string,
     ): boolean {
       const isValid =
         maxContactDepth >= 0 &&
@@ -184,17 +190,19 @@ export function createClearance(registry: MeshRegistry, indices: IndexStore) {
         if (!seat || seat.objectId !== id) return false;
         return selectedSeatFrontTriangleAllows(start, end, radius, triangle, maxContactDepth, seat);
       };
-      const blocks = (triangle: Triangle, { object }: MeshEntry) => {
-        if (!reaches(triangle, region)) return false;
+      const blocks = (triangle: Triangle, entry: MeshEntry) => {
+        if (isObject(entry, exceptId) || !reaches(triangle, region)) return false;
         const contact = octree.triangleCapsuleIntersect(capsule, triangle);
         if (!contact || contact.depth <= maxContactDepth) return false;
         // The renderer's depth is that of the triangle's plane; the exact one may be less.
         const exact = finiteSegmentTriangleContact(start, end, triangle);
         if (exact && radius - exact.distance <= maxContactDepth) return false;
-        return !isExcused(triangle, object.id);
+        return !isExcused(triangle, entry.object.id);
       };
       const middle = capsule.getCenter(new Vector3());
-      return registry.batch(() => !isBlocked(region, capsule, blocks) && !isEnclosed(middle));
+      return registry.batch(
+        () => !isBlocked(region, capsule, blocks) && !isEnclosed(middle, exceptId),
+      );
     },
   };
 }

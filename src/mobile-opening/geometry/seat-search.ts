@@ -327,6 +327,25 @@ export interface SeatPreparation extends SliceOptions {
   current?: () => boolean;
 }
 
+/** Indexes the triangles around a piece of furniture, a little at a time. */
+export async function prepareSurroundings(
+  bounds: Box3,
+  geometry: GeometryQueries,
+  { signal, yieldControl, ...preparation }: SeatPreparation & { current: () => boolean },
+): Promise<void> {
+  const region = bounds.clone().expandByScalar(1.1);
+  region.max.y += 1;
+  const meshKeys = geometry.batch(() =>
+    geometry
+      .meshDescriptors()
+      .filter(({ queryBounds }) => queryBounds.intersectsBox(region))
+      .map(({ meshKey }) => meshKey),
+  );
+  const { current } = preparation;
+  const budgetMs = sliceLength(preparation);
+  await geometry.prepare({ meshKeys, signal, current, yieldControl, budgetMs });
+}
+
 /**
  * The same search in short slices, after the triangles around the furniture were indexed the same
  * way. Fails with an `AbortError` if the furniture or anything else in the room moves meanwhile.
@@ -340,8 +359,7 @@ export async function prepareFurnitureSeats(
   options?: SeatSearchOptions,
   preparation: SeatPreparation = {},
 ): Promise<SeatCandidate[]> {
-  const { signal, yieldControl } = preparation;
-  const budgetMs = sliceLength(preparation);
+  const { signal } = preparation;
   function checkOwner(): true {
     signal?.throwIfAborted();
     if (preparation.current?.() === false) throw abortError("Seat preparation owner changed");
@@ -358,15 +376,7 @@ export async function prepareFurnitureSeats(
       geometry.getRevision() === revision;
     if (!holds) throw abortError("Seat preparation geometry changed");
   }
-  const region = bounds.clone().expandByScalar(1.1);
-  region.max.y += 1;
-  const meshKeys = geometry.batch(() =>
-    geometry
-      .meshDescriptors()
-      .filter(({ queryBounds }) => queryBounds.intersectsBox(region))
-      .map(({ meshKey }) => meshKey),
-  );
-  await geometry.prepare({ meshKeys, signal, current: checkOwner, yieldControl, budgetMs });
+  await prepareSurroundings(bounds, geometry, { ...preparation, current: checkOwner });
   check();
   const steps = furnitureSeatSteps(id, bounds, geometry, openPoint, diagnostics, options);
   return runQueriesInSlices(steps, geometry, check, preparation);

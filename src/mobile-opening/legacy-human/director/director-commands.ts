@@ -49,12 +49,12 @@ export function standUp(director: Director, manual: boolean | undefined, commit 
   return place(director, standing, pointOwner, { commit });
 }
 
-/** Beds and plants may put the body into a wall: that is found out before walking there. */
+/** Furniture may put the body into a wall: that is found out before walking there. */
 function qualifyPose(director: Director, request: FurnitureRequest, pointRoom: PointRoom): boolean {
   const { character, motion, room, state } = director;
   const { anchor, id } = request;
   const walls = room.structuralCollision;
-  if (!walls || (id !== "sleep" && id !== "plant")) return true;
+  if (!walls) return true;
   const trial = { character, motion, pointRoom, anchor, id };
   const result = withoutTrace(motion, () =>
     presentOnTrial(trial, () => {

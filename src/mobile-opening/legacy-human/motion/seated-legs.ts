@@ -20,16 +20,29 @@ export const isSeatedOn = (anchor: ActionAnchor | null | undefined, id: string):
 const floorOf = ({ floorY, approach }: Seat) =>
   finiteOr(floorY, finiteOr(approach?.y, 0) - STANDING_LIFT);
 
-/** Level where the shin then stands upright; a low seat lifts the knee. In the actor's frame. */
+type LegLengths = Pick<Leg, "upper" | "lower" | "ankle">;
+
+/**
+ * How far the knee rises above the hip, in lengths of the thigh: level where the shin then stands
+ * upright. A low seat lifts it. On a high one the feet hang, or the thigh would run through the seat.
+ */
+export const kneeRise = ({ upper, lower, ankle }: LegLengths, hipAboveFloor: number) =>
+  clamp((ankle + lower - hipAboveFloor) / upper, -0.12, 0.45);
+
+/** How far the ankle is below the knee: what the floor leaves no room for goes forward. */
+export const shinDrop = ({ lower, ankle }: LegLengths, kneeAboveFloor: number) =>
+  clamp(kneeAboveFloor - ankle, 0.025, lower);
+
+/** In the actor's frame. */
 function thighDirection(leg: Leg, hipY: number, floor: number, out: Vector3): Vector3 {
-  const rise = clamp((floor + leg.ankle + leg.lower - hipY) / leg.upper, -0.55, 0.45);
+  const rise = kneeRise(leg, hipY - floor);
   return out.set(leg.sign * 0.045, rise, Math.sqrt(Math.max(0.01, 1 - rise ** 2)));
 }
 
-/** From the knee to the ankle: what the floor leaves no room for goes forward. */
-function shinVector({ ankle, lower }: Leg, kneeY: number, floor: number, out: Vector3): Vector3 {
-  const drop = clamp(kneeY - floor - ankle, 0.025, lower);
-  return out.set(0, -drop, Math.sqrt(Math.max(0, lower ** 2 - drop ** 2)));
+/** From the knee to the ankle. */
+function shinVector(leg: Leg, kneeY: number, floor: number, out: Vector3): Vector3 {
+  const drop = shinDrop(leg, kneeY - floor);
+  return out.set(0, -drop, Math.sqrt(Math.max(0, leg.lower ** 2 - drop ** 2)));
 }
 
 /** Whether an upright shin would lift a knee noticeably above its hip. */

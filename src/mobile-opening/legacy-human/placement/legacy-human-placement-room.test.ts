@@ -131,10 +131,10 @@ describe("targets", () => {
     expect(room.exitFor(target)).toBeNull();
   });
 
-  it("moves a seat's contact out of a wall, along its cushion", async () => {
+  it("takes the place on a seat that no wall is in", async () => {
     const { x } = (await (await open()).seat()).position;
     const { seat } = await open({ contactPointClear: (point) => point.x > x + 0.1 });
-    expect((await seat()).position.x).toBeCloseTo(x + 0.12);
+    expect((await seat()).position.x).toBeGreaterThan(x + 0.1);
   });
 });
 
@@ -257,7 +257,7 @@ describe("validation", () => {
   const shin = { bodySegment: ["LeftLeg", "LeftFoot"] };
   /** Low enough to leave the seat search alone. */
   const onCushion = (instance: number) => [
-    block(instance, [-1.83, 0.4, -2.1], [-1.79, 0.47, -2.05]),
+    block(instance, [-1.83, 0.4, -2.25], [-1.79, 0.455, -2.2]),
   ];
 
   it.each([

@@ -93,20 +93,11 @@ describe("on foot", { timeout: 60_000 }, () => {
 });
 
 describe("by placement", { timeout: 60_000 }, () => {
-  /** A placed body may not touch an arm of the chair. */
-  const TOO_TIGHT = ["living 4"];
-
-  it.each(COMMANDS)("%s: %s %s carries the body, or leaves it be", async (id, name, key) => {
+  it.each(COMMANDS)("%s: %s %s carries the body", async (id, name, key) => {
     const home = await moveIn(sampleRoom(name), "placement");
     const { requests, driver, character, room } = home;
     home.run(0.1);
-    const before = jointOf(character, "Head");
     const accepted = await requests.start({ id, key }, { wait: true });
-    if (TOO_TIGHT.includes(`${name} ${key}`)) {
-      expect(requests.request?.preparationReason).toBe("legacy-point-body-intersects-scene");
-      expect(jointOf(character, "Head").distanceTo(before)).toBeLessThan(1e-9);
-      return;
-    }
     expect(accepted, requests.request?.preparationReason).toBe(true);
     const anchor = requests.request!.anchor!;
     const question = { character, id, anchor, phase: "contact" } as const;

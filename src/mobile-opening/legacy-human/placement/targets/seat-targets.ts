@@ -1,18 +1,25 @@
 import { Vector3 } from "three";
 import { NEIGHBOURS } from "../../../../lib/neighbours.ts";
 import { CATEGORY } from "../../../body/furniture-categories.ts";
-import { prepareFurnitureSeats } from "../../../geometry/presence-geometry-runtime.ts";
+import {
+  prepareSurroundings,
+  runQueriesInSlices,
+} from "../../../geometry/presence-geometry-runtime.ts";
 import type { FurnitureItem } from "../../../room-model/resident-room.ts";
 import type { ActionAnchor } from "../../action-request.ts";
+import { isSitterClear } from "../../seats/seat-clearance.ts";
+import { seatPlaceSteps } from "../../seats/seat-places.ts";
 import { facing, topOf, within } from "../furniture-measures.ts";
 import type { RestingTarget, VariantOptions } from "../placement-types.ts";
 import { type PlacementSite, type PointRoomState, type RoomTask, slicing } from "../room-state.ts";
 import { beginVariant } from "../target-ownership.ts";
-import type { SeatNomination } from "./exit-points.ts";
+import { bodyHeight, type SeatNomination } from "./exit-points.ts";
 
 /** Metres, backwards. */
 const SEAT_OFFSETS = [0.025, -0.025, 0.05, -0.05, 0.075, -0.075];
 const SOFA_RINGS = [0.28, 0.36, 0.44, 0.52, 0.6];
+/** Above the seat: hips, chest and head. */
+const CORE_HEIGHTS = [0.06, 0.3, 0.6];
 const CUSHION_UNEVENNESS = 0.065;
 const CROSS = [[0, 0], ...NEIGHBOURS] as const;
 
@@ -64,15 +71,31 @@ export async function clearFurnitureContactNomination<Seat extends SeatNominatio
   return null;
 }
 
-/** The places to sit on a piece of furniture, the best first. */
-export async function nominateSeats(room: PlacementSite, item: FurnitureItem, task: RoomTask) {
+/** Whether hips, chest and head at a place are inside the building. */
+function isInBuilding({ options }: PlacementSite, contact: Vector3): boolean {
+  const { contactPointClear, contactSegmentClear } = options;
+  const core = CORE_HEIGHTS.map((above) => contact.clone().setY(contact.y + above));
+  return core.every(
+    (point, at) =>
+      contactPointClear?.(point) !== false &&
+      (at === 0 || contactSegmentClear?.(core[at - 1], point) !== false),
+  );
+}
+
+/** The places on a piece of furniture where this resident has room to sit, the best first. */
+export async function findSeats(room: PlacementSite, item: FurnitureItem, task: RoomTask) {
   room.diagnostics.seatQueries += 1;
-  const { geometry, home } = room;
-  const mode = { seatedClearance: true, nominationOnly: true };
+  const { geometry, home, floorY } = room;
+  const { key, bounds } = item;
+  const search = { key, bounds, geometry, floorY, openPoint: home, bodyHeight: bodyHeight(room) };
   const pace = slicing(room, task);
-  const seats = await prepareFurnitureSeats(item.key, item.bounds, geometry, home, {}, mode, pace);
+  await prepareSurroundings(bounds, geometry, pace);
+  const places = await runQueriesInSlices(seatPlaceSteps(search), geometry, task.current, pace);
   task.check();
-  return seats;
+  const free = places.filter(
+    (place) => isInBuilding(room, place.contact) && isSitterClear(search, place),
+  );
+  return { places, free };
 }
 
 /** The same seat with the hips a little further back or forward; six at most. */

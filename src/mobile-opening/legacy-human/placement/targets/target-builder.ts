@@ -1,4 +1,3 @@
-import { Vector3 } from "three";
 import { abortError } from "../../../../lib/abort.ts";
 import { type AnchorGroup, useOfAction } from "../../../body/furniture-categories.ts";
 import { yawRotation, yawTowards } from "../../../body/standing.ts";
@@ -14,7 +13,7 @@ import { approachBy, exitPoint, homeForShow } from "./exit-points.ts";
 import { lyingPose, orientationFrame } from "./lying-pose.ts";
 import { buildPlannedTarget, usableNomination } from "./planned-targets.ts";
 import { plantRefusal, wateringStance } from "./plant-targets.ts";
-import { clearFurnitureContactNomination, nominateSeats } from "./seat-targets.ts";
+import { findSeats } from "./seat-targets.ts";
 
 type Measured = Omit<PlacementTarget, keyof FurnitureItem | "legacy" | "placementOnly">;
 /** Answers what a target adds to its furniture, or the reason why there is none. */
@@ -31,15 +30,17 @@ const fallbackExit = (room: PointRoomState) =>
   walkingFloorPoint(room, room.home) && homeForShow(room);
 
 const measureSeat: Measure = async (room, item, task) => {
-  for (const nominated of await nominateSeats(room, item, task)) {
-    const seat = await clearFurnitureContactNomination(room, item, nominated, task);
-    const exit = seat && ((await exitPoint(room, item, task, { seat })) ?? fallbackExit(room));
-    if (!seat || !exit) continue;
-    const { contact, yaw, floorY } = seat;
-    const pose = { position: new Vector3(...contact), quaternion: yawRotation(yaw), yaw };
-    return { ...pose, surface: contact[1], floorY, ...approachBy(room, exit) };
+  const { places, free } = await findSeats(room, item, task);
+  if (!places.length) return "legacy-seat-surface-unavailable";
+  if (!free.length) return "legacy-seat-obstructed";
+  for (const { contact, yaw } of free) {
+    const seat = { contact: contact.toArray(), yaw };
+    const exit = (await exitPoint(room, item, task, { seat })) ?? fallbackExit(room);
+    if (!exit) continue;
+    const pose = { position: contact, quaternion: yawRotation(yaw), yaw, surface: contact.y };
+    return { ...pose, floorY: room.floorY, ...approachBy(room, exit) };
   }
-  return "legacy-point-seat-or-exit-unavailable";
+  return NO_EXIT;
 };
 
 const measureBed: Measure = async (room, item, task) => {

@@ -1,0 +1,41 @@
+import type { Vector3 } from "three";
+import { facing, offsetFrom, sideOf } from "../placement/furniture-measures.ts";
+import type { SeatPlace, SeatSearch } from "./seat-places.ts";
+import { sittingLegs } from "./sitter.ts";
+
+/** From one spot to another, each ahead of the hips and above the seat. */
+type Limb = readonly [
+  from: readonly [ahead: number, above: number],
+  to: readonly [ahead: number, above: number],
+  radius: number,
+  /** On which sides of the middle. */
+  sides: readonly number[],
+];
+
+/** In body heights, but for the legs. */
+function limbsOf(bodyHeight: number, seatHeight: number): Limb[] {
+  const { knee, ankle } = sittingLegs(bodyHeight, seatHeight);
+  const up = (share: number) => share * bodyHeight;
+  return [
+    [[0.01, up(0.09)], [0.01, up(0.33)], up(0.06), [-0.08, 0, 0.08]],
+    [[0.01, up(0.38)], [0.01, up(0.46)], up(0.05), [0]],
+    [[0.05, up(0.05)], knee, up(0.035), [-0.09, 0.09]],
+    [knee, ankle, up(0.027), [-0.09, 0.09]],
+  ];
+}
+
+/** Whether a body that sits at a place is clear of everything but the seat itself. */
+export function isSitterClear(search: SeatSearch, { contact, yaw }: SeatPlace): boolean {
+  const { geometry, key, floorY, bodyHeight } = search;
+  const front = facing(yaw);
+  const side = sideOf(front);
+  const at = ([ahead, above]: Limb[0], aside: number): Vector3 =>
+    offsetFrom(contact, [front, side], ahead, aside).setY(contact.y + above);
+  return geometry.batch(() =>
+    limbsOf(bodyHeight, contact.y - floorY).every(([from, to, radius, sides]) =>
+      sides.every((aside) =>
+        geometry.capsuleClear(at(from, aside), at(to, aside), radius, 0.012, null, null, key),
+      ),
+    ),
+  );
+}

@@ -1,0 +1,216 @@
+/** Where on a piece of furniture somebody sits, and which way they look. */
+import { type Box3, Vector3 } from "three";
+import { clamp } from "../../../lib/numbers.ts";
+import type { GeometryQueries } from "../../geometry/presence-geometry-runtime.ts";
+import { facing, offsetFrom, sideOf } from "../placement/furniture-measures.ts";
+import { type SeatRelief, soundRelief } from "./seat-relief.ts";
+import { sittingLegs } from "./sitter.ts";
+
+/** Metres, y up. */
+export interface SeatPlace {
+  /** On the seat, under the hips. */
+  contact: Vector3;
+  yaw: number;
+  hasBack: boolean;
+  /** Higher is better. */
+  score: number;
+}
+
+export interface SeatSearch {
+  key: string;
+  bounds: Box3;
+  geometry: GeometryQueries;
+  floorY: number;
+  /** Where a seat without a back should look. */
+  openPoint: Vector3;
+  bodyHeight: number;
+}
+
+/** Above the floor. */
+const [LOWEST_SEAT, HIGHEST_SEAT] = [0.07, 0.9];
+const CEILING = 1.3;
+const SEAT_UNEVENNESS = 0.06;
+/** What rises so far above the seat is an arm or a back, and no place for the torso. */
+const ARM = 0.1;
+/** A back begins so far above the seat, at most so far behind the hips. */
+const [BACK_ABOVE, BACK_REACH] = [0.18, 0.9];
+/** From the hips to a back that carries them. */
+const [NEAREST_BACK, IDEAL_BACK] = [0.12, 0.17];
+
+/** How much farther one shoulder may be from the back than the other. */
+const MAX_SLANT = 0.08;
+
+const HEADINGS = 24;
+const MAX_PLACES = 8;
+/** Two places are no nearer than this, unless they look different ways. */
+const SPACING = 0.3;
+
+const range = (from: number, to: number, step: number) =>
+  Array.from({ length: Math.floor((to - from) / step + 1.001) }, (_, at) => from + at * step);
+
+/** Spots around the hips: how far ahead, aside, and how high the piece may reach there. */
+type Spot = readonly [ahead: number, aside: number, above: number];
+
+const PATCH = [-0.08, 0, 0.08].flatMap((ahead) => [-0.08, 0, 0.08].map((x) => [ahead, x] as const));
+const TORSO = [-0.1, 0, 0.1].flatMap((ahead) => [-0.15, 0.15].map((x): Spot => [ahead, x, ARM]));
+const LEG_SIDES = [-0.12, -0.05, 0.05, 0.12];
+const LANES = [-0.1, 0, 0.1];
+
+/** What must be free of the piece itself, on a seat of this height above the floor. */
+function spotsOfBody(bodyHeight: number, seatHeight: number): Spot[] {
+  const { ankle, roomBelow } = sittingLegs(bodyHeight, seatHeight);
+  const legs = range(0.1, ankle[0] + 0.05, 0.025).flatMap((ahead) =>
+    LEG_SIDES.map((aside): Spot => [ahead, aside, roomBelow(ahead)]),
+  );
+  return [...TORSO, ...legs];
+}
+
+/** Questions about a piece as somebody sees it who sits on it. */
+function createSitterView(relief: SeatRelief, { bodyHeight, floorY }: SeatSearch) {
+  const bodies = new Map<number, Spot[]>();
+
+  function bodyOn(seatHeight: number): Spot[] {
+    const level = Math.round(seatHeight * 50);
+    const known = bodies.get(level) ?? spotsOfBody(bodyHeight, level / 50);
+    bodies.set(level, known);
+    return known;
+  }
+
+  /** Above the seat. */
+  function riseAt({ x, y, z }: Vector3, front: Vector3, ahead: number, aside: number): number {
+    const height = relief.heightAt(
+      x + front.x * ahead + front.z * aside,
+      z + front.z * ahead - front.x * aside,
+    );
+    return height - y;
+  }
+
+  return {
+    isSeat(hip: Vector3): boolean {
+      const height = hip.y - floorY;
+      if (!(height >= LOWEST_SEAT && height <= HIGHEST_SEAT)) return false;
+      const carried = PATCH.filter(
+        ([x, z]) => Math.abs(relief.heightAt(hip.x + x, hip.z + z) - hip.y) <= SEAT_UNEVENNESS,
+      );
+      return carried.length >= 7;
+    },
+    fits: (hip: Vector3, front: Vector3) =>
+      bodyOn(hip.y - floorY).every(
+        ([ahead, aside, above]) => riseAt(hip, front, ahead, aside) <= above,
+      ),
+    /** How far behind the hips a back begins and how high it rises, or null. */
+    backBehind(hip: Vector3, front: Vector3, aside: number) {
+      for (let behind = NEAREST_BACK - 0.04; behind <= BACK_REACH; behind += 0.025) {
+        const rise = riseAt(hip, front, -behind, aside);
+        if (rise >= BACK_ABOVE) return { behind, rise };
+      }
+      return null;
+    },
+    /** How far ahead of the hips the seat ends; legs hang from there. */
+    edgeAhead(hip: Vector3, front: Vector3, aside: number): number {
+      let ahead = 0.05;
+      while (ahead < 0.5 && riseAt(hip, front, ahead, aside) > -ARM) ahead += 0.025;
+      return ahead;
+    },
+  };
+}
+
+type SitterView = ReturnType<typeof createSitterView>;
+
+/** A back behind all of the shoulders, high, near and straight, is what tells most. */
+function scoreBack(view: SitterView, hip: Vector3, front: Vector3): number | null {
+  const backs = LANES.map((aside) => view.backBehind(hip, front, aside));
+  const [left, middle, right] = backs;
+  if (!left || !middle || !right || middle.behind < NEAREST_BACK) return null;
+  const rise = Math.min(0.5, ...backs.map((back) => back!.rise));
+  const slant = Math.abs(left.behind - right.behind);
+  if (slant > MAX_SLANT) return null;
+  return 2 + 4 * rise - Math.abs(middle.behind - IDEAL_BACK) - 6 * slant;
+}
+
+function examine(view: SitterView, search: SeatSearch, hip: Vector3, yaw: number) {
+  const front = facing(yaw);
+  if (!view.fits(hip, front)) return null;
+  const back = scoreBack(view, hip, front);
+  const edges = LANES.map((aside) => view.edgeAhead(hip, front, aside));
+  const open = search.openPoint.clone().sub(hip).setY(0).normalize();
+  const centre = search.bounds.getCenter(new Vector3()).setY(hip.y);
+  const backless = -0.5 * view.edgeAhead(hip, front.clone().negate(), 0);
+  const score =
+    (back ?? backless) +
+    0.15 * open.dot(front) -
+    0.65 * hip.distanceTo(centre) -
+    2 * (Math.max(...edges) - Math.min(...edges)) -
+    Math.abs(hip.y - search.floorY - 0.46);
+  return { contact: hip, yaw, hasBack: back !== null, score } satisfies SeatPlace;
+}
+
+/** Turns a place square to its back, or else to its front edge, and leans it against a near back. */
+function settle(view: SitterView, { key, geometry }: SeatSearch, place: SeatPlace): SeatPlace {
+  const { contact, yaw, hasBack } = place;
+  const front = facing(yaw);
+  const side = sideOf(front);
+  const backAt = (above: number, aside: number) => {
+    const from = offsetFrom(contact, [front, side], 0, aside).setY(contact.y + above);
+    return geometry.rayDistance(from, from.clone().addScaledVector(front, -BACK_REACH), key);
+  };
+  const [left, right] = hasBack
+    ? ([0.2, 0.28, 0.36]
+        .map((above) => [backAt(above, 0.12), backAt(above, -0.12)])
+        .find((pair) => pair.every((distance) => distance !== null)) ?? [0, 0])
+    : [-view.edgeAhead(contact, front, 0.12), -view.edgeAhead(contact, front, -0.12)];
+  const turn = clamp(Math.atan2(left! - right!, 0.24), -0.14, 0.14);
+  const turned = { ...place, yaw: yaw + turn };
+  const ahead = facing(turned.yaw);
+  const back = hasBack ? (backAt(0.24, 0) ?? backAt(0.36, 0)) : null;
+  if (back === null || back > IDEAL_BACK + 0.1) return turned;
+  const moved = contact.clone().addScaledVector(ahead, IDEAL_BACK - back);
+  return view.isSeat(moved) && view.fits(moved, ahead) ? { ...turned, contact: moved } : turned;
+}
+
+function choose(found: SeatPlace[]): SeatPlace[] {
+  const hasBacks = found.some(({ hasBack }) => hasBack);
+  const places: SeatPlace[] = [];
+  for (const place of found.sort((a, b) => b.score - a.score)) {
+    if (hasBacks && !place.hasBack) continue;
+    const isTaken = places.some(
+      ({ contact, yaw }) =>
+        contact.distanceTo(place.contact) < SPACING && Math.cos(yaw - place.yaw) > 0.7,
+    );
+    if (!isTaken) places.push(place);
+    if (places.length === MAX_PLACES) break;
+  }
+  return places;
+}
+
+/**
+ * Tries a sitter on every spot of the piece, in every direction, against the piece alone: whoever asks
+ * must still hold the places against the room. The best come first.
+ */
+export function* seatPlaceSteps(search: SeatSearch): Generator<void, SeatPlace[]> {
+  const { key, bounds, geometry, floorY } = search;
+  const span = [Math.min(bounds.max.y + 0.01, floorY + CEILING), floorY + LOWEST_SEAT / 2] as const;
+  const relief = yield* soundRelief(key, bounds, geometry, span);
+  const view = createSitterView(relief, search);
+  const centre = bounds.getCenter(new Vector3());
+  const [width, depth] = [bounds.max.x - bounds.min.x, bounds.max.z - bounds.min.z];
+  const stride = clamp(Math.max(width, depth) / 20, 0.025, 0.08);
+  const found: SeatPlace[] = [];
+  const across = (size: number) => {
+    const reach = Math.floor(size / 2 / stride) * stride;
+    return range(-reach, reach, stride);
+  };
+  for (const x of across(width)) {
+    for (const z of across(depth)) {
+      const hip = new Vector3(centre.x + x, 0, centre.z + z);
+      hip.y = relief.heightAt(hip.x, hip.z);
+      if (!view.isSeat(hip)) continue;
+      for (let heading = 0; heading < HEADINGS; heading += 1) {
+        const place = examine(view, search, hip, (heading * 2 * Math.PI) / HEADINGS);
+        if (place) found.push(place);
+      }
+      yield;
+    }
+  }
+  return choose(found).map((place) => settle(view, search, place));
+}
