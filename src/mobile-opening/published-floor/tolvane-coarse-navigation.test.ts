@@ -134,6 +134,16 @@ describe("in a plain room", () => {
     expect(open([ledge]).graph.destination(at(0, 1.75))).toBeNull();
   });
 
+  it("finds the ground under a seam between boards, and where four tiles meet", () => {
+    const ends = [-2, -0.001, 0.001, 2];
+    const tiles = [0, 2].flatMap((x) =>
+      [0, 2].map((z) => block(-1, [ends[x], -0.1, ends[z]], [ends[x + 1], 0, ends[z + 1]])),
+    );
+    const { structuralCollision } = createTolvanePlayableRoom(boxRoom([], { floors: tiles }));
+    const points = [at(0, 0, 0.5), at(0, 1, 0.5), at(1, 0, 0.5)];
+    expect(points.map(structuralCollision.wallClear)).toEqual([true, true, true]);
+  });
+
   it("tests bare points against walls only, and without a body", () => {
     const bed = block(0, [-2, 0, -2], [-0.5, 0.5, 0]);
     const { wallClear, wallSegment } = open([

@@ -98,7 +98,7 @@ export function createTolvaneCoarseNavigation({
   drawFloorEdges(map, heights, floorAt);
   // A taken cell's centre may lie half a diagonal nearer than the triangle that touches it.
   const radius = Math.max(BODY_CLEARANCE - map.cell / Math.SQRT2, map.cell);
-  const grid = new WalkGrid(map, radius);
+  const grid = new WalkGrid(map, radius, under);
   const walls = createWallTests(architecture, bounds);
   const canAsk = (a: Vector3, b: Vector3) => isFinitePoint(a) && isFinitePoint(b) && isCurrent();
 

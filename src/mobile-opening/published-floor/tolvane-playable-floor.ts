@@ -19,6 +19,7 @@ import {
   type RoomContext,
 } from "../room-model/room-context.ts";
 import { collectFurniture } from "../room-model/room-furniture.ts";
+import { FLOOR_TOLERANCE } from "./coarse/floor-levels.ts";
 import { isOverPlan } from "./coarse/wall-tests.ts";
 import {
   type CoarseRoom,
@@ -62,6 +63,7 @@ function measureFloor(root: Object3D, isCurrent: () => boolean) {
   return { architecture, floorY, bounds, isCurrent, ...projection };
 }
 
+/** On the room's own level: one may step down into the garden, but nobody lives or strolls there. */
 function homeCandidates(
   { destination }: StructuralCollision,
   { bounds, floorY }: Floor,
@@ -76,7 +78,8 @@ function homeCandidates(
   const known = previous?.graph?.nodes.slice(0, MAX_SIDECAR_NODES).map(({ point }) => point) ?? [];
   return [spawn, previous?.home, bounds.getCenter(new Vector3()), ...known, ...cells]
     .map(destination)
-    .filter((point) => point !== null);
+    .filter((point) => point !== null)
+    .filter(({ y }) => Math.abs(y - floorY) <= FLOOR_TOLERANCE);
 }
 
 /** How far one can go from a point in eight directions; 14.4 in the open. */

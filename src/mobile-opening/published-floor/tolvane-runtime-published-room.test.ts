@@ -45,6 +45,20 @@ describe("a room with a floor", () => {
     ).rejects.toThrow("navigation-artifact-startup-point-changed");
   });
 
+  it.each([0.2, 0.5])("lives in the house, not in the garden %d m below", async (depth) => {
+    const house = block(-1, [-2, -0.1, -2], [2, 0, 2]);
+    const garden = block(-2, [-6, -depth - 0.1, -6], [6, -depth, 6]);
+    const pieces = [-1.5, 1.5].map((x, key) => {
+      const piece = block(key, [x - 0.4, 0, -2], [x + 0.4, 0.8, -1.4]);
+      piece.userData.interactionRoot = true;
+      return piece;
+    });
+    const { graph } = createTolvanePlayableRoom(boxRoom(pieces, { floors: [house, garden] }));
+    expect(new Set(graph.nodes.map(({ point }) => Math.round(100 * point.y)))).toEqual(
+      new Set([1]),
+    );
+  });
+
   it("puts a free step on the floor, and leaves a step to furniture its own height", () => {
     const { admitMovementStep } = createTolvanePlayableRoom(boxRoom());
     const step = { from: at(0, 0), to: at(0.005, 0, 0.1) };

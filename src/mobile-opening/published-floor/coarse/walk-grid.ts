@@ -45,7 +45,7 @@ function measureClearance(map: ObstacleMap, columns: number, rows: number, limit
 }
 
 /**
- * The largest connected floor of a room as a lattice of numbered nodes. A body that stands on a node
+ * The connected floor that has most of a room's own level, as a lattice of numbered nodes. A body that stands on a node
  * can step to each of its eight neighbours; pockets behind and inside furniture have no nodes.
  */
 export class WalkGrid {
@@ -64,6 +64,8 @@ export class WalkGrid {
     readonly map: ObstacleMap,
     /** Of the body. */
     readonly radius: number,
+    /** For each cell of the map, 0 where the room's own level lies. */
+    under: ArrayLike<number> = [],
   ) {
     this.#spacing = STRIDE * map.cell;
     this.#columns = Math.ceil(map.columns / STRIDE);
@@ -74,10 +76,18 @@ export class WalkGrid {
     this.#clearance = measureClearance(map, this.#columns, rows, Math.max(COMFORT, needed));
     this.#regions = new Int32Array(this.#clearance.length);
     [this.size, this.#floor] = [0, -1];
+    let most = 0;
+    const isOwn = (node: number) => {
+      const row = Math.floor(node / this.#columns);
+      return !under[STRIDE * (row * map.columns + (node % this.#columns))];
+    };
     for (let node = 0; node < this.#regions.length; node += 1) {
       if (this.#regions[node] || this.#clearance[node] < needed) continue;
-      const size = this.#flood(node, needed);
-      if (size > this.size) [this.size, this.#floor] = [size, this.#regions[node]];
+      const nodes = this.#flood(node, needed);
+      const own = nodes.filter(isOwn).length;
+      if (own <= most) continue;
+      most = own;
+      [this.size, this.#floor] = [nodes.length, this.#regions[node]];
     }
   }
 
@@ -151,8 +161,8 @@ export class WalkGrid {
     return Math.max(across, down) + (Math.SQRT2 - 1) * Math.min(across, down);
   }
 
-  /** Numbers the region around a node after it, and answers its size. */
-  #flood(seed: number, needed: number): number {
+  /** Numbers the region around a node after it, and answers it. */
+  #flood(seed: number, needed: number): number[] {
     const queue = [seed];
     this.#regions[seed] = seed + 1;
     for (const node of queue) {
@@ -163,6 +173,6 @@ export class WalkGrid {
         queue.push(next);
       }
     }
-    return queue.length;
+    return queue;
   }
 }

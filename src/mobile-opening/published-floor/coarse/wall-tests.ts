@@ -5,6 +5,8 @@ import { meshBounds } from "./band-triangles.ts";
 /** A point that sees a wall's back from no farther than this is inside it; metres. */
 const THICKEST_WALL = 0.3;
 const DOWN = new Vector3(0, -1, 0);
+/** Where the ground is sought: a ray may fall through a seam between boards, or between four tiles. */
+const GROUND_PROBES = [new Vector3(), new Vector3(0.02, 0, 0.013), new Vector3(-0.013, 0, 0.02)];
 const SIDEWAYS = AROUND.slice(0, 4).map(([x, z]) => new Vector3(x, 0, z));
 
 export const isOverPlan = ({ min, max }: Box3, { x, z }: Vector3) =>
@@ -35,9 +37,10 @@ export function createWallTests(architecture: readonly Mesh[], bounds: Box3) {
   function isInside(point: Vector3): boolean {
     if (!isOverPlan(bounds, point)) return false;
     if (!walls.length) return true;
-    const hasGround = firstHit(point, DOWN, point.y - bounds.min.y + 0.01);
+    const depth = point.y - bounds.min.y + 0.01;
     return (
-      Boolean(hasGround) && !SIDEWAYS.some((way) => firstHit(point, way, THICKEST_WALL)?.isBack)
+      GROUND_PROBES.some((off) => firstHit(point.clone().add(off), DOWN, depth)) &&
+      !SIDEWAYS.some((way) => firstHit(point, way, THICKEST_WALL)?.isBack)
     );
   }
 
