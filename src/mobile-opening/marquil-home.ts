@@ -17,6 +17,7 @@ ops.startRecommendations();
 ops.startCaption();
 ops.startLocationFeed();
 ops.startTimePanel();
+ops.startNotices();
 ops.startDialog();
 ops.startAudio();
 ops.startFavorite();

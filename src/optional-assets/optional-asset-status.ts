@@ -16,7 +16,7 @@ const FURNITURE_MODELS = "mobile-assets/model-fallbacks/";
 const INSTALLED = Symbol.for("tolvane.optional-assets.status.v1");
 
 interface Job extends OptionalAssetEvent {
-  /** Cancelled by the visitor's own button, and therefore offered again. */
+  /** The visitor has cancelled it here, and so hears here how it goes on. */
   userCancelled: boolean;
   /** The retry that no event of the reader has answered yet. */
   retry?: symbol;
@@ -26,6 +26,8 @@ type Actions = Record<"取消" | "重试" | "关闭", (path: string) => void>;
 
 export interface OptionalAssetStatusOptions {
   document?: Document;
+  /** Where the card stands; by default at the end of the page. */
+  place?: HTMLElement;
   window?: Window & { [INSTALLED]?: () => void };
   reader?: Pick<
     OptionalAssetReader,
@@ -34,18 +36,21 @@ export interface OptionalAssetStatusOptions {
 }
 
 /**
- * Shows the slow, failed and cancelled transfers of optional files in one small card over the scene,
- * and keeps the reader quiet while the page is hidden. Once for each window; returns what removes it.
+ * Shows the slow transfers of optional files in one small card, with a button to cancel them, and keeps
+ * the reader quiet while the page is hidden. A file that fails is missed by its reader, who says so;
+ * only what the visitor has cancelled here is offered here again. Once for each window; returns what
+ * removes it.
  */
 export function installOptionalAssetStatus({
   document: page = globalThis.document,
   window: view = globalThis.window,
+  place = page?.body,
   reader = optionalAssets,
 }: OptionalAssetStatusOptions = {}): () => void {
   if (!page || !view) return () => {};
   if (view[INSTALLED]) return view[INSTALLED];
   const jobs = new Map<string, Job>();
-  const card = createCard(page, { 取消: cancel, 重试: retry, 关闭: close });
+  const card = createCard(place, { 取消: cancel, 重试: retry, 关闭: close });
   const stop = new AbortController();
   const { signal } = stop;
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -61,7 +66,7 @@ export function installOptionalAssetStatus({
     if (path.startsWith(FURNITURE_MODELS)) return;
     const job: Job = { userCancelled: false, ...jobs.get(path), ...event, retry: undefined };
     const over = phase === "ready" || phase === "cached";
-    if (over || (phase === "cancelled" && !job.userCancelled)) jobs.delete(path);
+    if (over || (phase !== "loading" && !job.userCancelled)) jobs.delete(path);
     else jobs.set(path, job);
     if (phase !== "loading") render();
     else timer ??= setTimeout(render, PROGRESS_DELAY_MS);
@@ -81,7 +86,7 @@ export function installOptionalAssetStatus({
     const job = jobs.get(path);
     if (!job) return;
     const attempt = Symbol(path);
-    jobs.set(path, { ...job, phase: "loading", loaded: 0, userCancelled: false, retry: attempt });
+    jobs.set(path, { ...job, phase: "loading", loaded: 0, retry: attempt });
     render();
     reader.retryDownload(path).then(
       () => {
@@ -135,7 +140,8 @@ interface Section {
 }
 
 /** The card's elements. They outlive a render, so that a focus or a press in progress is not lost. */
-function createCard(page: Document, actions: Actions) {
+function createCard(place: HTMLElement, actions: Actions) {
+  const page = place.ownerDocument;
   const sections = new Map<string, Section>();
   let host: HTMLElement | undefined;
   let style: HTMLStyleElement | undefined;
@@ -154,7 +160,7 @@ function createCard(page: Document, actions: Actions) {
       style.textContent = styles;
     }
     if (!style.isConnected) page.head.append(style);
-    host = make(page.body, "aside", "tolvane-resource-status");
+    host = make(place, "aside", "tolvane-resource-status");
     host.setAttribute("aria-live", "polite");
     return host;
   }

@@ -72,6 +72,7 @@ export interface StatusOptions {
 
 /** `status.ts` */
 export interface StatusOperations {
+  startNotices(): void;
   startDialog(): void;
   startRetryButton(): void;
   /** Shows the loading cover. */

@@ -34,6 +34,8 @@ export function findPageElements(page: Document = document) {
     createNav: find<HTMLButtonElement>("#createNav"),
     mineNav: find<HTMLButtonElement>("#mineNav"),
     plazaFeedback: find<HTMLButtonElement>("#plazaFeedback"),
+    lightingStatus: find(".lighting-status"),
+    downloads: find(".room-downloads"),
     toast: find("#toast"),
     dialog: find<HTMLDialogElement>("#dialog"),
     dialogContent: find("#dialogContent"),

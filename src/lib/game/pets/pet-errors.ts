@@ -15,9 +15,12 @@ export interface PetFailure {
   errorSource?: "local-pet";
 }
 
+/** What is said of a pet whose download the visitor has cancelled. */
+export const PET_CANCELLED = "操作已取消";
+
 /** What a pet's state says of something thrown; `fallback` stands for what is no error object. */
 export function petFailure(thrown: unknown, fallback: string): PetFailure {
-  if (isAbortError(thrown)) return { error: "操作已取消", errorSource: "local-pet" };
+  if (isAbortError(thrown)) return { error: PET_CANCELLED, errorSource: "local-pet" };
   if (!(thrown instanceof Error)) return { error: fallback, errorSource: "local-pet" };
   const errorSource = petLocalErrors.has(thrown) ? "local-pet" : undefined;
   return { error: thrown.message, errorSource };

@@ -141,7 +141,7 @@ export function createRoomList(
   }
 
   function startFeed() {
-    const { phone, homeTop, caption, ambientRail, timePanel, roomNavigation, retryRoom } = elements;
+    const { phone, homeTop, caption, ambientRail, timePanel, roomNavigation } = elements;
     peers.feed = createRoomFeed<number>({
       region: roomNavigation,
       surface: viewport,
@@ -155,7 +155,8 @@ export function createRoomList(
         ambientRail,
         timePanel,
         roomNavigation.querySelector<HTMLElement>(".details"),
-        retryRoom,
+        elements.retryRoom,
+        elements.downloads,
       ],
       measureNeighbor: () => homeTop.offsetTop + caption.offsetTop,
       renderNeighbor: ops.renderFeedNeighbor,

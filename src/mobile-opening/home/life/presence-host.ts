@@ -60,7 +60,7 @@ export function createPresenceHost(
     return make.importPresence().then((loaded) => {
       if (page === "left") return;
       presenceModule = loaded;
-      loaded.installOptionalAssetStatus();
+      loaded.installOptionalAssetStatus({ place: elements.downloads });
       createHost();
     }, fail);
   }

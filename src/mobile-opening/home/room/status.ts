@@ -4,6 +4,7 @@ import { setUiText } from "../../../localization/ui-text.ts";
 import { roamPending } from "../guards.ts";
 import type { Home } from "../home.ts";
 import type { RetryOffer, StatusOperations, StatusOptions } from "../operations.ts";
+import { stackNotices } from "../view/notices.ts";
 
 const WORKING_STATES = ["loading", "queued", "running", "rate-limited"];
 const TOAST_MS = 2500;
@@ -14,6 +15,11 @@ export function createStatus(home: Home<"roam">): StatusOperations {
   /** What the retry button stands for; without an offer there is no button. */
   let offer: RetryOffer | undefined;
   let toastTimer: ReturnType<typeof setTimeout> | undefined;
+
+  function startNotices() {
+    const { lightingStatus, downloads } = home.elements;
+    stackNotices([loading, lightingStatus, retryRoom, downloads, notice]);
+  }
 
   function startDialog() {
     document.body.append(dialog);
@@ -74,6 +80,7 @@ export function createStatus(home: Home<"roam">): StatusOperations {
   }
 
   return {
+    startNotices,
     startDialog,
     startRetryButton,
     status,

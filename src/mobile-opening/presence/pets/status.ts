@@ -1,4 +1,5 @@
 /** What the controller tells of its pets: to its host, and on the viewport. */
+import { PET_CANCELLED } from "../../../lib/game/pets/pet-errors.ts";
 import type { PetOccupant } from "../../../lib/game/pets/squad/pet-placement-occupancy.ts";
 import type { PetSquadMember } from "../../../lib/game/pets/squad/pet-squad.ts";
 import type { PresenceContext } from "../presence-context.ts";
@@ -85,8 +86,9 @@ export function revealStatus(pets: Controller): PetRevealStatus {
   const { requested, selectedIds, error, allStand } = standing(pets, pets.options.getContext());
   const loading = isInFlight(pets) || (requested.length > 0 && pets.placement.drain() !== null);
   const ready = !loading && (allStand || !requested.length);
-  // An error may be that of an earlier room.
-  const failed = !loading && !ready && error !== null && wasTried(pets);
+  // An error may be that of an earlier room, and whoever cancelled a download knows it.
+  const isMissed = error !== null && error !== PET_CANCELLED;
+  const failed = !loading && !ready && isMissed && wasTried(pets);
   return { loading, ready, failed, requestedIds: requested, selectedIds, error };
 }
 

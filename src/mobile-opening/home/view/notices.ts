@@ -1,0 +1,22 @@
+/** Between two notices, px. */
+const GAP = 8;
+
+/** Without a room, its sentence and button stand in its place and not in the stack. */
+const IN_ROOMS_PLACE = '#viewport[aria-busy="false"]:not([data-load-state="ready"]) > *';
+
+/**
+ * Stacks what floats above the clock, from the lowest up: each learns through `--raise` how high those
+ * below it reach. They lie in different parts of the page and come and go by themselves.
+ */
+export function stackNotices(notices: readonly HTMLElement[]): void {
+  function arrange() {
+    let raise = 0;
+    for (const notice of notices) {
+      notice.style.setProperty("--raise", `${raise}px`);
+      const { offsetHeight } = notice;
+      if (offsetHeight > 0 && !notice.matches(IN_ROOMS_PLACE)) raise += offsetHeight + GAP;
+    }
+  }
+  const sizes = new ResizeObserver(arrange);
+  for (const notice of notices) sizes.observe(notice);
+}
