@@ -47,6 +47,7 @@ export interface Tween extends Passage {
   q: Quaternion;
   fromPoseWeight: number;
   climb?: TweenClimb;
+  carry?(share: number): void;
 }
 
 /** A tween's stretch of the way into a bed, on which 0 is standing and 1 lying. */

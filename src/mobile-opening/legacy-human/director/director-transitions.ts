@@ -1,13 +1,10 @@
 /** Into furniture and out of it again. */
 import { MathUtils, type Quaternion, type Vector3 } from "three";
-import { CATEGORY } from "../../body/furniture-categories.ts";
 import { smooth } from "../../body/pose-curves.ts";
 import { yawRotation } from "../../body/standing.ts";
 import { isFinitePoint } from "../../room-model/floor-graph-port.ts";
 import type { ActionAnchor } from "../action-request.ts";
-import { isSeatedOn, keepFeetAboveFloor } from "../motion/seated-legs.ts";
 import type { PointRoom } from "../point-room-port.ts";
-import { createBedClimb } from "../transfers/bed-climb.ts";
 import type { FurnitureTransfer, RefusedTransfer } from "../transfers/furniture-transfer.ts";
 import { prepareFurnitureWalkContact } from "../transfers/furniture-walk-contact.ts";
 import { prepareLegacyBedWalkTransfer } from "../transfers/legacy-bed-walk-transfer.ts";
@@ -22,8 +19,8 @@ import {
   fail,
   type TransferPlayback,
   type Tween,
-  type TweenClimb,
 } from "./director-state.ts";
+import { carriageFor, climbingBack, turnedBy } from "./tween-carriage.ts";
 
 const TWEEN_SECONDS = 1.05;
 /** How high a tween lifts the root at its middle; metres. */
@@ -48,33 +45,15 @@ function tweenFromHere({ character, motion, state }: Director, to: Vector3, q: Q
   return { t: 0, ...from, to: to.clone(), q, fromPoseWeight: weight ?? 1 };
 }
 
-/** A tween that goes over the edge, if the furniture is a bed. */
-function withClimb(
-  { character }: Director,
-  { category }: ActionAnchor,
-  tween: ReturnType<typeof tweenFromHere>,
-  kind: Tween["kind"],
-) {
-  if (category !== CATEGORY.bed) return tween;
-  const here = { position: tween.from, quaternion: tween.fromQ };
-  const there = { position: tween.to, quaternion: tween.q };
-  const [standing, lying, to] = kind === "enter" ? [here, there, 1] : [there, here, 0];
-  const show = createBedClimb(character, standing, lying);
-  return { ...tween, climb: { show, standing: standing.quaternion, from: 1 - to, to } };
-}
-
-const climbedAfter = ({ from, to }: TweenClimb, seconds: number) =>
-  MathUtils.lerp(from, to, Math.min(1, seconds / TWEEN_SECONDS));
-
-/** Whoever is called back on the way into a bed returns from where they are. */
 function exitTween(director: Director, anchor: ActionAnchor) {
   const running = director.state.transition;
   if (running && "climb" in running && running.climb) {
-    const climb = { ...running.climb, from: climbedAfter(running.climb, running.t), to: 0 };
-    return { ...tweenFromHere(director, anchor.approach, climb.standing), climb };
+    const { climb, t } = running;
+    const carriage = climbingBack(climb, Math.min(1, t / TWEEN_SECONDS));
+    return { ...tweenFromHere(director, anchor.approach, climb.standing), ...carriage };
   }
   const tween = tweenFromHere(director, anchor.approach, yawRotation(anchor.yaw));
-  return withClimb(director, anchor, tween, "exit");
+  return { ...tween, ...carriageFor(director, anchor, tween, "exit") };
 }
 
 const entry = (director: Director) =>
@@ -111,7 +90,8 @@ export function enter(director: Director): void {
   if (!pointRoom) {
     const to = motion.targetPosition(anchor, id);
     const tween = tweenFromHere(director, to, poseRotation(motion, anchor, id));
-    state.transition = { ...entry(director), ...withClimb(director, anchor, tween, "enter") };
+    const carriage = carriageFor(director, anchor, tween, "enter");
+    state.transition = { ...entry(director), ...tween, ...carriage };
   } else if (pointRoom.walkingContact) {
     const { wallClear, wallSegment } = room.structuralCollision ?? {};
     const way = { pointRoom, anchor, id, wallClear, wallSegment, time: () => state.clock };
@@ -209,15 +189,11 @@ function playTween(director: Director, tween: Tween, dt: number, time: number): 
   position.lerpVectors(tween.from, tween.to, smooth(progress));
   if (progress === 1) position.copy(tween.to);
   else if (id !== "plant") position.y += Math.sin(progress * Math.PI) * TWEEN_ARC;
-  quaternion.slerpQuaternions(tween.fromQ, tween.q, smooth(progress));
-  const transition = { progress, entering: anchor !== null, contactAnchor, fromPoseWeight };
+  quaternion.slerpQuaternions(tween.fromQ, tween.q, turnedBy(progress));
+  const entering = anchor !== null;
+  const transition = { progress, entering, contactAnchor, fromPoseWeight, carry: tween.carry };
   motion.animate({ dt, time, request, id, anchor, reducedMotion, transition });
-  const furniture = anchor ?? contactAnchor;
   if (progress === 1) finish(director, tween);
-  else if (tween.climb) {
-    tween.climb.show(climbedAfter(tween.climb, tween.t));
-    character.syncAppearance();
-  } else if (isSeatedOn(furniture, id)) keepFeetAboveFloor(character, furniture);
 }
 
 /** One frame of the running transition. Tells whether the actor moved from its place. */

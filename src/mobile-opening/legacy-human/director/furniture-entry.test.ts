@@ -92,7 +92,7 @@ describe("a transfer", () => {
     director.command({ id: "idle" });
     const { seconds, longestStep } = until(() => state.current?.id === "idle");
     expect(seconds).toBeCloseTo(0.65 * share, 1);
-    expect(longestStep).toBeLessThan(0.1);
+    expect(longestStep, "a hasty foot").toBeLessThan(0.12);
     expect(at.distanceTo(seat.approach)).toBeCloseTo(0, 6);
     expect(transfer!.sample(0.5).status).toBe("blocked");
   });

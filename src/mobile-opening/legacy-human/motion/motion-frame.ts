@@ -162,7 +162,7 @@ export function animateFrame(state: MotionState, given: MotionFrame): void {
   layers.enter(modeOf(frame), frame.dt, !settling);
   if (frame.id !== "plant" && !settling) watering?.inactive("activity-changed");
   pose(state, frame);
-  layers.finish(frame.dt);
+  layers.finish(frame.dt, () => frame.transition?.carry?.(frame.transition.progress));
   updateWorld(character.root);
   if (!settling) stepping.follow(frame.dt, frame.steppedFloor);
   character.syncAppearance();

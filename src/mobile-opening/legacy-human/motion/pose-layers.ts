@@ -77,7 +77,8 @@ export function createPoseLayers(character: Character) {
       state.hasIdleOverlay = true;
     },
 
-    finish(dt: number): void {
+    /** `complete` is shown, too, and is what the next fade begins with. */
+    finish(dt: number, complete?: () => void): void {
       if (state.fade !== null) {
         state.fade += Math.max(0, dt);
         const left = 1 - smooth(state.fade / FADE_SECONDS);
@@ -88,6 +89,7 @@ export function createPoseLayers(character: Character) {
         }
         if (left === 0) state.fade = null;
       }
+      complete?.();
       shown.take();
     },
 

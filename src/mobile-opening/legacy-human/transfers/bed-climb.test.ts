@@ -1,5 +1,6 @@
 import { Box3, Quaternion, Vector3 } from "three";
 import { expect, it } from "vitest";
+import { block } from "../../room-model/testing/box-room.ts";
 import { KEYS, moveIn, plainRoom } from "../testing/furnished-home.ts";
 import { benchRoom, jointOf, onFloor, startResident } from "../testing/test-resident.ts";
 
@@ -40,6 +41,7 @@ it.each([
   const bed = {
     ...seat,
     bounds,
+    nodes: [block(6, [0.6, 0, -0.5], [2, 0.5, 1.7])],
     category: "床",
     position: new Vector3(1.3, 0.62, 1.5),
     approach: onFloor(0.25, 0.6),

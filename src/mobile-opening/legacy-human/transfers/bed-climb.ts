@@ -1,25 +1,35 @@
-import { MathUtils, Quaternion, Vector3 } from "three";
+import { MathUtils, type Object3D, Quaternion, Raycaster, Vector3 } from "three";
 import type { Character } from "../../../lib/game/character/character.ts";
 import type { BonePose } from "../../../lib/game/character/character-pose.ts";
-import { SIDES, type Side } from "../../../lib/game/character/character-rig.ts";
-import { positionIn, updateWorld } from "../../../lib/game/character/rig-space.ts";
-import { yawRotation } from "../../body/standing.ts";
+import { SIDES } from "../../../lib/game/character/character-rig.ts";
+import { updateWorld, worldRotation } from "../../../lib/game/character/rig-space.ts";
+import { UP, yawRotation } from "../../body/standing.ts";
+import { createStepping, type Foothold, movedHold, poseLeg, type Stance } from "./footholds.ts";
 
 export type RootPose = Pick<BonePose, "position" | "quaternion">;
 
 /** When each movement begins and ends, as shares of the way in. */
 const STAGES = {
-  turnAway: [0, 0.37],
-  moveOver: [0.08, 0.95],
-  sitDown: [0.1, 0.5],
-  drawLegsUp: [0.05, 0.45],
-  swingLegsIn: [0.3, 0.65],
-  lieBack: [0.3, 1],
-  stretchLegs: [0.55, 1],
-  letLegsGo: [0.8, 1],
+  turnAway: [0, 0.4],
+  moveToEdge: [0.05, 0.48],
+  sitDown: [0.12, 0.5],
+  swingAround: [0.48, 0.8],
+  moveOver: [0.5, 0.96],
+  lieBack: [0.52, 1],
+  liftFeet: [0.5, 0.66],
+  carryFeet: [0.6, 0.92],
+  letLegsGo: [0.84, 1],
 } as const;
-/** How steeply thighs rise and shins fall while the legs are drawn up. */
-const KNEE_SLOPE = 0.6;
+/** When the hips rest on the edge, and the feet may leave the floor. */
+const SEATED = 0.5;
+/** How far inside the edge the hips rest; metres. */
+const INSIDE = 0.12;
+/** The feet stand this far before hips that sit on the edge, and this far apart; metres. */
+const FEET = { ahead: 0.42, apart: 0.17 };
+/** How much higher than at their end feet are carried over the edge; metres. */
+const FOOT_ARC = 0.1;
+/** On the edge the body faces by this share of the way from the bed's foot out into the room. */
+const FACING_OUT = 0.4;
 
 const stageAt = (stage: keyof typeof STAGES, progress: number) =>
   MathUtils.smoothstep(progress, STAGES[stage][0], STAGES[stage][1]);
@@ -30,53 +40,120 @@ const yawOf = ({ x, z }: Vector3) => Math.atan2(x, z);
 const near = (yaw: number, other: number) =>
   other + MathUtils.euclideanModulo(yaw - other + Math.PI, 2 * Math.PI) - Math.PI;
 
-const direction = new Vector3();
-const rotation = new Quaternion();
-const blended = [new Quaternion(), new Quaternion()];
-
-function drawLegUp(character: Character, side: Side, yaw: number, progress: number): void {
-  const joints = ["UpLeg", "Leg", "Foot"].map((joint) => side + joint);
-  const bones = joints.slice(0, 2).flatMap((name) => character.bones[name] ?? []);
-  const weight = stageAt("drawLegsUp", progress) - stageAt("letLegsGo", progress);
-  const slope = KNEE_SLOPE * (1 - stageAt("stretchLegs", progress));
-  for (const [at, bone] of bones.entries()) {
-    blended[at].copy(bone.quaternion);
-    direction.set(Math.sin(yaw), at === 0 ? slope : -slope, Math.cos(yaw));
-    character.alignBone(joints[at], joints[at + 1], direction);
+/** The share of the way from the floor to the middle of the bed at which its edge is met. */
+function edgeShare(bed: readonly Object3D[], from: Vector3, to: Vector3): number {
+  const ray = new Raycaster(undefined, new Vector3(0, -1, 0));
+  const isOverBed = (share: number) => {
+    ray.ray.origin.lerpVectors(from, to, share).setY(to.y + 0.3);
+    const [hit] = ray.intersectObjects([...bed], false);
+    return hit !== undefined && hit.distance < 0.6;
+  };
+  let [outside, inside] = [0, 1];
+  while (inside - outside > 0.02) {
+    const middle = (outside + inside) / 2;
+    if (isOverBed(middle)) inside = middle;
+    else outside = middle;
   }
-  for (const [at, bone] of bones.entries()) bone.quaternion.slerp(blended[at], 1 - weight);
+  return inside;
+}
+
+export interface BedClimb {
+  standing: RootPose;
+  lying: RootPose;
+  /** The feet at the standing end. */
+  stance: Stance;
+  /** Those of a body that stands there at ease. */
+  flat: Stance;
+  /** The bed's meshes. */
+  bed: readonly Object3D[];
 }
 
 /**
  * A plain blend from standing to lying tips the body like a plank, with its legs in the mattress. The
- * returned overlay turns the body about its hips instead: it sits down on the edge, swings its legs up
- * and lies back. `standing` and `lying` are the root at the two ends.
+ * returned overlay turns the body about its hips instead: it sits down on the edge with its feet on the
+ * floor, swings its legs up and lies back.
  */
-export function createBedClimb(character: Character, standing: RootPose, lying: RootPose) {
+export function createBedClimb(
+  character: Character,
+  { standing, lying, stance, flat, bed }: BedClimb,
+) {
   const { root, bones } = character;
-  const hips = bones.Hips ? positionIn(root, bones.Hips) : new Vector3();
+  const toRoot = standing.quaternion.clone().invert();
+  const inRoot = (point: Vector3) => point.clone().sub(standing.position).applyQuaternion(toRoot);
+  const hips = inRoot(flat.hips);
   const hipsFor = ({ position, quaternion }: RootPose) =>
     hips.clone().applyQuaternion(quaternion).add(position);
   const [from, to] = [hipsFor(standing), hipsFor(lying)];
   const footward = yawOf(new Vector3(0, -1, 0).applyQuaternion(lying.quaternion));
   const recline = yawRotation(footward).invert().multiply(lying.quaternion);
-  const roomward = near(yawOf(from.clone().sub(to)), footward);
-  const arrival = yawOf(new Vector3(0, 0, 1).applyQuaternion(standing.quaternion));
-  // Half turned away from the bed, or the rising legs would hit it.
-  const onEdge = (footward + roomward) / 2;
-  const heading = near(arrival, onEdge);
+  const inward = to.clone().sub(from).setY(0);
+  const roomward = near(yawOf(inward) + Math.PI, footward);
+  const onEdge = MathUtils.lerp(footward, roomward, FACING_OUT);
+  const heading = near(yawOf(new Vector3(0, 0, 1).applyQuaternion(standing.quaternion)), onEdge);
+  const seat = from
+    .clone()
+    .lerp(to, edgeShare(bed, from, to))
+    .setY(to.y);
+  seat.addScaledVector(inward.normalize(), INSIDE);
 
-  return (progress: number): void => {
-    const turned = MathUtils.lerp(heading, onEdge, stageAt("turnAway", progress));
-    const yaw = MathUtils.lerp(turned, footward, stageAt("swingLegsIn", progress));
+  const headingAt = (progress: number) =>
+    MathUtils.lerp(heading, onEdge, stageAt("turnAway", progress));
+  const sitting = sittingStance(flat, seat, onEdge);
+  const step = createStepping(character, {
+    from: stance,
+    to: sitting,
+    headingAt: (share) => headingAt(share * SEATED),
+    seat: "to",
+  });
+  const resting = SIDES.map((side) =>
+    inRoot(flat[side].position).applyQuaternion(lying.quaternion).add(lying.position),
+  );
+  const rotation = new Quaternion();
+
+  function placeRoot(progress: number): void {
+    const yaw = MathUtils.lerp(headingAt(progress), footward, stageAt("swingAround", progress));
     rotation.identity().slerp(recline, stageAt("lieBack", progress));
     yawRotation(yaw, root.quaternion).multiply(rotation);
     root.position
-      .lerpVectors(from, to, stageAt("moveOver", progress))
+      .lerpVectors(from, seat, stageAt("moveToEdge", progress))
+      .lerp(to, stageAt("moveOver", progress))
       .setY(MathUtils.lerp(from.y, to.y, stageAt("sitDown", progress)))
-      .sub(direction.copy(hips).applyQuaternion(root.quaternion));
+      .sub(hips.clone().applyQuaternion(root.quaternion));
     updateWorld(root);
-    for (const side of SIDES) drawLegUp(character, side, yaw, progress);
+  }
+
+  function swingLegs(progress: number): void {
+    const [lift, carry] = [stageAt("liftFeet", progress), stageAt("carryFeet", progress)];
+    SIDES.forEach((side, at) => {
+      const hold = sitting[side];
+      const position = hold.position.clone().lerp(resting[at], carry);
+      position.y = MathUtils.lerp(hold.position.y, resting[at].y, lift);
+      position.y += FOOT_ARC * Math.sin(Math.PI * carry);
+      const turned = worldRotation(bones[`${side}Foot`]!, new Quaternion());
+      turned.slerp(hold.rotation, 1 - carry);
+      poseLeg(character, side, { position, rotation: turned }, 1 - stageAt("letLegsGo", progress));
+    });
+  }
+
+  return (progress: number): void => {
+    placeRoot(progress);
+    if (progress < SEATED) step(progress / SEATED);
+    else swingLegs(progress);
     updateWorld(root);
+  };
+}
+
+/** Both shoes flat on the floor before hips that sit here. */
+function sittingStance(stance: Stance, hips: Vector3, yaw: number): Stance {
+  const ahead = new Vector3(0, 0, FEET.ahead).applyAxisAngle(UP, yaw).add(hips);
+  const holdOf = (hold: Foothold, sign: number) => {
+    const ball = new Vector3((sign * FEET.apart) / 2, 0, 0).applyAxisAngle(UP, yaw).add(ahead);
+    return movedHold(hold, yaw, ball.setY(hold.ball.y));
+  };
+  return {
+    Left: holdOf(stance.Left, 1),
+    Right: holdOf(stance.Right, -1),
+    hips,
+    floorY: stance.floorY,
   };
 }

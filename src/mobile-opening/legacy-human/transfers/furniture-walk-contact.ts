@@ -1,10 +1,15 @@
+import { MathUtils, Quaternion } from "three";
 import { type PoseSnapshot, showPoseBlend } from "../../../lib/game/character/character-pose.ts";
 import { updateWorld } from "../../../lib/game/character/rig-space.ts";
+import { finiteOr } from "../../../lib/numbers.ts";
+import { smooth } from "../../body/pose-curves.ts";
+import { STANDING_LIFT } from "../../body/standing.ts";
 import { pinActor } from "../actor-pin.ts";
 import { refusedPose } from "../motion/motion-placement.ts";
 import type { PreparedPlacement, RefusedPose } from "../motion/motion-types.ts";
-import { isSeatedOn, keepFeetAboveFloor } from "../motion/seated-legs.ts";
+import { isSeatedOn } from "../motion/seated-legs.ts";
 import { createBedClimb } from "./bed-climb.ts";
+import { createStepping, readStance, type Stance, yawOf } from "./footholds.ts";
 import {
   capturePose,
   type FurnitureTransfer,
@@ -34,6 +39,8 @@ interface Ends {
   status: "supported";
   start: PoseSnapshot;
   end: PoseSnapshot;
+  /** The feet at the start and at the end; null for a rig without them. */
+  stances: readonly [Stance | null, Stance | null];
   prepared: PreparedPlacement;
 }
 
@@ -49,6 +56,8 @@ function measureEnds(options: WalkContactOptions): Ends | RefusedPose {
   motion.prepareTransferStanding();
   motion.settle({ id: "idle", time });
   const start = capturePose(character.root);
+  const floorY = anchor.approach.y - STANDING_LIFT;
+  const standing = readStance(character, floorY);
   return presentOnTrial(options, (): Ends | RefusedPose => {
     const prepared = showFinalPose(options, time);
     if (prepared.status !== "supported") return prepared;
@@ -59,26 +68,70 @@ function measureEnds(options: WalkContactOptions): Ends | RefusedPose {
     }
     const verdict = pointRoom.validatePlacement({ character, id, anchor, phase: "contact" });
     if (verdict?.status !== "supported") return refusedPose(verdict?.reason ?? NO_POSE);
-    return { status: "supported", start, end: capturePose(character.root), prepared };
+    const end = capturePose(character.root);
+    const resting = readStance(character, finiteOr(anchor.floorY, floorY));
+    return { status: "supported", start, end, stances: [standing, resting], prepared };
   });
 }
 
-/** What keeps the legs out of the floor and the bed between the two ends. */
-function overlayFor({ character, anchor, id }: PoseTrial, start: PoseSnapshot, end: PoseSnapshot) {
+/** The feet's part of the way, which is planned anew whenever the body turns back. */
+function createFootwork({ character, anchor, id }: PoseTrial, { start, end, stances }: Ends) {
   const { root } = character;
-  if (id === "sleep") return createBedClimb(character, start.get(root)!, end.get(root)!);
-  return isSeatedOn(anchor, id) ? () => keepFeetAboveFloor(character, anchor) : null;
+  const [from, to] = [start.get(root)!.quaternion, end.get(root)!.quaternion];
+  const isSeat = isSeatedOn(anchor, id);
+  let begun = 0;
+  let goal = 0;
+  let pose: ((share: number) => void) | null = null;
+  let climb: ((progress: number) => void) | null = null;
+  const progressAt = (share: number) => MathUtils.lerp(begun, goal, share);
+  return {
+    /** The body still shows `progress`, and goes on from there. */
+    setOut(progress: number, towards: 0 | 1): void {
+      if ((pose ?? climb) && towards === goal) return;
+      [begun, goal] = [progress, towards];
+      const stance = stances[goal];
+      const here = stance && readStance(character, stances[1 - goal]!.floorY);
+      if (id === "sleep") {
+        if (!here || (climb && progress < 1)) return;
+        const [standing, lying] = [start.get(root)!, end.get(root)!];
+        const flat = stances[0]!;
+        const feet = goal === 1 ? here : flat;
+        climb = createBedClimb(character, {
+          standing,
+          lying,
+          stance: feet,
+          flat,
+          bed: anchor.nodes,
+        });
+        return;
+      }
+      const rotation = new Quaternion();
+      pose =
+        here &&
+        createStepping(character, {
+          from: here,
+          to: stance,
+          headingAt: (share) =>
+            yawOf(rotation.slerpQuaternions(from, to, smooth(progressAt(share)))),
+          seat: !isSeat ? null : goal === 1 ? "to" : "from",
+          isUnderWay: begun > 0 && begun < 1,
+        });
+    },
+    show: (progress: number) =>
+      climb ? climb(progress) : pose?.((progress - begun) / (goal - begun)),
+  };
 }
 
 function createPlan(
   options: WalkContactOptions,
-  { start, end, prepared }: Ends,
+  ends: Ends,
   isLive: () => boolean,
 ): FurnitureTransfer {
   const { character, motion, anchor, id } = options;
+  const { start, end, prepared } = ends;
   const { root } = character;
   let stride: PoseSnapshot | null = capturePose(root);
-  const overlay = overlayFor(options, start, end);
+  const footwork = createFootwork(options, ends);
   let progress = 0;
   let retired = false;
   const isValid = () => !retired && isLive() && stillFits(start, root);
@@ -88,7 +141,7 @@ function createPlan(
     if (at >= STRIDE_FADE) stride = null;
     if (stride) showPoseBlend({ from: stride, elapsed: at, duration: STRIDE_FADE });
     updateWorld(root);
-    if (at > 0 && at < 1) overlay?.(at);
+    if (at > 0 && at < 1) footwork.show(at);
     character.syncAppearance();
   }
 
@@ -102,6 +155,7 @@ function createPlan(
     end: rootPositionIn(end, root),
     sample(at) {
       if (!isValid() || !isProgress(at)) return refused("furniture-owner-or-progress-changed");
+      if (at !== progress) footwork.setOut(progress, at > progress ? 1 : 0);
       show(at);
       const core = inspectFurniturePoseStructure(character, options);
       if (core.status !== "supported") {

@@ -1,0 +1,95 @@
+/**
+ * Judges how somebody gets about furniture by the skin and the room that one sees. It must share no
+ * code with the engine. Metres and degrees.
+ */
+import { BufferAttribute, BufferGeometry, DoubleSide, MathUtils, Ray, Vector3 } from "three";
+import { MeshBVH } from "three-mesh-bvh";
+import {
+  type PosedVertex,
+  posedVertices,
+  worldTriangles,
+} from "../../adaptive/contact-pose/testing/slow-check.ts";
+
+type Actor = Parameters<typeof posedVertices>[0];
+
+/** A shoe this near to the ground stands on it. */
+const PLANTED = 0.01;
+/** Skin may lie this deep in what bears it. */
+const SUNK = 0.1;
+/** The trunk is judged by its lowest skin in every square of this side. */
+const CELL = 0.04;
+
+const SIDES = ["Left", "Right"] as const;
+const DOWN = new Vector3(0, -1, 0);
+const isTrunk = ({ bone }: PosedVertex) => /^(Hips|Spine\d?|(Left|Right)UpLeg)$/.test(bone);
+const headingOf = ({ x, z }: Vector3) => Math.atan2(x, z) * MathUtils.RAD2DEG;
+const turnBetween = (a: number, b: number) =>
+  Math.abs(MathUtils.euclideanModulo(a - b + 180, 360) - 180);
+
+function lowestByCell(vertices: readonly PosedVertex[]): Vector3[] {
+  const cells = new Map<string, Vector3>();
+  for (const { at } of vertices) {
+    const cell = `${Math.round(at.x / CELL)} ${Math.round(at.z / CELL)}`;
+    if (at.y < (cells.get(cell)?.y ?? Infinity)) cells.set(cell, at);
+  }
+  return [...cells.values()];
+}
+
+/** How far above the room's surfaces a point is; negative inside. */
+export function createGapMeter(room: Actor["root"]) {
+  const corners = worldTriangles(room).flatMap(({ triangles }) =>
+    triangles.flatMap(({ a, b, c }) => [...a, ...b, ...c]),
+  );
+  const geometry = new BufferGeometry();
+  geometry.setAttribute("position", new BufferAttribute(new Float32Array(corners), 3));
+  const surfaces = new MeshBVH(geometry);
+  return (point: Vector3): number => {
+    const from = point.clone().setY(point.y + SUNK);
+    const hit = surfaces.raycastFirst(new Ray(from, DOWN), DoubleSide);
+    return hit ? hit.distance - SUNK : Infinity;
+  };
+}
+
+export interface Moment {
+  /** How far above what bears them the lowest of each are. */
+  soles: number[];
+  trunk: number;
+  /** How far a shoe has slid since it came down. */
+  slide: number;
+  /** Between the hips' heading and that of a shoe that stands and bears the body. */
+  twist: number;
+}
+
+/** Call it after every frame. */
+export function watchBearing(actor: Actor, gapOf: ReturnType<typeof createGapMeter>) {
+  const shoes = SIDES.map((side) => ({ side, last: [] as (Vector3 | null)[], slid: 0 }));
+  const joint = (name: string) => actor.bones[name]!.getWorldPosition(new Vector3());
+
+  return (): Moment => {
+    const vertices = posedVertices(actor);
+    const trunk = Math.min(...lowestByCell(vertices.filter(isTrunk)).map(gapOf));
+    const left = joint("LeftUpLeg").sub(joint("RightUpLeg"));
+    const heading = headingOf(new Vector3(-left.z, 0, left.x));
+    let twist = 0;
+    const soles = shoes.map((shoe) => {
+      const { side, last } = shoe;
+      const skin = vertices.filter(({ bone }) => bone.startsWith(side) && /Foot|Toe/.test(bone));
+      const lowest = skin.reduce((low, one) => (one.at.y < low.at.y ? one : low));
+      const gap = gapOf(lowest.at);
+      const ground = lowest.at.y - gap;
+      const planted = skin.map(({ at }) => (at.y - ground < PLANTED ? at : null));
+      const moves = planted.flatMap((at, n) => {
+        const before = last[n];
+        return at && before ? [Math.hypot(at.x - before.x, at.z - before.z)] : [];
+      });
+      shoe.slid = moves.length ? shoe.slid + Math.min(...moves) : 0;
+      shoe.last = planted;
+      if (gap < PLANTED && trunk > 0.02) {
+        const foot = joint(`${side}ToeBase`).sub(joint(`${side}Foot`));
+        twist = Math.max(twist, turnBetween(headingOf(foot), heading));
+      }
+      return gap;
+    });
+    return { soles, trunk, slide: Math.max(...shoes.map(({ slid }) => slid)), twist };
+  };
+}

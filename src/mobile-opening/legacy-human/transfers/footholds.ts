@@ -1,0 +1,285 @@
+/** Feet that stand where they are until they step, while the body goes into furniture or out of it. */
+import { MathUtils, Quaternion, Vector3 } from "three";
+import type { Character } from "../../../lib/game/character/character.ts";
+import { SIDES, type Side } from "../../../lib/game/character/character-rig.ts";
+import { updateWorld, worldRotation } from "../../../lib/game/character/rig-space.ts";
+import { clamp } from "../../../lib/numbers.ts";
+import { smooth } from "../../body/pose-curves.ts";
+import { flatDistance, UP, yawRotation, yawTowards } from "../../body/standing.ts";
+import {
+  type Limb,
+  measureLimb,
+  moveBone,
+  setWorldRotation,
+  solveLimb,
+  turnBone,
+  worldPoint,
+} from "../../body/two-bone.ts";
+
+/** A foot in the world. */
+export interface Foothold {
+  /** Of the foot bone. */
+  position: Vector3;
+  rotation: Quaternion;
+  /** The toe bone, on which a shoe rolls. */
+  ball: Vector3;
+  /** Where the shoe points. */
+  yaw: number;
+}
+
+export interface Stance extends Readonly<Record<Side, Foothold>> {
+  hips: Vector3;
+  floorY: number;
+}
+
+/** A body's way from one stance to another. */
+export interface Way {
+  from: Stance;
+  to: Stance;
+  /** Where the body faces after a share of the way. */
+  headingAt(share: number): number;
+  /** Which end the body sits at, if any. */
+  seat: "from" | "to" | null;
+  /** The body isn't on that seat any more, or not yet. */
+  isUnderWay?: boolean;
+}
+
+interface Step {
+  side: Side;
+  /** Shares of the way. */
+  start: number;
+  end: number;
+  to: Foothold;
+}
+
+const RADIANS = Math.PI / 180;
+/** A shoe comes down at most this far from where the hips then face. */
+const MAX_TWIST = 40 * RADIANS;
+/** How far the hips may turn away from a shoe that stands, and how far they may go from it. */
+const ENOUGH = { twist: 45 * RADIANS, metres: 0.55 };
+/**
+ * How many steps there may be, and from when until when, as shares of the way. The first that don't
+ * strain the legs are taken: few, and while the body is over its feet.
+ */
+const RHYTHMS = {
+  to: [
+    [2, 0.02, 0.7],
+    [3, 0.02, 0.7],
+    [3, 0.02, 0.88],
+    [4, 0.02, 0.92],
+  ],
+  from: [
+    [2, 0.32, 0.98],
+    [3, 0.2, 0.98],
+    [4, 0.08, 0.98],
+  ],
+  standing: [
+    [2, 0.04, 0.94],
+    [3, 0.04, 0.94],
+    [4, 0.04, 0.94],
+  ],
+} as const;
+type Rhythm = (typeof RHYTHMS)["to" | "from" | "standing"][number];
+/** By how many radians the trunk leans forward for each metre that the feet are before the hips. */
+const LEAN = { perMetre: 1.7, from: 0.1, most: 0.7 };
+/** The hips rest on a seat below this height over their place on it; metres. */
+const SEATED_RISE = 0.16;
+/** A foot that is this much higher than the other is in the air already. */
+const RAISED = 0.03;
+/** How high a foot is lifted; metres, and for each metre of its way. */
+const LIFT = { least: 0.04, perMetre: 0.1, most: 0.1 };
+/** How far a shoe rolls over its ball as it leaves the floor. */
+const ROLL = 25 * RADIANS;
+/** The share of the way in which a shoe that isn't lifted first comes down flat. */
+const FLATTENED = 0.15;
+/** The share of its length to which a standing leg may be stretched. */
+const STRETCH = 0.995;
+
+const near = (yaw: number, other: number) =>
+  other + MathUtils.euclideanModulo(yaw - other + Math.PI, 2 * Math.PI) - Math.PI;
+
+/** Where a body with this rotation faces. */
+export function yawOf(rotation: Quaternion): number {
+  const { x, z } = new Vector3(0, 0, 1).applyQuaternion(rotation);
+  return Math.atan2(x, z);
+}
+
+/** Null for a rig without feet. */
+export function readStance({ root, bones }: Character, floorY: number): Stance | null {
+  updateWorld(root);
+  const [left, right] = SIDES.map((side): Foothold | null => {
+    const [foot, toe] = [bones[`${side}Foot`], bones[`${side}ToeBase`]];
+    if (!foot || !toe) return null;
+    const [position, ball] = [worldPoint(foot), worldPoint(toe)];
+    const rotation = worldRotation(foot, new Quaternion());
+    return { position, ball, rotation, yaw: yawTowards(position, ball) };
+  });
+  return left && right && bones.Hips
+    ? { Left: left, Right: right, hips: worldPoint(bones.Hips), floorY }
+    : null;
+}
+
+/** A shoe that stands as this one does, but elsewhere. */
+export function movedHold(hold: Foothold, yaw: number, ball: Vector3): Foothold {
+  const turn = yawRotation(yaw - hold.yaw);
+  const position = hold.position.clone().sub(hold.ball).applyQuaternion(turn).add(ball);
+  return { position, ball, rotation: turn.multiply(hold.rotation), yaw };
+}
+
+function firstFoot(from: Stance, to: Stance, turn: number): Side {
+  const rise = from.Left.ball.y - from.Right.ball.y;
+  if (Math.abs(rise) > RAISED) return rise > 0 ? "Left" : "Right";
+  if (Math.abs(turn) > 20 * RADIANS) return turn > 0 ? "Left" : "Right";
+  const way = (side: Side) => from[side].ball.distanceTo(to[side].ball);
+  return way("Left") > way("Right") ? "Left" : "Right";
+}
+
+function planSteps({ from, to, headingAt }: Way, [count, begin, finish]: Rhythm): Step[] {
+  const turn = near(headingAt(1), headingAt(0)) - headingAt(0);
+  const first = firstFoot(from, to, turn);
+  const timeOf = (step: number) => MathUtils.lerp(begin, finish, step / count);
+  return Array.from({ length: count }, (_, at) => {
+    const side = at % 2 === 0 ? first : SIDES[1 - SIDES.indexOf(first)];
+    const [start, end] = [timeOf(at), timeOf(at + 1)];
+    const goal = to[side];
+    if (at >= count - 2) return { side, start, end, to: goal };
+    const facing = headingAt(end);
+    const yaw = clamp(near(goal.yaw, facing), facing - MAX_TWIST, facing + MAX_TWIST);
+    const place = from[side].ball.clone().lerp(goal.ball, (at + 1) / count);
+    place.y = goal.ball.y;
+    return { side, start, end, to: movedHold(goal, yaw, place) };
+  });
+}
+
+/** How hard it is for the body to stand on its feet between the steps; up to 1 it is easy. */
+function strainOf({ from, to, headingAt }: Way, steps: readonly Step[]): number {
+  const strain = ({ yaw, position }: Foothold, share: number) => {
+    const twist = Math.abs(near(yaw, headingAt(share)) - headingAt(share));
+    const hips = from.hips.clone().lerp(to.hips, smooth(share));
+    return Math.max(twist / ENOUGH.twist, flatDistance(hips, position) / ENOUGH.metres);
+  };
+  return Math.max(
+    strain(from[steps[1].side], steps[1].start),
+    ...steps.map((step) => strain(step.to, step.end)),
+    ...steps.slice(2).map(({ start }, at) => strain(steps[at].to, start)),
+  );
+}
+
+function easiestSteps(way: Way): Step[] {
+  const rhythms = RHYTHMS[(!way.isUnderWay && way.seat) || "standing"];
+  const plans = rhythms.map((rhythm) => planSteps(way, rhythm));
+  const strains = plans.map((steps) => strainOf(way, steps));
+  const easy = strains.findIndex((strain) => strain <= 1);
+  return plans[easy >= 0 ? easy : strains.indexOf(Math.min(...strains))];
+}
+
+const sideways = new Vector3();
+const roll = new Quaternion();
+
+/** Where a foot is that goes from one hold to the next. */
+function inTheAir(from: Foothold, to: Foothold, share: number): Foothold {
+  const way = from.ball.distanceTo(to.ball);
+  const height = Math.min(LIFT.most, LIFT.least + LIFT.perMetre * way);
+  const across = smooth((share - 0.08) / 0.84);
+  const yaw = MathUtils.lerp(from.yaw, near(to.yaw, from.yaw), across);
+  const rotation = from.rotation.clone().slerp(to.rotation, across);
+  sideways.set(Math.cos(yaw), 0, -Math.sin(yaw));
+  roll.setFromAxisAngle(sideways, ROLL * Math.sin(Math.PI * Math.min(1, 1.6 * share)));
+  rotation.premultiply(roll);
+  const ball = from.ball.clone().lerp(to.ball, across);
+  const position = from.position.clone().lerp(to.position, across);
+  position.sub(ball).applyQuaternion(roll).add(ball);
+  position.y += height * Math.sin(Math.PI * share) ** 0.8;
+  return { position, rotation, ball, yaw };
+}
+
+type Placed = Foothold & { stands: boolean };
+
+/** Where each foot is at any share of the way, and whether it bears the body. */
+function createFootPath(way: Way): (side: Side, share: number) => Placed {
+  const { from, to } = way;
+  const steps = easiestSteps(way);
+  /** A heel that is up from walking comes down, unless it goes on to step. */
+  function standsStill(side: Side, share: number): Foothold {
+    const hold = from[side];
+    if (side === steps[0].side) return hold;
+    const flat = movedHold(to[side], hold.yaw, hold.ball.clone());
+    flat.position.y = to[side].position.y + from.floorY - to.floorY;
+    const down = smooth(share / FLATTENED);
+    const position = hold.position.clone().lerp(flat.position, down);
+    return { ...flat, position, rotation: hold.rotation.clone().slerp(flat.rotation, down) };
+  }
+  return (side, share) => {
+    const begun = steps.filter((step) => step.side === side && step.start < share);
+    const step = begun.at(-1);
+    if (!step) return { ...standsStill(side, share), stands: true };
+    if (share >= step.end) return { ...step.to, stands: true };
+    const start = begun.at(-2)?.to ?? standsStill(side, step.start);
+    const done = (share - step.start) / (step.end - step.start);
+    return { ...inTheAir(start, step.to, done), stands: false };
+  };
+}
+
+/** How far the hips must come down for a leg to reach its foot. */
+function overshoot({ joints, upper, lower }: Limb, { position }: Foothold): number {
+  const { x, y, z } = worldPoint(joints[0]).sub(position);
+  const room = (STRETCH * (upper + lower)) ** 2 - x * x - z * z;
+  return room > 0 ? Math.max(0, y - Math.sqrt(room)) : 0;
+}
+
+/** Bows the trunk over feet that are far before the hips. The arms go on hanging. */
+function leanOver({ root, bones }: Character, feet: readonly Placed[], share: number): void {
+  const hips = bones.Hips!;
+  const facing = worldRotation(root, new Quaternion());
+  const middle = feet[0].ball.clone().lerp(feet[1].ball, 0.5).sub(worldPoint(hips));
+  const ahead = middle.dot(new Vector3(0, 0, 1).applyQuaternion(facing)) - LEAN.from;
+  const lean = clamp(LEAN.perMetre * ahead, 0, LEAN.most) * share;
+  const arms = SIDES.flatMap((side) => bones[`${side}Arm`] ?? []);
+  const hanging = arms.map((arm) => worldRotation(arm, new Quaternion()));
+  const axis = new Vector3(1, 0, 0).applyQuaternion(facing);
+  turnBone(hips, new Quaternion().setFromAxisAngle(axis, lean));
+  for (const [at, arm] of arms.entries()) setWorldRotation(arm, hanging[at]);
+  if (bones.Head) turnBone(bones.Head, new Quaternion().setFromAxisAngle(axis, -0.6 * lean));
+}
+
+const legOf = ({ bones }: Character, side: Side) =>
+  measureLimb(bones, [`${side}UpLeg`, `${side}Leg`, `${side}Foot`])!;
+
+/** Bends a leg to where its foot is. With less than full weight it keeps some of the pose that it had. */
+export function poseLeg(
+  character: Character,
+  side: Side,
+  { position, rotation }: Pick<Foothold, "position" | "rotation">,
+  weight = 1,
+): void {
+  const leg = legOf(character, side);
+  const posed = leg.joints.map(({ quaternion }) => quaternion.clone());
+  const ahead = new Vector3(0, 0, 1).transformDirection(character.root.matrixWorld);
+  solveLimb(leg, position, ahead);
+  setWorldRotation(leg.joints[2], rotation);
+  for (const [at, joint] of leg.joints.entries()) joint.quaternion.slerp(posed[at], 1 - weight);
+}
+
+/**
+ * Poses the legs of a body that the caller moves along its way: each foot stands where it is until it
+ * steps to where it will be needed. The knees give way where the body is carried too high for them.
+ */
+export function createStepping(character: Character, way: Way): (share: number) => void {
+  const { root, bones } = character;
+  const footAt = createFootPath(way);
+  const seatY = way.seat && way[way.seat].hips.y;
+  return (share) => {
+    updateWorld(root);
+    const feet = SIDES.map((side) => footAt(side, share));
+    if (seatY !== null) {
+      const rise = worldPoint(bones.Hips!).y - seatY;
+      leanOver(character, feet, smooth(rise / SEATED_RISE));
+    }
+    const drops = feet.map((foot, at) =>
+      foot.stands ? overshoot(legOf(character, SIDES[at]), foot) : 0,
+    );
+    moveBone(bones.Hips!, UP, -Math.max(0, ...drops));
+    for (const [at, side] of SIDES.entries()) poseLeg(character, side, feet[at]);
+    updateWorld(root);
+  };
+}
