@@ -1,5 +1,4 @@
 import { Quaternion, Vector3 } from "three";
-import { lowestSupport } from "../../../lib/game/character/body-frame.ts";
 import type { Character } from "../../../lib/game/character/character.ts";
 import {
   toLocalRotation,
@@ -76,16 +75,6 @@ export function poseSeatedLegs(character: Character, body: BodyMeasures, seat: S
       bones[at].quaternion.slerp(standing[at], 1 - weight);
   }
   updateWorld(character.root);
-}
-
-/** Between standing and sitting the hips sink faster than the knees bend: lifts the feet out of the floor. */
-export function keepFeetAboveFloor(character: Character, seat: Seat): void {
-  const { root } = character;
-  const depth = floorOf(seat) + STANDING_LIFT - (root.position.y + lowestSupport(character));
-  if (!(depth > 0)) return;
-  root.position.y += depth;
-  updateWorld(root);
-  character.syncAppearance();
 }
 
 /** Where `poseSeatedLegs` would put the joints for a seat of this height, in the root's frame. */
