@@ -27,7 +27,7 @@ async function reloadCatalogue(page: Page, total: number) {
 }
 
 test("a slow page of 300 rooms holds nobody up, and when it is lost the others count", async () => {
-  const { page, open } = await arrive({ rows: 300 });
+  const { site, page, open } = await arrive({ rows: 300 });
   const held: Route[] = [];
   await page.route("**/space-plaza/list", (route) => {
     if (held.length === 0 && route.request().postDataJSON()?.page === 3) held.push(route);
@@ -36,6 +36,8 @@ test("a slow page of 300 rooms holds nobody up, and when it is lost the others c
   await open();
   await waitForRoom(page, "ready");
   await noticeText(page).toContain("50 / 300 · 加载中…");
+  const lastPage = () => site.requests.some((request) => request.includes('"page":6,'));
+  await expect.poll(lastPage).toBe(true);
   await held[0]!.abort();
   await noticeText(page).toContain("250 / 300 · 部分空间暂时无法读取");
   await reloadCatalogue(page, 300);

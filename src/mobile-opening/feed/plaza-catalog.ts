@@ -10,6 +10,7 @@ import {
   type RoomEntry,
   type WireAuthor,
 } from "./plaza-rooms.ts";
+import { findPublicRoom } from "./plaza-scenes.ts";
 import {
   type PlazaReadOptions,
   PlazaTransportFailure,
@@ -19,6 +20,8 @@ import {
 import { publicAuthorProfileId } from "./room-presentation.ts";
 
 const PAGE_SIZE = 50;
+/** Read at a time: enough rooms for a long visit. What follows in a longer list comes as it is needed. */
+const STRETCH_PAGES = 20;
 /** Bounds the load on the public API while the pages after the first arrive side by side. */
 const PARALLEL_READERS = 3;
 const LIST_PATH = "/space-plaza/list";
@@ -27,6 +30,7 @@ export type OpeningCatalogResult = {
   rooms: RoomEntry[];
   /** Number of public rooms, whether or not all of them arrived. */
   total: number;
+  /** Nothing that was asked for is missing; a long list may still go on. */
   complete: boolean;
   /** The first failure that left the catalogue incomplete. */
   error: Error | null;
@@ -34,6 +38,19 @@ export type OpeningCatalogResult = {
   offline?: boolean;
   /** The home's author-space epoch at the time of the read. */
   authorScopeEpoch?: number;
+  /**
+   * Reads the pages that follow, and again those that failed; absent once the whole list is here.
+   * Answers all rooms that have come since the first page.
+   */
+  readOn?: (stretch: Stretch) => Promise<OpeningCatalogResult>;
+};
+
+export type Stretch = {
+  signal?: AbortSignal | null;
+  /** To the end of the list, however long. */
+  all?: boolean;
+  /** Awaited before each page, so that the list holds up nothing that the visitor waits for. */
+  whenFree?: () => Promise<void>;
 };
 
 export type CatalogReadOptions = Omit<PlazaReadOptions, "body">;
@@ -58,25 +75,22 @@ function validatePage(data: Record<string, unknown>, page: number, total?: numbe
 /** Reads one page; every page of one reader goes out in the same language and ends with it. */
 function pageReader(path: string, options: CatalogReadOptions, extra: Record<string, unknown>) {
   const locale = options.locale ?? resolvedShellLocale();
-  return async (page: number, signal: AbortSignal, total?: number): Promise<PlazaPage> => {
+  return async (page: number, signal?: AbortSignal | null, total?: number): Promise<PlazaPage> => {
     const body = { ...extra, page, page_size: PAGE_SIZE };
     return validatePage(await readPlaza(path, { ...options, locale, signal, body }), page, total);
   };
 }
 
-/** Runs `read` for the pages from 2 to the last, a few at a time, as long as `goesOn` agrees. */
+/** Runs `read` for the pages from 2 on, a few at a time, as long as `isWanted` agrees. */
 async function readLaterPages(
-  total: number,
+  isWanted: (page: number) => boolean,
   read: (page: number) => Promise<void>,
-  goesOn: () => boolean = () => true,
 ): Promise<void> {
-  const last = Math.ceil(total / PAGE_SIZE);
   let next = 2;
   const reader = async () => {
-    while (next <= last && goesOn()) await read(next++);
+    while (isWanted(next)) await read(next++);
   };
-  const readers = Math.min(PARALLEL_READERS, Math.max(0, last - 1));
-  await Promise.all(Array.from({ length: readers }, reader));
+  await Promise.all(Array.from({ length: PARALLEL_READERS }, reader));
 }
 
 /** All rows of a public list, or a failure: no page may be missing or change in between. */
@@ -90,9 +104,13 @@ export async function loadPlazaPages(
     const read = pageReader(path, options, extra);
     const first = await read(1, link.signal);
     const pages = [first.items];
-    await readLaterPages(first.total, async (page) => {
-      pages[page - 1] = (await read(page, link.signal, first.total)).items;
-    });
+    const last = Math.ceil(first.total / PAGE_SIZE);
+    await readLaterPages(
+      (page) => page <= last,
+      async (page) => {
+        pages[page - 1] = (await read(page, link.signal, first.total)).items;
+      },
+    );
     const rows = pages.flat() as PlazaRow[];
     const ids = new Set(rows.map((row) => row?.publication_id).filter(isPublicationId));
     if (ids.size !== rows.length) throw changedListError();
@@ -110,23 +128,57 @@ export async function loadPlazaCatalog(options: CatalogReadOptions = {}): Promis
   return rooms;
 }
 
-/** Collects the pages of the homepage catalogue; a page counts whole or not at all. */
-function createPageCollector() {
+/**
+ * The homepage's hold on the public list. Rooms are published and withdrawn while it is read, which
+ * moves all others along: what comes twice counts once, and what slips through comes next time.
+ */
+function createListHold(options: CatalogReadOptions) {
+  const read = pageReader(LIST_PATH, options, {});
   const pages: PlazaRoom[][] = [];
   const seen = new Set<string>();
-  return {
-    accept(page: number, items: unknown[]): void {
-      const rooms = items.map(normalizePlazaRoom);
-      const ids = rooms.flatMap((room) => [
-        `share ${room.id}`,
-        `publication ${room.publicationId}`,
-      ]);
-      if (new Set([...seen, ...ids]).size !== seen.size + ids.length) throw plazaFormatError();
-      for (const id of ids) seen.add(id);
-      pages[page - 1] = rooms;
-    },
-    rooms: () => pages.flat(),
-  };
+  let total = 0;
+  let stretchEnd = 0;
+
+  function add(page: number, rooms: PlazaRoom[]): void {
+    const fresh = rooms.filter(({ id, publicationId }) => {
+      const ids = [`share ${id}`, `publication ${publicationId}`];
+      if (ids.some((known) => seen.has(known))) return false;
+      for (const known of ids) seen.add(known);
+      return true;
+    });
+    pages[page - 1] = [...(pages[page - 1] ?? []), ...fresh];
+  }
+
+  async function readPage(page: number, signal?: AbortSignal | null): Promise<void> {
+    const answer = await read(page, signal);
+    add(page, answer.items.map(normalizePlazaRoom));
+    total = answer.total;
+  }
+
+  async function readOn({ signal, all, whenFree }: Stretch): Promise<OpeningCatalogResult> {
+    const limit = all ? Number.POSITIVE_INFINITY : (stretchEnd += STRETCH_PAGES);
+    const failures: unknown[] = [];
+    await readLaterPages(
+      (page) => page <= Math.min(limit, Math.ceil(total / PAGE_SIZE)) && failures.length === 0,
+      async (page) => {
+        if (pages[page - 1]) return;
+        await whenFree?.();
+        await readPage(page, signal).catch((error) => failures.push(error));
+      },
+    );
+    if (signal?.aborted) throw abortError();
+    const refusal = failures.find((error) => !(error instanceof PlazaTransportFailure));
+    if (refusal) throw refusal;
+    return result((failures[0] as PlazaTransportFailure | undefined) ?? null);
+  }
+
+  function result(error: Error | null = null): OpeningCatalogResult {
+    const isWhole = !error && pages.length * PAGE_SIZE >= total;
+    const rooms = pages.flat();
+    return { rooms, total, complete: !error, error, ...(!isWhole && { readOn }) };
+  }
+
+  return { add, readPage, readOn, result, has: (id: string) => seen.has(`share ${id}`) };
 }
 
 /**
@@ -135,36 +187,25 @@ function createPageCollector() {
  */
 export async function loadOpeningPlazaCatalog({
   onFirstPage,
+  requestedId,
+  whenFree,
   ...options
 }: CatalogReadOptions & {
   onFirstPage?: (result: OpeningCatalogResult) => void;
+  /** A public room that comes with the first page, however far down the list it stands. */
+  requestedId?: string | null;
+  whenFree?: Stretch["whenFree"];
 } = {}): Promise<OpeningCatalogResult> {
-  const link = linkAbort(options.signal);
-  const failures: unknown[] = [];
-  const collector = createPageCollector();
-  try {
-    const read = pageReader(LIST_PATH, options, {});
-    const { total, items } = await read(1, link.signal);
-    collector.accept(1, items);
-    const result = () => ({ rooms: collector.rooms(), total });
-    onFirstPage?.({ ...result(), complete: total <= PAGE_SIZE, error: null });
-    const readPage = async (page: number) => {
-      try {
-        collector.accept(page, (await read(page, link.signal, total)).items);
-      } catch (error) {
-        failures.push(error);
-      }
-    };
-    await readLaterPages(total, readPage, () => failures.length === 0);
-    if (options.signal?.aborted) throw abortError();
-    const refusal = failures.find((error) => !(error instanceof PlazaTransportFailure));
-    if (refusal) throw refusal;
-    const error = (failures[0] as PlazaTransportFailure | undefined) ?? null;
-    return { ...result(), complete: !error, error };
-  } finally {
-    link.abort();
-    link.release();
+  const list = createListHold(options);
+  const { signal } = options;
+  await list.readPage(1, signal);
+  if (requestedId && !list.has(requestedId)) {
+    const room = await findPublicRoom(requestedId, options).catch(() => null);
+    if (room) list.add(1, [room]);
   }
+  const first = list.result();
+  onFirstPage?.({ ...first, complete: first.total <= PAGE_SIZE });
+  return list.readOn({ signal, whenFree });
 }
 
 export type AuthorRecord = {

@@ -1,6 +1,6 @@
 import { isRecord } from "../../lib/strict-records.ts";
 import type { ResourceReadOptions } from "../reads/share-client.ts";
-import { httpUrl, ShareReadError } from "../reads/share-locator.ts";
+import { httpUrl, isSceneId, ShareReadError } from "../reads/share-locator.ts";
 import { bakedAssetRevision, bakedRevisionAsset } from "../room-files/baked-revisions.ts";
 import { readRoomDocument } from "../room-files/room-document.ts";
 import type { SceneResult } from "../room-files/scene-result.ts";
@@ -117,6 +117,17 @@ export async function readSharedPlazaRoom(
   if (!publicationId) return null;
   if (publicationIdHint && publicationIdHint !== publicationId) throw plazaFormatError();
   return (await readPublication(share.id, publicationId, options)).room;
+}
+
+/** The public record of a room by its id alone, or null when it is no publication. */
+export async function findPublicRoom(
+  id: string,
+  options: PlazaReadOptions = {},
+): Promise<PlazaRoom | null> {
+  if (!isSceneId(id)) return null;
+  const share = await readPlaza(`/space-shares/${id}`, options);
+  if (share.id !== id) throw plazaFormatError();
+  return readSharedPlazaRoom(share as SpaceShare, options);
 }
 
 /**

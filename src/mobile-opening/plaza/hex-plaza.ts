@@ -130,6 +130,9 @@ export function createHexPlaza(options: HexPlazaOptions): HexPlaza {
     get busy() {
       return state.entering;
     },
+    get dressing() {
+      return gallery.planet.dressing;
+    },
     ...startup,
     setFilter: filter.setFilter,
     refreshText: gallery.view.refreshText,

@@ -32,6 +32,8 @@ export interface HexPlazaOptions {
   onReturn?(): void;
   onModeChange?(active: boolean): void;
   onFilterChange?(selection: ElementSelection): void;
+  /** The visitor searches among the rooms, of which there may be more than have been listed. */
+  onSearch?(): void;
   onDice?(): DiceSound | null | void;
   /** Without it the dice picks among the loaded rooms. */
   onDiceRoll?(request: DiceRequest): Promise<DiceDraw>;
@@ -60,6 +62,8 @@ export interface HexPlaza {
   readonly active: boolean;
   /** A room is being entered. */
   readonly busy: boolean;
+  /** The planet is shown, and covers of its rooms are still on their way. */
+  readonly dressing: boolean;
   setRooms(rooms: readonly RoomEntry[]): void;
   /** Calls `onFilterChange` with what was accepted. `far` stays on the planet. */
   setFilter(selection: ElementSelection, far?: boolean): void;

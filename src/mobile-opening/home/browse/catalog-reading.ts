@@ -14,10 +14,12 @@ import { chooseOpeningRoom } from "../../feed/order/room-recommendations.ts";
 import { loadOpeningPlazaCatalog, type OpeningCatalogResult } from "../../feed/plaza-catalog.ts";
 import type { PlazaRoom, RoomEntry } from "../../feed/plaza-rooms.ts";
 import { mergePlazaSceneMetadata } from "../../feed/plaza-scenes.ts";
+import { matchesElements } from "../../feed/room-elements.ts";
 import { authorSpaceBlocks, panelActive } from "../guards.ts";
 import type { Home } from "../home.ts";
 import type { RoomListOperations } from "../operations.ts";
 import { roomAhead } from "../room/first-room.ts";
+import { untilVisitorIsServed } from "../room/visitor-first.ts";
 
 const requestedId = () => new URLSearchParams(location.search).get("room");
 
@@ -30,6 +32,7 @@ export function createCatalogReading(
   | "showFirstRoom"
   | "loadOpeningCatalog"
   | "requireCatalog"
+  | "listMore"
   | "whenListed"
   | "suspendCatalog"
   | "resumeCatalog"
@@ -121,6 +124,24 @@ export function createCatalogReading(
     while (reading && !isListed()) await new Promise<void>((resume) => waiting.push(resume));
   }
 
+  async function listMore(stretch: { all?: boolean } = {}) {
+    // The running read may bring what is wanted, or the way to it.
+    while (stretch.all && reading) await new Promise<void>((resume) => waiting.push(resume));
+    const { readOn } = state.list;
+    if (!readOn || reading || authorSpaceBlocks(home)) return;
+    const { epoch } = peers.authorSpace;
+    const signal = beginReading(() => listMore(stretch));
+    const whenFree = () => untilVisitorIsServed(home, signal);
+    try {
+      const result = await readOn({ ...stretch, signal, whenFree });
+      if (!signal.aborted && peers.authorSpace.isDiscoveryEpoch(epoch)) appendRooms(result);
+    } catch {
+      // The rooms that are there go round; the next attempt comes by itself.
+    } finally {
+      endReading(signal);
+    }
+  }
+
   function suspendCatalog() {
     if (!reading) return;
     interrupted = reading.again;
@@ -142,6 +163,8 @@ export function createCatalogReading(
     const result = await loadOpeningPlazaCatalog({
       signal,
       locale,
+      requestedId: requestedId(),
+      whenFree: () => untilVisitorIsServed(home, signal),
       onFirstPage: (page) => onFirstPage({ ...page, authorScopeEpoch }),
     });
     return { ...result, authorScopeEpoch };
@@ -154,8 +177,8 @@ export function createCatalogReading(
     if (!peers.authorSpace.isDiscoveryEpoch(result.authorScopeEpoch ?? 0)) return;
     peers.feed?.cancel();
     const { openingElement } = state.list;
-    const rooms = keepShownRoom(ops.orderForViewer(result.rooms));
-    ops.setRoomList({ rooms, filtered: rooms });
+    const rooms = keepShownRoom(ops.orderForViewer(result.rooms), result);
+    ops.setRoomList({ rooms, filtered: rooms, readOn: result.readOn });
     peers.plaza?.setRooms(rooms);
     if (openingElement.length) peers.plaza?.setFilter(openingElement);
     wake();
@@ -163,22 +186,37 @@ export function createCatalogReading(
     if (rooms.length < 2) peers.plaza?.close();
     if (rooms.length === 0) return showEmptyCatalog();
     const index = state.list.filtered.indexOf(state.list.current!);
-    if (index >= 0 && !requestedRoomArrived()) keepShowing(index);
+    if (index >= 0) keepShowing(index);
     else chooseRoom(result);
     ops.offerPlanet();
   }
 
-  /** The room that the address names may stand on a later page; it comes unless the visitor has moved on. */
-  function requestedRoomArrived(): boolean {
-    const { filtered, current, socialEntry } = state.list;
-    const requested = filtered.find(({ id }) => id === requestedId());
-    return socialEntry === "initial" && requested !== undefined && requested !== current;
+  /** Nothing moves that is there already: the visitor may be about to step to it. */
+  function appendRooms({ rooms: listed, readOn }: OpeningCatalogResult) {
+    const { rooms, filtered, openingElement } = state.list;
+    const known = new Set(rooms.map(({ id }) => id));
+    const added = ops.orderForViewer(listed.filter(({ id }) => !known.has(id)));
+    const all = [...rooms, ...added];
+    const matching = added.filter((room) => matchesElements(room, openingElement));
+    const isFiltered = openingElement.length > 0;
+    ops.setRoomList({
+      rooms: all,
+      filtered: isFiltered ? [...filtered, ...matching] : all,
+      readOn,
+    });
+    if (added.length === 0) return;
+    elements.viewport.dataset.total = String(state.list.filtered.length);
+    peers.plaza?.setRooms(all);
   }
 
-  /** The shown room's own record takes its place in the new list, completed by the listed one. */
-  function keepShownRoom(rooms: RoomEntry[]): RoomEntry[] {
+  /**
+   * The shown room's own record takes its place in the new list, completed by the listed one. It also
+   * stays when it stands in a part of the list that hasn't been read.
+   */
+  function keepShownRoom(rooms: RoomEntry[], { readOn }: OpeningCatalogResult): RoomEntry[] {
     const shown = state.list.current;
     if (!shown || shown.offlinePreview) return rooms;
+    if (readOn && !rooms.some(({ id }) => id === shown.id)) return [...rooms, shown];
     return rooms.map((room) => {
       if (room.id !== shown.id || room.publicationId !== shown.publicationId) return room;
       const { source } = shown;
@@ -288,6 +326,7 @@ export function createCatalogReading(
     showFirstRoom,
     loadOpeningCatalog,
     requireCatalog,
+    listMore,
     whenListed,
     suspendCatalog,
     resumeCatalog,

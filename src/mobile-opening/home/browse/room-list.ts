@@ -18,6 +18,9 @@ import { createNextRooms } from "./next-rooms.ts";
 
 const ACCOUNT_SCOPE = /^account:[0-9a-f]{64}$/;
 
+/** Rooms before the end of the list at which more of a long catalogue is read. */
+const NEAR_THE_END = 25;
+
 /** The ordered list of rooms, the one that is shown, and every step from one to another. */
 export function createRoomList(
   home: Home<
@@ -103,6 +106,7 @@ export function createRoomList(
     else peers.feed?.cancel();
     ops.observe("space_foreground", { visible: 0 });
     list.current = list.filtered[list.index];
+    if (list.filtered.length - list.index < NEAR_THE_END) void ops.listMore();
     describeRoom();
     const stop = transitionAudioStop ?? (feedTransition ? () => {} : undefined);
     return ops.loadRoom(onProgress, stop).finally(transitionAudioStop);

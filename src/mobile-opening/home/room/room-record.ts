@@ -1,7 +1,8 @@
 import { literalText } from "../../../localization/display-bindings.ts";
-import { loadPlazaCatalog } from "../../feed/plaza-catalog.ts";
+import { loadOpeningPlazaCatalog } from "../../feed/plaza-catalog.ts";
 import type { RoomEntry } from "../../feed/plaza-rooms.ts";
 import {
+  findPublicRoom,
   loadPlazaCast,
   mergePlazaSceneMetadata,
   readSharedPlazaRoom,
@@ -14,6 +15,7 @@ import { captureFurniturePublicOwner } from "../../furniture/furniture-public-ow
 import type { SceneResult } from "../../room-files/scene-result.ts";
 import type { Home } from "../home.ts";
 import type { RoomLoad, RoomRecordOperations } from "../operations.ts";
+import { untilVisitorIsServed } from "./visitor-first.ts";
 
 /** What a load learns about its room beside the model: who lives there, its texts, its neighbours. */
 export function createRoomRecord(
@@ -182,7 +184,12 @@ export function createRoomRecord(
     dataset.feedDiscovery = "loading";
     delete dataset.feedDiscoveryFailure;
     try {
-      const feed = await sharedRoomFeed(room, { signal, readCatalog: loadPlazaCatalog });
+      const whenFree = () => untilVisitorIsServed(home, signal);
+      const feed = await sharedRoomFeed(room, {
+        signal,
+        readCatalog: (options) => loadOpeningPlazaCatalog({ ...options, whenFree }),
+        findRoom: findPublicRoom,
+      });
       if (!isCurrent()) return false;
       dataset.feedDiscovery = feed ? "ready" : "unlisted";
       if (!feed) return false;
@@ -214,7 +221,7 @@ export function createRoomRecord(
     enter("ordering");
     const rooms = ops.orderForViewer(feed.rooms);
     const index = rooms.indexOf(room);
-    ops.setRoomList({ rooms, filtered: rooms, index, entry: undefined });
+    ops.setRoomList({ rooms, filtered: rooms, index, entry: undefined, readOn: feed.readOn });
     enter("plaza");
     peers.plaza?.setRooms(rooms);
     enter("controls");

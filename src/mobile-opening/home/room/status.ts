@@ -6,7 +6,8 @@ import type { Home } from "../home.ts";
 import type { RetryOffer, StatusOperations, StatusOptions } from "../operations.ts";
 import { stackNotices } from "../view/notices.ts";
 
-const WORKING_STATES = ["loading", "queued", "running", "rate-limited"];
+/** Load states that lead on to another by themselves. */
+export const WORKING_STATES = ["loading", "queued", "running", "rate-limited"];
 const TOAST_MS = 2500;
 
 /** The loading cover with its retry button, and the short notices. */

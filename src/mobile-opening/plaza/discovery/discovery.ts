@@ -68,6 +68,7 @@ export function createDiscovery(parts: DiscoveryParts) {
       getRooms,
       isBusy,
       onOpenChange: onSearchOpenChange,
+      onSearch: options.onSearch,
       onChoose({ id }) {
         filter.uncover(id);
         fold.focusRoom(id);

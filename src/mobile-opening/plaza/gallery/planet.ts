@@ -66,6 +66,9 @@ export function createPlanet({ elements: { panel, sky }, state, comb, createSphe
     get shown() {
       return isShown;
     },
+    get dressing() {
+      return isShown && sphere().status.pendingCount > 0;
+    },
     /** The sphere is drawn in the tiles' place. */
     get covers() {
       return isShown && comb.atPlanet && panel.dataset.sphereAvailable === "true";

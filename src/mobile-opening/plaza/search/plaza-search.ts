@@ -14,6 +14,7 @@ export interface PlazaSearchOptions {
   /** Called after the dialog has closed. */
   onChoose(room: RoomEntry): void;
   onOpenChange?(open: boolean): void;
+  onSearch?(): void;
   isBusy?(): boolean;
 }
 
@@ -78,7 +79,7 @@ function buildDialog() {
 
 /** Finds rooms among those that are loaded; it asks no server. */
 export function createPlazaSearch(options: PlazaSearchOptions) {
-  const { host, trigger, getRooms, onChoose, onOpenChange, isBusy } = options;
+  const { host, trigger, getRooms, onChoose, onOpenChange, onSearch, isBusy } = options;
   const { dialog, form, back, field, clear, scroll, count, list, empty, more } = buildDialog();
   const life = new AbortController();
   let query = "";
@@ -110,10 +111,15 @@ export function createPlazaSearch(options: PlazaSearchOptions) {
     showControls();
   }
 
+  /** More rooms may come while the visitor looks at the first results. */
   function refresh() {
     if (dialog.hidden) return;
+    const { scrollTop } = scroll;
+    const shown = list.childElementCount;
     index = getRooms().map((room) => ({ room, text: searchText(room) }));
     run(query);
+    while (list.childElementCount < Math.min(shown, matches.length)) addPage();
+    scroll.scrollTop = scrollTop;
   }
 
   function open() {
@@ -154,6 +160,7 @@ export function createPlazaSearch(options: PlazaSearchOptions) {
     if (isComposing || Reflect.get(event, "isComposing")) return;
     run(field.value);
     field.blur();
+    if (query) onSearch?.();
   });
   field.addEventListener("input", () => (normalize(field.value) ? showControls() : run("")));
   field.addEventListener("compositionstart", () => (isComposing = true));
