@@ -2,7 +2,8 @@
 
 import { SHELL_SCHEME } from "../../../distribution/deployment-origins.ts";
 import { displayError } from "../../../localization/display-errors.ts";
-import { joinChunks, MIB, readChunks } from "../../bytes.ts";
+import { distrustFile, readOptionalFile } from "../../../optional-assets/optional-file.ts";
+import { MIB } from "../../bytes.ts";
 
 const MAX_BYTES = 4 * MIB;
 const AUDIO_FOLDERS = ["assets/motions/audio/", "../marquil-roam/assets/motions/audio/"];
@@ -50,19 +51,6 @@ export interface Preparation {
   checkpoint(): void;
 }
 
-async function readBody(
-  response: Response,
-  { signal, checkpoint }: Preparation,
-): Promise<ArrayBuffer> {
-  if (!response.body) return response.arrayBuffer();
-  const onChunk = (length: number) => {
-    checkpoint();
-    checkSize(length);
-  };
-  const { chunks, length } = await readChunks(response.body, onChunk, signal);
-  return joinChunks(chunks, length).buffer;
-}
-
 export async function downloadRecording(
   url: string,
   fetcher: typeof fetch,
@@ -70,15 +58,21 @@ export async function downloadRecording(
 ): Promise<ArrayBuffer> {
   const { signal, checkpoint } = preparation;
   const ranged = danceRecordingRequest(url);
-  const response = await fetcher(url, { ...ranged, credentials: "omit", signal });
-  checkpoint();
-  if (!response.ok) throw loadFailed();
-  const expected = ranged && response.status === 206 ? wholeRangeSize(response) : undefined;
-  checkSize(expected ?? 0);
-  checkSize(Number(response.headers.get("content-length")));
-  const bytes = await readBody(response, preparation);
-  checkpoint();
-  checkSize(bytes.byteLength);
+  let expected: number | undefined;
+  const bytes = await readOptionalFile(url, {
+    fetcher,
+    signal,
+    init: { ...ranged, credentials: "omit" },
+    failure: loadFailed,
+    admit(response) {
+      if (ranged && response.status === 206) expected = wholeRangeSize(response);
+      checkSize(expected ?? 0);
+    },
+    onProgress({ loaded, total }) {
+      checkpoint();
+      checkSize(Math.max(loaded, total));
+    },
+  });
   if (bytes.byteLength === 0 || bytes.byteLength !== (expected ?? bytes.byteLength))
     throw loadFailed();
   return bytes;
@@ -87,6 +81,7 @@ export async function downloadRecording(
 /** Older WebKit answers through the callbacks only. Decoding can't be stopped, only left behind. */
 export async function decodeRecording(
   context: BaseAudioContext,
+  url: string,
   bytes: ArrayBuffer,
   { signal, checkpoint }: Preparation,
 ): Promise<AudioBuffer> {
@@ -95,7 +90,7 @@ export async function decodeRecording(
     context.decodeAudioData(bytes, resolve, reject)?.then(resolve, reject);
   }).catch(() => undefined);
   checkpoint();
-  if (!audio?.length || !Number.isFinite(audio.sampleRate) || audio.sampleRate <= 0)
-    throw loadFailed();
-  return audio;
+  if (audio?.length && Number.isFinite(audio.sampleRate) && audio.sampleRate > 0) return audio;
+  distrustFile(url);
+  throw loadFailed();
 }

@@ -62,7 +62,7 @@ test("shares preparations, keeps three recordings with the one that sounds, and 
 test.each([
   ["a refusal", () => new Response("", { status: 404 }), FAILED],
   ["an empty body", () => new Response(""), FAILED],
-  ["what is no sound", () => new Response("<html>"), FAILED],
+  ["what is no sound", () => new Response("la la la"), FAILED],
   [
     "a large header",
     () => new Response("x", { headers: { "content-length": "4194305" } }),

@@ -158,7 +158,7 @@ export class DanceRecording {
     };
     try {
       const bytes = await downloadRecording(url, this.fetcher, preparation);
-      const audio = await decodeRecording(context, bytes, preparation);
+      const audio = await decodeRecording(context, url, bytes, preparation);
       preparation.checkpoint();
       this.keep(url, audio);
     } catch (error) {

@@ -89,7 +89,7 @@ describe("loading", () => {
     expect(await loadCapturedMotion(message)).toEqual(motion());
   });
 
-  test("a stalled load fails as a time-out, not as a cancelled one", async () => {
+  test("a stalled load fails with a sentence, not as a cancelled one", async () => {
     vi.useFakeTimers();
     serve().mockImplementation(
       (_, init) =>
@@ -97,9 +97,9 @@ describe("loading", () => {
           init?.signal?.addEventListener("abort", () => reject(init.signal?.reason)),
         ),
     );
-    const failure = loadCapturedMotion("stalled").catch((error) => error.name);
+    const failure = loadCapturedMotion("stalled").catch((error) => error.message);
     await vi.advanceTimersByTimeAsync(20_000);
-    expect(await failure).toBe("TimeoutError");
+    expect(await failure).toBe("动作加载失败，请重试");
   });
 });
 

@@ -1,4 +1,5 @@
 import { approvedAudioBase } from "./audio-folders.ts";
+import { decodeSound, readSound } from "./sound-bytes.ts";
 import { startVoice, type Voice } from "./voice.ts";
 
 export interface CueRecord {
@@ -64,16 +65,10 @@ export function createApprovedAudioBank(options: ApprovedAudioBankOptions) {
 
   const inUse = (context: AudioContext) => !life.signal.aborted && options.context() === context;
 
-  async function download(cue: Cue) {
-    const { file, bytes } = APPROVED_AUDIO[cue];
-    const response = await fetcher(new URL(file, base).href, {
-      signal: life.signal,
-      cache: "force-cache",
-    });
-    if (!response.ok) return null;
-    const body = await response.arrayBuffer();
-    return life.signal.aborted || body.byteLength > bytes ? null : body;
-  }
+  const urlOf = (cue: Cue) => new URL(APPROVED_AUDIO[cue].file, base).href;
+
+  const download = (cue: Cue): Promise<ArrayBuffer | null> =>
+    readSound(urlOf(cue), { fetcher, signal: life.signal, maxBytes: APPROVED_AUDIO[cue].bytes });
 
   async function prepare(cue: string): Promise<ArrayBuffer | null> {
     if (!approvedCueEnabled(cue) || life.signal.aborted) return null;
@@ -87,8 +82,12 @@ export function createApprovedAudioBank(options: ApprovedAudioBankOptions) {
   async function decodeIn(context: AudioContext, cue: Cue) {
     const bytes = await prepare(cue);
     if (!bytes || !inUse(context)) return null;
-    // Decoding detaches its input, and a later context needs the bytes again.
-    const buffer = await context.decodeAudioData(bytes.slice(0));
+    // A later context needs the bytes again, unless no sound was in them.
+    const buffer = await decodeSound(urlOf(cue), bytes.slice(0), context).catch(() => null);
+    if (!buffer) {
+      downloads.delete(cue);
+      return null;
+    }
     if (!inUse(context) || buffer.duration > APPROVED_AUDIO[cue].duration) return null;
     decoded.add(cue);
     return buffer;

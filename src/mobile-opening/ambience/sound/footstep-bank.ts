@@ -2,6 +2,7 @@ import { clamp } from "../../../lib/numbers.ts";
 import type { FloorMaterial } from "../../presence/sound-frames.ts";
 import { footstepSurface } from "../../room-model/footstep-surfaces.ts";
 import { footstepAssetBase } from "./audio-folders.ts";
+import { decodeSound, readSound } from "./sound-bytes.ts";
 import { decodedSize, startVoice, type Voice } from "./voice.ts";
 
 const SAMPLES = [0, 1, 2, 3, 4];
@@ -65,11 +66,9 @@ export function createFootstepBank(options: FootstepBankOptions) {
   }
 
   async function read(key: string, context: AudioContext) {
-    const response = await fetcher(new URL(`${key}.m4a`, base).href);
-    if (!response.ok) throw new Error("footstep unavailable");
-    const bytes = await response.arrayBuffer();
-    if (bytes.byteLength > MAX_FILE_BYTES) throw new Error("sample exceeds budget");
-    const buffer = await context.decodeAudioData(bytes);
+    const url = new URL(`${key}.m4a`, base).href;
+    const bytes = await readSound(url, { fetcher, maxBytes: MAX_FILE_BYTES });
+    const buffer = await decodeSound(url, bytes, context);
     if (disposed) return;
     if (buffer.duration > MAX_SECONDS || decodedBytes + decodedSize(buffer) > MAX_DECODED_BYTES)
       throw new Error("decoded sample exceeds budget");

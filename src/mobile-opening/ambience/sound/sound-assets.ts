@@ -1,5 +1,6 @@
 import { roomAudioBase } from "./audio-folders.ts";
 import { DISCOVERY_DICE_AUDIO } from "./discovery-dice-recording.ts";
+import { decodeSound, readSound } from "./sound-bytes.ts";
 import { decodedSize } from "./voice.ts";
 
 /** A file below the opening page's audio folder, and the gain that it is played at. */
@@ -36,10 +37,9 @@ export function createSoundStore(options: {
 
   async function fetchAndDecode(name: string, file: string, context: AudioContext) {
     try {
-      const response = await fetcher(new URL(file, roomAudioBase()).href, { signal });
-      const bytes = await response.arrayBuffer();
-      if (!response.ok || bytes.byteLength > MAX_FILE_BYTES) throw new Error("sound unavailable");
-      const buffer = await context.decodeAudioData(bytes);
+      const url = new URL(file, roomAudioBase()).href;
+      const bytes = await readSound(url, { fetcher, signal, maxBytes: MAX_FILE_BYTES });
+      const buffer = await decodeSound(url, bytes, context);
       if (!signal.aborted) buffers.set(name, buffer);
     } catch {
       failed.add(name);

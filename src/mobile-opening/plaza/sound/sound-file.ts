@@ -1,4 +1,5 @@
 import { publicAssetUrl } from "../../../every-page/mobile-deployment-paths.ts";
+import { decodeSound, readSound } from "../../ambience/sound/sound-bytes.ts";
 
 /** The folder of the planet's wind. Its other sounds lie in folders beside it. */
 export const planetAudioBase = () =>
@@ -22,10 +23,9 @@ export function createSoundFile(options: SoundFileOptions) {
   signal.addEventListener("abort", () => (buffer = reading = null));
 
   async function decode() {
-    const response = await fetcher(url, { signal, cache: "force-cache" });
-    const bytes = response.ok ? await response.arrayBuffer() : null;
-    if (!bytes || bytes.byteLength > maxBytes || signal.aborted) return null;
-    const decoded = await options.context()?.decodeAudioData(bytes);
+    const bytes = await readSound(url, { fetcher, signal, maxBytes });
+    const context = options.context();
+    const decoded = context && (await decodeSound(url, bytes, context));
     return decoded && decoded.duration <= maxSeconds && !signal.aborted ? decoded : null;
   }
 

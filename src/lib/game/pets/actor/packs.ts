@@ -1,11 +1,12 @@
 /** Motion packs come on first need, and go when more than two are loaded. */
 import type { AnimationClip } from "three";
-import { fetchOptionalAsset } from "../../../../optional-assets/optional-asset-delivery.ts";
+import { decodeFile } from "../../../../optional-assets/optional-file.ts";
 import type { PetMotion, PetMotionGroup } from "../catalog/motion-records.ts";
 import { petMotionUrl } from "../catalog/pet-motions.ts";
 import { parsePetMotionPack, validatePetMotionPack } from "../model/motion-pack.ts";
 import { disposePet } from "../model/pet-model.ts";
 import { petFailure, petLocalError } from "../pet-errors.ts";
+import { readPetFile } from "../pet-file.ts";
 import type { LivePet, LoadedPet } from "./actor-state.ts";
 import { motionClip, travelClipName } from "./clips.ts";
 import { assetUrl } from "./pet-files.ts";
@@ -62,11 +63,9 @@ export async function loadMotionClip(
   url = packUrl(pet, motion),
 ): Promise<AnimationClip | null> {
   const { actor } = pet;
-  const response = await fetchOptionalAsset(url, { signal: load.signal });
-  if (!response.ok) throw petLocalError("动作加载失败，请重试");
-  const bytes = await response.arrayBuffer();
+  const bytes = await readPetFile(url, load.signal, "动作加载失败，请重试");
   if (!load.current()) return null;
-  const { scene, animations } = await parsePetMotionPack(bytes, load);
+  const { scene, animations } = await decodeFile(url, () => parsePetMotionPack(bytes, load));
   if (scene) disposePet(scene);
   if (!load.current()) return null;
   // A turn and a motion may both have asked for it; the first one's clips may be playing by now.

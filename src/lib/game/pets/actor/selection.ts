@@ -1,6 +1,6 @@
 /** From a catalogue id to a pet that stands in the room. Until then the earlier one lives on. */
 import { type AnimationClip, AnimationMixer, type Object3D } from "three";
-import { fetchOptionalAsset } from "../../../../optional-assets/optional-asset-delivery.ts";
+import { decodeFile } from "../../../../optional-assets/optional-file.ts";
 import { abortError, isAbortError } from "../../../abort.ts";
 import { MIB } from "../../../bytes.ts";
 import type { EndLoadingStage, LoadingStageDetail } from "../../loading-stage-diagnostics.ts";
@@ -17,6 +17,7 @@ import {
 import { findMotionRoot, refreshWorld } from "../model/root-tracks.ts";
 import { candidateFootprint } from "../model/turn-envelope.ts";
 import { petFailure, petLocalError } from "../pet-errors.ts";
+import { readPetFile } from "../pet-file.ts";
 import {
   checkSpawnOwner,
   confirmSpawn,
@@ -90,11 +91,8 @@ async function swapCoat(selection: Selection, actor: LoadedPet, coat: string): P
   pet.state.bytes = actor.baseBytes + coatBytes;
 }
 
-async function fetchModel(url: string, signal: AbortSignal): Promise<ArrayBuffer> {
-  const response = await fetchOptionalAsset(url, { signal });
-  if (!response.ok) throw petLocalError("宠物加载失败，请重试");
-  return response.arrayBuffer();
-}
+const fetchModel = (url: string, signal: AbortSignal) =>
+  readPetFile(url, signal, "宠物加载失败，请重试");
 
 async function readCandidate(selection: Selection): Promise<Candidate> {
   const { readModelBytes } = selection.pet.options;
@@ -106,7 +104,8 @@ async function readCandidate(selection: Selection): Promise<Candidate> {
   checkCurrent(selection);
 
   beginStage(selection, "parse", { source: "model", bytes: baseBytes });
-  const { scene: root, animations } = await parsePetModel(bytes);
+  const url = assetUrl(selection.pet, selection.choice.url);
+  const { scene: root, animations } = await decodeFile(url, () => parsePetModel(bytes));
   selection.endStage?.();
   const mixer = new AnimationMixer(root);
   const clips = new Map<string, AnimationClip>(animations.map((clip) => [clip.name, clip]));

@@ -8,7 +8,7 @@ import {
 } from "three";
 import { MeshoptDecoder } from "three/addons/libs/meshopt_decoder.module.js";
 import { type GLTF, GLTFLoader } from "three/addons/loaders/GLTFLoader.js";
-import { fetchOptionalAsset } from "../../../../optional-assets/optional-asset-delivery.ts";
+import { decodeFile } from "../../../../optional-assets/optional-file.ts";
 import { modelMaterials } from "../../../../scene-assets/model-materials.ts";
 import { throwIfAborted } from "../../../abort.ts";
 import { MIB } from "../../../bytes.ts";
@@ -22,6 +22,7 @@ import {
 } from "../../illustration/illustration-style.ts";
 import { bindMaterialLighting } from "../../material-lighting.ts";
 import { petLocalError } from "../pet-errors.ts";
+import { readPetFile } from "../pet-file.ts";
 
 const MAX_COAT_BYTES = 8 * MIB;
 
@@ -48,15 +49,15 @@ export async function applyPetCoat(
   url: string,
   signal: AbortSignal,
 ): Promise<number> {
-  const response = await fetchOptionalAsset(url, { signal });
-  if (!response.ok) throw petLocalError("宠物毛色加载失败，请重试");
-  const blob = await response.blob();
-  if (blob.size > MAX_COAT_BYTES) throw petLocalError("宠物资源超出运行预算");
+  const bytes = await readPetFile(url, signal, "宠物毛色加载失败，请重试");
+  if (bytes.byteLength > MAX_COAT_BYTES) throw petLocalError("宠物资源超出运行预算");
   throwIfAborted(signal);
-  const bitmap = await createImageBitmap(blob, {
-    colorSpaceConversion: "none",
-    premultiplyAlpha: "none",
-  });
+  const bitmap = await decodeFile(url, () =>
+    createImageBitmap(new Blob([bytes]), {
+      colorSpaceConversion: "none",
+      premultiplyAlpha: "none",
+    }),
+  );
   const wearers = signal.aborted ? [] : standardMaterials(root).filter(({ map }) => map);
   if (!wearers.length) {
     bitmap.close();
@@ -69,7 +70,7 @@ export async function applyPetCoat(
     old.dispose();
     (old.image as Partial<ImageBitmap> | null)?.close?.();
   }
-  return blob.size;
+  return bytes.byteLength;
 }
 
 function groupByMap(materials: MeshStandardMaterial[]) {

@@ -1,17 +1,17 @@
 /** Downloaded pet models under one budget. Readers of one address share one request and one buffer. */
 import { abortError, unlessAborted } from "../../../../lib/abort.ts";
-import { unnoticed } from "../../diagnostics/presence-tasks.ts";
 import {
-  MAX_PET_MODEL_BYTES,
-  overBudget,
-  type PetModelProgress,
-  readPetModelBody,
-} from "./pet-model-response.ts";
+  type FileProgress,
+  isDistrusted,
+  type OptionalFileOptions,
+} from "../../../../optional-assets/optional-file.ts";
+import { unnoticed } from "../../diagnostics/presence-tasks.ts";
+import { MAX_PET_MODEL_BYTES, overBudget, readPetModel } from "./pet-model-response.ts";
 
 interface Lease {
   signal?: AbortSignal;
   current?(): boolean;
-  onProgress?(progress: PetModelProgress): void;
+  onProgress?(progress: FileProgress): void;
 }
 
 interface Entry {
@@ -27,7 +27,7 @@ interface Entry {
 
 interface Cache {
   readonly maxBytes: number;
-  readonly fetchBytes: (url: string, options: { signal: AbortSignal }) => Promise<Response>;
+  readonly fetchBytes: OptionalFileOptions["fetcher"];
   /** Least recently acquired first. */
   readonly entries: Map<string, Entry>;
   epoch: number;
@@ -54,17 +54,22 @@ function reserve(cache: Cache, entry: Entry, size: number): void {
   entry.size = size;
 }
 
-function tell({ current, onProgress }: Lease, progress: PetModelProgress): void {
+function tell({ current, onProgress }: Lease, progress: FileProgress): void {
   unnoticed(() => current?.() !== false && onProgress?.(progress));
 }
 
 async function download(cache: Cache, entry: Entry): Promise<ArrayBuffer> {
   const { signal } = entry.life;
   signal.throwIfAborted();
-  const response = await cache.fetchBytes(entry.url, { signal });
-  const bytes = await readPetModelBody(response, cache.maxBytes, signal, (progress) => {
-    reserve(cache, entry, progress.loaded);
-    for (const lease of entry.leases) tell(lease, progress);
+  const { maxBytes, fetchBytes: fetcher } = cache;
+  const bytes = await readPetModel(entry.url, {
+    signal,
+    fetcher,
+    maxBytes,
+    onProgress(progress) {
+      reserve(cache, entry, progress.loaded);
+      for (const lease of entry.leases) tell(lease, progress);
+    },
   });
   entry.complete = true;
   return bytes;
@@ -85,6 +90,9 @@ async function acquire(cache: Cache, url: string, { ...lease }: Lease = {}) {
   signal?.throwIfAborted();
   if (cache.disposed || current?.() === false) throw cancelled();
   if (!url) throw new TypeError("Pet model URL required");
+  const held = cache.entries.get(url);
+  // Its bytes are there, but no model was in them.
+  if (held?.complete && isDistrusted(url)) retire(cache, held);
   const entry = cache.entries.get(url) ?? openEntry(cache, url);
   const hit = entry.complete;
   cache.entries.delete(url);
@@ -112,7 +120,7 @@ export type PetModelByteCache = ReturnType<typeof createPetModelByteCache>;
 
 export function createPetModelByteCache({
   maxBytes = MAX_PET_MODEL_BYTES,
-  fetchBytes = (url, options) => fetch(url, options),
+  fetchBytes,
 }: Partial<Pick<Cache, "maxBytes" | "fetchBytes">> = {}) {
   const cache: Cache = { maxBytes, fetchBytes, entries: new Map(), epoch: 0, disposed: false };
 

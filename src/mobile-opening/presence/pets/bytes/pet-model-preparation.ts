@@ -1,8 +1,9 @@
 /** Reads the models of one room's pets ahead of their loading, one at a time. */
 import { linkAbort, unlessAborted } from "../../../../lib/abort.ts";
+import type { FileProgress } from "../../../../optional-assets/optional-file.ts";
 import { unnoticed } from "../../diagnostics/presence-tasks.ts";
 import type { PetModelByteCache } from "./pet-model-byte-cache.ts";
-import { overBudget, type PetModelProgress } from "./pet-model-response.ts";
+import { overBudget } from "./pet-model-response.ts";
 
 export interface PetModelPreparationState {
   phase: "request" | "ready" | "failed" | "released";
@@ -16,7 +17,7 @@ export interface PetModelOwner {
   onState?(state: PetModelPreparationState): void;
   /** Of one download; what is cached already costs nothing. */
   maxBytes?: number;
-  onProgress?(progress: PetModelProgress & { fromCache: boolean }): void;
+  onProgress?(progress: FileProgress & { fromCache: boolean }): void;
 }
 
 export type PetModelPreparation = ReturnType<typeof createPetModelPreparation>;
@@ -36,7 +37,7 @@ export function createPetModelPreparation(
     life.signal.throwIfAborted();
     const reading = linkAbort(life.signal);
     const fromCache = byteCache.holds(url);
-    function onProgress({ loaded, total }: PetModelProgress): void {
+    function onProgress({ loaded, total }: FileProgress): void {
       const { maxBytes = Number.POSITIVE_INFINITY } = owner;
       if (!fromCache && Math.max(loaded, total) > maxBytes) reading.abort(overBudget());
       else owner.onProgress?.({ loaded, total, fromCache });

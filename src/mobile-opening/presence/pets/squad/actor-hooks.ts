@@ -6,7 +6,7 @@ import { syncRoomCharacterLighting } from "../../../room-files/room-light-rig.ts
 import { warmPresenceActor } from "../../resources/presence-warmup.ts";
 import { pageShown } from "../../shown-stage.ts";
 import { type PetModelReadState, readPetModelWithRetry } from "../bytes/pet-model-read-recovery.ts";
-import { MAX_PET_MODEL_BYTES, readPetModelBody } from "../bytes/pet-model-response.ts";
+import { readPetModel } from "../bytes/pet-model-response.ts";
 import { type Controller, checkOwner, isDisposed, type PetLoad, sameRoom } from "../controller.ts";
 import { revealOf, waitForForeground } from "../deferred-reveal.ts";
 import type { Owned } from "../pet-records.ts";
@@ -39,8 +39,7 @@ async function download(
 ): Promise<ArrayBuffer> {
   const end = stages?.begin("raw-download", { source: "fetch" });
   try {
-    const response = await fetchOptionalAsset(url, { signal });
-    const bytes = await readPetModelBody(response, MAX_PET_MODEL_BYTES, signal);
+    const bytes = await readPetModel(url, { signal, fetcher: fetchOptionalAsset });
     end?.("ready", { bytes: bytes.byteLength });
     return bytes;
   } finally {
