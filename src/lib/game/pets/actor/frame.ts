@@ -27,9 +27,10 @@ function act(pet: LivePet, dt: number): void {
   else behaviorStep(pet, dt);
 }
 
-export function placeModel({ actor: { root }, position, heading }: LivePet): void {
-  root.position.copy(position);
-  root.rotation.set(0, heading, 0);
+export function placeModel({ actor, position, heading, jump, options }: LivePet): void {
+  const slope = jump ? 0 : (options.slopeAt?.(position, heading, actor.bodyScale) ?? 0);
+  actor.root.position.copy(position);
+  actor.root.rotation.set(-Math.atan(slope), heading, 0, "YXZ");
 }
 
 export function update(pet: LivePet, seconds: number, atmosphere: number): void {

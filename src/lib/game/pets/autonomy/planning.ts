@@ -1,5 +1,5 @@
 /** Path searches, which a decision waits for while the frames advance them. */
-import { copyPoint, finitePetPoint, type PetPoint } from "../ground/ground-step.ts";
+import { copyPoint, finitePetPoint, HIGHEST_STEP, type PetPoint } from "../ground/ground-step.ts";
 import { sizeOfHeight } from "../ground/pet-size.ts";
 import {
   createPetPathSearch,
@@ -30,6 +30,7 @@ export async function pathFrom(
     size: sizeOfHeight(member.choice.height),
     initialYaw: member.actor.getState().yaw,
     nativeFootprint: hasNativeFootprint(member),
+    highestStep: HIGHEST_STEP,
     ...extra,
     preparation: environment.pathPreparation?.(),
   });

@@ -30,6 +30,8 @@ export interface PetPathOptions {
   /** A route counts only if the pet can leave its end again. */
   reversible?: boolean;
   directOnly?: boolean;
+  /** How far the goal may lie above or below where it is looked for: on a floor a step away; metres. */
+  highestStep?: number;
   /** Asks for a short route that ends at least `gap` metres from this line. */
   escapeSegment?: { from: PetPoint; to: PetPoint; gap: number };
   maxNodes?: number;
@@ -111,7 +113,8 @@ export function* edge(
     if (!isWithinStep(height, y)) return null;
     y = height;
   }
-  return Math.abs(y - b.y) <= MAX_ARRIVAL_RISE ? { x: b.x, y, z: b.z } : null;
+  const isLevel = Math.abs(y - b.y) <= Math.max(MAX_ARRIVAL_RISE, state.highestStep ?? 0);
+  return isLevel ? { x: b.x, y, z: b.z } : null;
 }
 
 function* hasExit(state: PathState, previous: PetPoint, arrival: PetPoint): PathSteps<boolean> {

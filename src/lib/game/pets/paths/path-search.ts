@@ -42,7 +42,8 @@ function* findRoute(state: PathState, from: PetPoint, to: PetPoint): PathSteps<P
     queries: state.queries,
     expanded: state.expanded,
   });
-  const isNear = groundDistance(from, to) <= MAX_PATH_REACH && Math.abs(from.y - to.y) <= MAX_RISE;
+  const isLevel = Math.abs(from.y - to.y) <= Math.max(MAX_RISE, state.highestStep ?? 0);
+  const isNear = groundDistance(from, to) <= MAX_PATH_REACH && isLevel;
   if (!finitePetPoint(from) || !finitePetPoint(to) || !isNear) return end(null, "invalid");
   if (state.escapeSegment) return end(yield* searchEscape(state, state.escapeSegment, from));
   const direct = yield* lastEdge(state, from, to, state.initialYaw ?? state.facing);
