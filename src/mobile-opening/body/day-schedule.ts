@@ -54,3 +54,9 @@ export function ambientRoutine<Anchor>(
     : { id: "stroll", label: "在家慢慢走" };
   return [base, reading, tending, seated][cycle % 4];
 }
+
+/** What is said on the way to an activity. */
+export function walkLabel(request: { id: string; label?: string; manual?: boolean }) {
+  if (request.manual) return "这就过去";
+  return request.id === "sleep" ? "准备休息" : request.label;
+}

@@ -1,5 +1,6 @@
 /** From a queued request to a running command. */
 import type { Vector3 } from "three";
+import { walkLabel } from "../../body/day-schedule.ts";
 import type { ActionRequest } from "../action-request.ts";
 import { goalOf, placingRoom, REQUEST_DELAY, standUp } from "./director-commands.ts";
 import { routeTo } from "./director-origin.ts";
@@ -52,6 +53,11 @@ function wander(director: Director, stroll: ActionRequest): void {
   announce(director, state.path.length ? "walk" : "stroll", "在家走走");
 }
 
+/** Else the last words would stand over the head until the furniture is reached. */
+function announceWalk(director: Director, request: ActionRequest): void {
+  if (request.manual || !director.reducedMotion) announce(director, "walk", walkLabel(request));
+}
+
 /** Starts the desired command. The actor must be standing free. */
 function begin(director: Director): void {
   const { state } = director;
@@ -59,8 +65,10 @@ function begin(director: Director): void {
   const goal = goalOf(request);
   const route = goal && routeTo(director, goal);
   makeCurrent(state, request);
-  if (route) state.path = [...route];
-  else if (goal) {
+  if (route) {
+    state.path = [...route];
+    if (request.anchor) announceWalk(director, request);
+  } else if (goal) {
     // The way has closed since the command was admitted. Entering from here would fly through the room.
     makeCurrent(state, { ...request, id: "idle", anchor: null, destination: null });
     fail(director, { request, reason: NO_ROUTE, phase: "approach", stage: "preparation" });

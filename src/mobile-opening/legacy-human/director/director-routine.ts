@@ -5,6 +5,7 @@ import { applyRequest } from "./command-start.ts";
 import {
   AT_EASE,
   announceCurrent,
+  BED_UNPREPARED,
   type Director,
   isUserCommand,
   roomTargets,
@@ -53,9 +54,13 @@ export function followSchedule(director: Director, minutes: number): void {
   const base = routineAt<ActionAnchor>(minutes, routineAnchors);
   const cycle = Math.floor((state.clock - routine.ambientSince) / AMBIENT_CYCLE_SECONDS);
   const entry = routine.ambient ? ambientRoutine(base, routineAnchors, cycle) : base;
-  if (entry.id === routine.scheduledId) return;
+  const { awaitedBed } = routine;
+  const isBedReady = awaitedBed !== null && director.isBedPrepared(awaitedBed);
+  if (entry.id === routine.scheduledId && !isBedReady) return;
   routine.scheduledId = entry.id;
   state.request = automaticCandidate(director, entry);
+  const isTooSoon = routine.automaticRefusal?.reason === BED_UNPREPARED;
+  routine.awaitedBed = (isTooSoon && entry.anchor) || null;
   state.requestedAt = state.clock;
 }
 

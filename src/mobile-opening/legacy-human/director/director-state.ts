@@ -10,6 +10,7 @@ import type { PlacementInspector, PointRoom } from "../point-room-port.ts";
 import type { FurnitureTransfer } from "../transfers/furniture-transfer.ts";
 
 export const SOURCE_UNAVAILABLE = "legacy-source-unavailable";
+export const BED_UNPREPARED = "legacy-bed-contact-unprepared";
 export const NO_ROUTE = "no-safe-route";
 /** Standing at ease where one is. */
 export const AT_EASE = { id: "idle", label: "放松一下" } as const;
@@ -124,6 +125,8 @@ export interface RoutineState {
   ambientSince: number;
   automaticHold: boolean;
   automaticRefusal: AutomaticRefusal | null;
+  /** The bed that the schedule asked for too soon. */
+  awaitedBed: ActionAnchor | null;
 }
 
 export interface DirectorOptions {
@@ -137,6 +140,8 @@ export interface DirectorOptions {
   walkingContactRoomFor?(anchor: ActionAnchor, id: string): PointRoom | null;
   /** The furniture of the day's schedule and of leisure; the room's own unless given. */
   routineAnchors?: RoutineAnchors<ActionAnchor>;
+  /** Whether this bed can be lain on by now. */
+  isBedPrepared?(bed: ActionAnchor): boolean;
   /** True, or the reason for refusing. */
   admitAutomatic?(command: ActionRequest): unknown;
   admitMovementStep?: ResidentRoom["admitMovementStep"];

@@ -29,6 +29,7 @@ function createDirector(
     placementRoomFor: options.placementRoomFor ?? (() => null),
     walkingContactRoomFor: options.walkingContactRoomFor ?? (() => null),
     routineAnchors: options.routineAnchors ?? room,
+    isBedPrepared: options.isBedPrepared ?? (() => false),
     admitAutomatic: options.admitAutomatic ?? (() => true),
     admitMovementStep,
     isActor: pinActor(character),
@@ -61,6 +62,7 @@ function createDirector(
       ambientSince: 0,
       automaticHold: false,
       automaticRefusal: null,
+      awaitedBed: null,
     },
   };
 }

@@ -7,6 +7,7 @@ import { type ActionAnchor, type ActionRequest, keyOf } from "../action-request.
 import { goalOf } from "../director/director-commands.ts";
 import {
   asPointRoom,
+  BED_UNPREPARED,
   NO_ROUTE,
   roomTargets,
   SOURCE_UNAVAILABLE,
@@ -131,7 +132,7 @@ function floorRefusal(driver: Driver, request: ActionRequest, readinessOnly: boo
   const goal = goalOf(request);
   const isBed = request.id === "sleep" && driver.pointFallback !== null;
   const refusal = goal ? walkRefusal(driver, goal, readinessOnly) : null;
-  return refusal ?? (isBed ? "legacy-bed-contact-unprepared" : null);
+  return refusal ?? (isBed ? BED_UNPREPARED : null);
 }
 
 function pointRoomOf(driver: Driver, { id, anchor, destination }: ActionRequest) {

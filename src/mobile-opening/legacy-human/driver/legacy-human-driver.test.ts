@@ -123,7 +123,13 @@ describe("a seat", () => {
     until(({ phase }) => phase === "approach");
     expect(at).toEqual(seat.approach);
     until(({ terminal }) => terminal);
-    expect(said).toEqual(["relax relax", "relax relax", "wake 起身活动", "idle 到啦"]);
+    expect(said).toEqual([
+      "walk 这就过去",
+      "relax relax",
+      "relax relax",
+      "wake 起身活动",
+      "idle 到啦",
+    ]);
   });
 
   it("isn't left for a place that somebody has taken, which is judged as if one stood there", () => {
@@ -161,9 +167,10 @@ describe("left alone", () => {
         return isDone();
       });
     live(() => driver.atFurniture(5));
-    expect(live(() => said.length > 1)).toBeCloseTo(22, 0);
-    live(() => said.length === 6);
+    expect(live(() => said.length > 2)).toBeCloseTo(22, 0);
+    live(() => said.length === 7);
     expect(said).toEqual([
+      "walk 歇一会儿",
       "relax 歇一会儿",
       "wake 起身活动",
       "walk 在家走走",

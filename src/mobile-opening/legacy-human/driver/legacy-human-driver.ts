@@ -84,6 +84,7 @@ function createDriver(options: LegacyHumanDriverOptions): Driver {
       placementRoomFor,
       walkingContactRoomFor: (anchor, id) => walkingContactRoomFor(driver, anchor, id),
       routineAnchors: options.routineAnchors,
+      isBedPrepared: ({ key }) => Boolean(pointFallback?.preparedAnchor("sleep", String(key))),
       admitAutomatic(command) {
         if (command.anchor && options.isInUse?.(command.anchor)) return "legacy-target-occupied";
         return admit(driver, command).reason ?? true;

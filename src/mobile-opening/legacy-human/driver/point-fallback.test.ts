@@ -96,3 +96,24 @@ it("lets nothing automatic start while a token holds it", () => {
   expect(said).toEqual(["stretch 舒展一下"]);
   expect(startResident(benchRoom().room).driver.holdAutomatic(token)).toBe(false);
 });
+
+it("goes to bed once that is prepared, though the night had begun before", () => {
+  const { room, seat } = benchRoom();
+  const bed = { ...seat, category: "床" };
+  Object.assign(room, { bed, anchors: { ...room.anchors, beds: [bed] } });
+  let isPrepared = false;
+  installed.set(room, {
+    preparedAnchor: () => (isPrepared ? bed : null),
+    roomFor: () => (isPrepared ? scriptedPointRoom(true) : null),
+  });
+  const { driver, run, until } = startResident(room);
+  const liveAtNight = () => driver.setMinutes(23 * 60);
+  liveAtNight();
+  run(1);
+  liveAtNight();
+  expect(run(1).id).toBe("idle");
+  isPrepared = true;
+  liveAtNight();
+  until(() => driver.atFurniture(5));
+  expect(driver.activity).toBe("sleep");
+});

@@ -1,10 +1,10 @@
 /** From the desired request to a running action. */
 import type { Vector3 } from "three";
+import { walkLabel } from "../../../body/day-schedule.ts";
 import { blocked, type Refusal } from "../../../body/pose/verdict.ts";
 import type { ActionAdmission } from "../../planning/action-types.ts";
 import { enter, leaveContact } from "../contact/contact.ts";
 import { announce, type Director, resolveExecution, staleReason } from "../director-state.ts";
-import type { RoutineRequest } from "../director-types.ts";
 import { prepareScheduled } from "../leisure/scheduled-preparation.ts";
 import { wander } from "../leisure/stroll.ts";
 import type { Admission, Finding } from "../ports.ts";
@@ -71,11 +71,6 @@ function materialise(director: Director, plan: ActionAdmission | null): Refusal 
   const anchor = lease?.anchor ?? createSessionAnchor(plan?.anchor ?? current.anchor);
   if (anchor) director.current = { ...current, anchor };
   return null;
-}
-
-function walkLabel({ manual, id, label }: RoutineRequest): string | undefined {
-  if (manual) return "这就过去";
-  return id === "sleep" ? "准备休息" : label;
 }
 
 function setOut(director: Director, plan: ActionAdmission | null, target: Vector3): void {
