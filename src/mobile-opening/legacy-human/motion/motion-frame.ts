@@ -13,6 +13,7 @@ import {
 } from "../../body/home-overlays.ts";
 import { smooth } from "../../body/pose-curves.ts";
 import type { ActionAnchor } from "../action-request.ts";
+import { raiseHead } from "../beds/legacy-bed-support.ts";
 import { type MotionState, sampleAuthored } from "./motion-state.ts";
 import type { MotionFrame, MotionTransition } from "./motion-types.ts";
 import { isSeatedOn, poseSeatedLegs } from "./seated-legs.ts";
@@ -138,7 +139,10 @@ function poseActivity(state: MotionState, frame: Frame): void {
   else if (id === "read") overlayRead(body, t);
   else if (id === "relax") overlayRelax(body, t, isSeated);
   else if (id === "tired") overlayTired(body, t);
-  else if (id === "sleep") state.shutEyes();
+  else if (id === "sleep") {
+    raiseHead(character, contact.bedPlacement?.headBend ?? 0);
+    state.shutEyes();
+  }
 }
 
 function pose(state: MotionState, frame: Frame): void {

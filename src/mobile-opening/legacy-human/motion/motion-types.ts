@@ -44,6 +44,8 @@ export interface BedPlacement {
   /** Of the lying body's root. */
   position: Vector3;
   correctionY: number;
+  /** By which the neck is bent, so that the head lies on the pillow; radians. */
+  headBend?: number;
   source: string;
   samples: BedSample[];
   baseCorrectionY?: number;

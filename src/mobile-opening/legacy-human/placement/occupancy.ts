@@ -52,15 +52,14 @@ export const standingBox = (point: Vector3, floorY: number, height = 1.8) =>
 
 /** The room that a body will need on a target, before it is posed. */
 export function targetBox(target: PlacementTarget, isBed: boolean): Box3 {
-  const { position, surface, quaternion, bounds } = target;
+  const { position, surface, quaternion } = target;
   if (surface === undefined) return columnAt(position, 0.3, position.y, position.y + 1.8);
   if (!isBed || !quaternion) return columnAt(position, 0.3, surface + 0.02, surface + 1.05);
-  const centre = bounds.getCenter(new Vector3());
   const head = new Vector3(0, 1, 0).applyQuaternion(quaternion);
   const side = new Vector3(1, 0, 0).applyQuaternion(quaternion);
   const box = new Box3().setFromPoints(
-    [-0.82, 0.82].flatMap((along) =>
-      [-0.25, 0.25].map((across) => offsetFrom(centre, [head, side], along, across)),
+    [0, 1.65].flatMap((along) =>
+      [-0.25, 0.25].map((across) => offsetFrom(position, [head, side], along, across)),
     ),
   );
   [box.min.y, box.max.y] = [surface + 0.015, surface + 0.45];

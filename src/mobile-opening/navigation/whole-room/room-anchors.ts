@@ -62,7 +62,7 @@ function firstStation(search: AnchorSearch, probes: readonly Vector3[]): Vector3
 }
 
 async function measureBed(search: AnchorSearch, item: FurnitureItem): Promise<Finding> {
-  const bed = await nominateLegacyBedSupport(item, search);
+  const bed = await nominateLegacyBedSupport(item, { ...search, near: search.home });
   if (!bed) return "legacy-bed-support-unavailable";
   const { centre, head, surface, orientationSource } = bed;
   const probes = BEDSIDE.along.flatMap((along) =>

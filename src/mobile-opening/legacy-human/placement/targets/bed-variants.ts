@@ -15,9 +15,9 @@ import {
 } from "../../../body/surfaces/lying-strip.ts";
 import { planDistance } from "../../../room-model/floor/floor-samples.ts";
 import type { ActionAnchor } from "../../action-request.ts";
-import { supportedPlacementBed } from "../../beds/legacy-bed-support-profile.ts";
+import { nominateLegacyBedSupport } from "../../beds/legacy-bed-nomination.ts";
 import type { PoseCoreResult } from "../../point-room-port.ts";
-import { centreOf, topOf, within } from "../furniture-measures.ts";
+import { topOf, within } from "../furniture-measures.ts";
 import type { RestingTarget, VariantOptions } from "../placement-types.ts";
 import type { PointRoomState } from "../room-state.ts";
 import { anchorCurrent, beginVariant, type VariantWork } from "../target-ownership.ts";
@@ -153,12 +153,14 @@ export const prepareBedVariant: PrepareBed = async (room, previous, options) => 
   await task.yieldFn();
   if (!isHorizontalUnit(headOf(base))) return null;
   const head = acrossOf(headOf(base)).normalize();
-  const surface = await supportedPlacementBed(base, head, { ...task, geometry: room.geometry });
+  const { geometry, floorY } = room;
+  const bed = await nominateLegacyBedSupport(base, { ...task, geometry, floorY, head });
   task.check();
-  if (surface === null) return null;
-  const bedFrame = { centre: centreOf(base), forward: head.clone().negate(), yaw: base.yaw };
+  if (!bed) return null;
+  const { centre, surface } = bed;
+  const bedFrame = { centre, forward: head.clone().negate(), yaw: base.yaw };
   const turned = {
-    ...lyingPose(bedFrame.centre, head, surface),
+    ...lyingPose(centre, head, surface),
     orientationSource: "measured-orthogonal-mattress",
     orientationFrame: orientationFrame(bedFrame),
   };

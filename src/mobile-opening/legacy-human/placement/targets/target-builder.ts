@@ -48,8 +48,9 @@ const measureBed: Measure = async (room, item, task) => {
   const onUnavailable = (given: string) => {
     reason = given || reason;
   };
-  const { geometry } = room;
-  const bed = await nominateLegacyBedSupport(item, { ...task, geometry, onUnavailable });
+  const { geometry, floorY, home: near } = room;
+  const question = { geometry, floorY, near, onUnavailable };
+  const bed = await nominateLegacyBedSupport(item, { ...task, ...question });
   task.check();
   if (!bed) return reason;
   const { centre, head, surface, orientationSource } = bed;

@@ -1,6 +1,6 @@
 /** Where a lying body may touch its own bed, and when lifting it a little would end a touch. */
 import { Vector3 } from "three";
-import { BODY_SPREAD, FRAME_HEIGHT } from "../../../body/surfaces/lying-strip.ts";
+import { BODY_SPREAD, HEAD_RISE } from "../../../body/surfaces/lying-strip.ts";
 import type { GeometryQueries } from "../../../geometry/presence-geometry-runtime.ts";
 import { topOf, within } from "../furniture-measures.ts";
 import { CONTACT_DEPTH } from "../legacy-placement-standing.ts";
@@ -22,11 +22,10 @@ export const BED_LIFT = 0.03;
 const LIFT = new Vector3(0, BED_LIFT, 0);
 const CORE_SEGMENTS = ["Hips,Spine", "Spine,Head"];
 
-/** The bed's top under a point; a rail above the mattress counts. */
+/** The top of the bedding under a point; a rail above the mattress counts, a canopy doesn't. */
 export function bedSurfaceAt({ geometry }: PointRoomState, bed: RestingTarget, point: Vector3) {
-  const { key, bounds, surface } = bed;
-  const bottom = Math.max(bounds.min.y + FRAME_HEIGHT, surface - BODY_SPREAD);
-  return topOf(geometry, key, point, [bounds.max.y + 0.03, bottom]);
+  const { key, surface } = bed;
+  return topOf(geometry, key, point, [surface + HEAD_RISE, surface - BODY_SPREAD]);
 }
 
 /** NaN where the bed isn't under the point. */

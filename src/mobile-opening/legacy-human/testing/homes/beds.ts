@@ -103,7 +103,7 @@ const lowHeadboard: PieceForm = (random) => {
 };
 
 const bareMattress: PieceForm = (random) => {
-  const size = double(random);
+  const size = { ...double(random), width: between(random, 1.2, 1.7) };
   return bedPiece("nothing on the mattress", ["床", "bed"], base(size), freeOf(size), EITHER_END);
 };
 
