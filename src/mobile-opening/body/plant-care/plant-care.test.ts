@@ -1,6 +1,9 @@
-import { Box3, Mesh, PlaneGeometry, Vector3 } from "three";
+import { Box3, Group, Mesh, PlaneGeometry, Vector3 } from "three";
 import { describe, expect, test } from "vitest";
+import { createRandom } from "../../../../sample-world/random.ts";
 import { openSampleRoom } from "../../../../sample-world/testing/sample-room.ts";
+import type { PlantTruth } from "../../legacy-human/testing/homes/piece.ts";
+import { PLANT_FORMS } from "../../legacy-human/testing/homes/plants.ts";
 import { createActor, jointOf } from "../../legacy-human/testing/test-resident.ts";
 import { collectFurniture } from "../../room-model/room-furniture.ts";
 import { moveBone } from "../two-bone.ts";
@@ -65,6 +68,27 @@ describe("the soil", () => {
     );
   });
 });
+
+test.each(PLANT_FORMS.map((form, at) => [form(createRandom(at)).form, form] as const))(
+  "the water's place in %s",
+  (_, form) => {
+    for (const seed of [1, 2, 3]) {
+      const { parts, truth } = form(createRandom(seed));
+      const turned = new Group().add(...parts).rotateY(seed);
+      const bounds = new Box3().setFromObject(turned, true);
+      const { surface, reason } = inspectPlantWateringReach(
+        { nodes: parts, bounds },
+        { floorY: 0 },
+      );
+      const { soil, radius } = truth as PlantTruth;
+      expect(reason).toBe(soil ? null : "plant-soil-out-of-reach");
+      if (!soil) continue;
+      const { x, y, z } = turned.worldToLocal(surface!.point).sub(soil);
+      expect(Math.hypot(x, z)).toBeLessThan(0.5 * radius);
+      expect(Math.abs(y)).toBeLessThan(0.035);
+    }
+  },
+);
 
 describe("fitting the trunk", () => {
   function fitted(target: Vector3, weight = 1, maxLean?: number) {

@@ -1,8 +1,10 @@
 /**
  * Finds the soil of a potted plant, which is mostly one mesh that says nothing of itself. Soil is a
- * level patch with the pot's wall all around just beneath it; a leaf has air there.
+ * level patch with the pot's wall all around just beneath it; a leaf has air there. The top of a
+ * cactus or of a clipped crown looks the same, but no rim rises around it. So the search begins at the
+ * lowest patch, which may be a stool or a saucer, and goes up as long as the wall stays closed.
  */
-import { type Mesh, Vector3 } from "three";
+import { Box3, type Mesh, Vector3 } from "three";
 import type { GeometryQueries } from "../../geometry/presence-geometry-runtime.ts";
 import { pieceGeometry, sampledTriangles } from "../surfaces/piece-geometry.ts";
 
@@ -24,15 +26,26 @@ const LEVEL_NORMAL = 0.85;
 export const SOIL_UNEVENNESS = 0.03;
 const WALL_DEPTH = 0.03;
 const POT_RADIUS = { least: 0.025, most: 0.5 };
+/** The heights at which a wall is followed up from a patch, and the least that makes an empty pot. */
+const CLIMB = 0.01;
+const LEAST_RIM = 0.002;
+const LEAST_POT = 0.06;
+/** From one height to the next, a wall comes or goes by no more than these shares. */
+const NEARER = 0.7;
+const FARTHER = 1.35;
 const SEED_CELL = 0.04;
 const MAX_SEEDS = 600;
 
-const COMPASS = Array.from({ length: 8 }, (_, at) => {
-  const angle = (at * Math.PI) / 4;
+/** Fewer would all miss the ends of a long box. */
+const COMPASS = Array.from({ length: 16 }, (_, at) => {
+  const angle = (at * Math.PI) / 8;
   return new Vector3(Math.cos(angle), 0, Math.sin(angle));
 });
+const EIGHT_WAYS = COMPASS.filter((_, at) => at % 2 === 0);
+/** Directions in which a leaf or a chip may hide the wall. */
+const MAX_GAPS = 2;
 
-/** One point in each of the cells that hold the most level area, highest first. */
+/** One point in each of the cells that hold the most level area, lowest first. */
 function levelSeeds(nodes: readonly Mesh[]): Vector3[] {
   const cells = new Map<string, { point: Vector3; area: number }>();
   const normal = new Vector3();
@@ -45,59 +58,178 @@ function levelSeeds(nodes: readonly Mesh[]): Vector3[] {
     cells.set(key, cell);
   }
   const widest = [...cells.values()].sort((a, b) => b.area - a.area).slice(0, MAX_SEEDS);
-  return widest.map(({ point }) => point).sort((a, b) => b.y - a.y);
+  return widest.map(({ point }) => point).sort((a, b) => a.y - b.y);
 }
 
-/** The ring of wall just beneath a point, if that is closed. */
-function wallAround(geometry: GeometryQueries, point: Vector3) {
-  const origin = point.clone().setY(point.y - WALL_DEPTH);
+interface Patch extends PotSoil {
+  /** Whether a wall rises around it. */
+  hasRim: boolean;
+  /** The height down to which that goes. */
+  footY: number;
+}
+
+interface Wall {
+  centre: Vector3;
+  /** Distances from the centre, one for each of `COMPASS`. */
+  ring: number[];
+  radius: number;
+}
+
+/** Of a box, the corners are farther off. */
+const radiusOf = (ring: readonly number[]) => ring.toSorted((a, b) => a - b)[4];
+
+/** The ring of wall just beneath a point, if that is closed, around its own middle. */
+function wallAround(geometry: GeometryQueries, point: Vector3, rounds = 15): Wall | null {
   const centre = point.clone();
-  const distances: number[] = [];
+  const ring: number[] = [];
   for (const direction of COMPASS) {
-    const far = origin.clone().addScaledVector(direction, 2 * POT_RADIUS.most);
-    const distance = geometry.rayDistance(origin, far);
+    const from = point.clone().setY(point.y - WALL_DEPTH);
+    const far = from.clone().addScaledVector(direction, 2 * POT_RADIUS.most);
+    const distance = geometry.rayDistance(from, far);
     if (distance === null) return null;
-    distances.push(distance);
+    ring.push(distance);
     // From inside a circle, the mean of the hits lies half-way to its centre.
     centre.addScaledVector(direction, (2 * distance) / COMPASS.length);
   }
-  return { centre, radius: distances.sort((a, b) => a - b)[COMPASS.length / 2] };
+  if (rounds > 1 && centre.distanceTo(point) > 0.003)
+    return wallAround(geometry, centre, rounds - 1);
+  const radius = radiusOf(ring);
+  const isPot = radius >= POT_RADIUS.least && radius <= POT_RADIUS.most;
+  return isPot ? { centre, ring, radius } : null;
 }
 
-function soilAround(nodes: readonly Mesh[], geometry: GeometryQueries, seed: Vector3) {
-  const first = wallAround(geometry, seed);
-  const pot = first && wallAround(geometry, first.centre);
-  if (!pot || pot.radius < POT_RADIUS.least || pot.radius > POT_RADIUS.most) return null;
+/** Whether the wall goes on at a height, seen from just within: a rounded crown doesn't. */
+const isRimmed = (geometry: GeometryQueries, { centre, ring }: Wall, y: number) =>
+  COMPASS.filter((way, at) => {
+    const [from, to] = [0.9, FARTHER].map((share) =>
+      centre
+        .clone()
+        .addScaledVector(way, share * ring[at])
+        .setY(y),
+    );
+    return geometry.rayDistance(from, to) !== null;
+  }).length >=
+  COMPASS.length - MAX_GAPS;
 
-  const spotAt = ({ x, y, z }: Vector3): SoilSpot[] => {
-    const filter = { minNormalY: LEVEL_NORMAL, maxHits: 1, withTriangleWitness: true };
-    const [hit] = geometry.surfaceDown(x, z, y + SOIL_UNEVENNESS, y - SOIL_UNEVENNESS, filter);
-    const node = nodes.find(({ uuid }) => uuid === hit?.meshKey);
-    if (!node || !hit.triangleWitness) return [];
-    return [{ point: new Vector3(x, hit.y, z), node, faceIndex: hit.triangleWitness.triangle }];
-  };
+/**
+ * The last height up to which a wall stays closed, in steps of `climb` from one where it is known; null
+ * where it isn't closed even there. Rays come from outside, where few stems and leaves are.
+ */
+function followWall(
+  geometry: GeometryQueries,
+  { centre, ring }: Pick<Wall, "centre" | "ring">,
+  fromY: number,
+  climb: number,
+): number | null {
+  let distances = ring;
+  for (let step = 0; ; step += 1) {
+    const next = distances.map((distance, at) => {
+      const outside = centre.clone().addScaledVector(COMPASS[at], FARTHER * distance);
+      outside.y = fromY + step * climb;
+      const inside = outside.clone().addScaledVector(COMPASS[at], (NEARER - FARTHER) * distance);
+      const hit = geometry.rayDistance(outside, inside);
+      return hit === null ? null : FARTHER * distance - hit;
+    });
+    if (next.filter((distance) => distance === null).length > MAX_GAPS)
+      return step ? fromY + (step - 1) * climb : null;
+    distances = distances.map((distance, at) => next[at] ?? distance);
+  }
+}
+
+/** The highest level face between two heights, if there is one. */
+function spotsUnder(
+  nodes: readonly Mesh[],
+  geometry: GeometryQueries,
+  { x, z }: Vector3,
+  [top, bottom]: readonly [number, number],
+): SoilSpot[] {
+  const filter = { minNormalY: LEVEL_NORMAL, maxHits: 1, withTriangleWitness: true };
+  const [hit] = geometry.surfaceDown(x, z, top, bottom, filter);
+  const node = nodes.find(({ uuid }) => uuid === hit?.meshKey);
+  if (!node || !hit.triangleWitness) return [];
+  return [{ point: new Vector3(x, hit.y, z), node, faceIndex: hit.triangleWitness.triangle }];
+}
+
+function patchAround(
+  nodes: readonly Mesh[],
+  geometry: GeometryQueries,
+  seed: Vector3,
+): Patch | null {
+  const pot = wallAround(geometry, seed);
+  if (!pot) return null;
+  const spotAt = (point: Vector3) =>
+    spotsUnder(nodes, geometry, point, [point.y + SOIL_UNEVENNESS, point.y - SOIL_UNEVENNESS]);
   const ring = (share: number) =>
-    COMPASS.flatMap((way) => spotAt(pot.centre.clone().addScaledVector(way, share * pot.radius)));
+    EIGHT_WAYS.flatMap((way) =>
+      spotAt(pot.centre.clone().addScaledVector(way, share * pot.radius)),
+    );
   const outer = ring(0.55);
-  if (outer.length < COMPASS.length - 1) return null;
-  return { radius: pot.radius, spots: [...spotAt(pot.centre), ...ring(0.3), ...outer] };
+  if (outer.length < EIGHT_WAYS.length - 1) return null;
+  const edge = Math.min(...[...outer, ...ring(0.8)].map(({ point }) => point.y));
+  const spots = [...spotAt(pot.centre), ...ring(0.3), ...outer];
+  return {
+    radius: pot.radius,
+    spots,
+    hasRim: isRimmed(geometry, pot, edge + LEAST_RIM),
+    footY: followWall(geometry, pot, edge - CLIMB, -CLIMB) ?? edge,
+  };
+}
+
+const isSamePatch = ({ spots: [{ point }], radius }: Patch, { x, y, z }: Vector3) =>
+  Math.abs(y - point.y) < SOIL_UNEVENNESS && Math.hypot(x - point.x, z - point.z) < radius;
+
+function findPatches(nodes: readonly Mesh[], geometry: GeometryQueries): Patch[] {
+  const patches: Patch[] = [];
+  for (const seed of levelSeeds(nodes)) {
+    if (patches.some((patch) => isSamePatch(patch, seed))) continue;
+    const patch = patchAround(nodes, geometry, seed);
+    if (patch) patches.push(patch);
+  }
+  return patches;
+}
+
+/** The highest patch whose pot stands on the lowest one, or is that. */
+function chooseSoil(patches: readonly Patch[]): PotSoil | undefined {
+  const rimmed = patches.filter(({ hasRim }) => hasRim);
+  if (!rimmed.length) return patches[0];
+  const heightOf = ({ spots }: Patch) => spots[0].point.y;
+  return rimmed.reduce((best, next) =>
+    heightOf(next) > heightOf(best) && next.footY <= heightOf(best) + SOIL_UNEVENNESS ? next : best,
+  );
+}
+
+/** A pot that shows no soil is watered into the middle of its mouth, above the middle of its foot. */
+function findMouth(nodes: readonly Mesh[], geometry: GeometryQueries): PotSoil | null {
+  const points = Array.from(sampledTriangles(nodes, 60_000), (face) =>
+    face.getMidpoint(new Vector3()),
+  );
+  const bottom = points.reduce((lowest, { y }) => Math.min(lowest, y), Infinity);
+  const foot = new Box3().setFromPoints(points.filter(({ y }) => y < bottom + WALL_DEPTH));
+  const centre = foot.getCenter(new Vector3()).setY(bottom + CLIMB);
+  const ring = COMPASS.map((way) => {
+    const outside = centre.clone().addScaledVector(way, POT_RADIUS.most);
+    return POT_RADIUS.most - (geometry.rayDistance(outside, centre) ?? POT_RADIUS.most);
+  });
+  const radius = radiusOf(ring);
+  const rim = followWall(geometry, { centre, ring }, centre.y, CLIMB);
+  if (rim === null || rim < bottom + LEAST_POT || radius < POT_RADIUS.least) return null;
+  const point = centre.clone().setY(rim);
+  const [floor] = spotsUnder(nodes, geometry, point, [rim, bottom - CLIMB]);
+  const { node = nodes[0], faceIndex = 0 } = floor ?? {};
+  return { radius, spots: [{ point, node, faceIndex }] };
 }
 
 const measured = new WeakMap<GeometryQueries, { revision: number; soil: PotSoil | null }>();
 
-/** The highest pot's soil. The answer is shared until the plant moves or changes: don't alter it. */
+/** The answer is shared until the plant moves or changes: don't alter it. */
 export function findPotSoil(nodes: readonly Mesh[]): PotSoil | null {
   const geometry = pieceGeometry(nodes);
   const revision = geometry.getRevision();
   const kept = measured.get(geometry);
   if (kept?.revision === revision) return kept.soil;
-  const soil = geometry.batch(() => {
-    for (const seed of levelSeeds(nodes)) {
-      const found = soilAround(nodes, geometry, seed);
-      if (found) return found;
-    }
-    return null;
-  });
+  const soil = geometry.batch(
+    () => chooseSoil(findPatches(nodes, geometry)) ?? findMouth(nodes, geometry),
+  );
   measured.set(geometry, { revision, soil });
   return soil;
 }

@@ -1,6 +1,7 @@
 /** Lowers a body that lies on its back until the bedding carries it, and its head onto the pillow. */
 import { Quaternion, Vector3 } from "three";
 import type { Character } from "../../../lib/game/character/character.ts";
+import { SIDES } from "../../../lib/game/character/character-rig.ts";
 import { ANY_UPWARD, BODY_SPREAD, HEAD_RISE } from "../../body/surfaces/lying-strip.ts";
 import { pieceGeometry } from "../../body/surfaces/piece-geometry.ts";
 import { turnBone } from "../../body/two-bone.ts";
@@ -37,16 +38,16 @@ const TORSO: readonly BodyPart[] = [
 ];
 /** A pillow gives way, the more so before the crown. */
 const HEAD: readonly BodyPart[] = [
-  { role: "head", bone: "Head", above: 0.05, sinks: 0.05 },
-  { role: "crown", bone: "Head", above: 0.12, sinks: 0.1 },
+  { role: "head", bone: "Head", above: 0.05, sinks: 0.035 },
+  { role: "crown", bone: "Head", above: 0.12, sinks: 0.08 },
 ];
 const LEGS: readonly BodyPart[] = [
   { role: "thighs", bone: "LeftUpLeg", above: -0.12, sinks: 0.05 },
   { role: "calves", bone: "LeftLeg", above: -0.08, sinks: 0.05 },
 ];
 
-/** Where the body may lie, from the place that was measured towards the head end; metres. */
-const SLIDES = [0.09, 0.06, 0.03, 0, -0.03, -0.06, -0.09, -0.12, -0.15, -0.18, -0.21, -0.24, -0.27];
+/** Towards the foot end from the place that was measured, where pillows stand high; metres. */
+const SLIDES = Array.from({ length: 10 }, (_, step) => 0.03 * step);
 /** Lying so much higher than at the best place is no worse. */
 const AS_LOW = 0.01;
 const HEEL_ROOM = 0.02;
@@ -59,8 +60,10 @@ const NECK = [
   ["Spine2", 0.35],
   ["Spine1", 0.25],
 ] as const;
-/** Radians. */
+/** Radians. Beyond the second, each is as bad as lying so many metres too high. */
 const MAX_BEND = 0.75;
+const EASY_BEND = 0.4;
+const STIFF_NECK = 0.15;
 const BEND_STEP = 0.025;
 
 const X = new Vector3(1, 0, 0);
@@ -116,13 +119,15 @@ function measureBack(character: Character, parts: readonly BodyPart[]): Back {
   return { points: [...back.values()], neck };
 }
 
-/** Bends the neck of a body that lies on its back, its root's pose being final. */
+/** Bends the neck of a body that lies on its back. The arms stay level. */
 export function raiseHead({ root, bones }: Character, bend: number): void {
   const lateral = new Vector3(1, 0, 0).transformDirection(root.matrixWorld);
-  for (const [name, share] of NECK) {
+  const turn = (name: string, angle: number) => {
     const bone = bones[name];
-    if (bone) turnBone(bone, new Quaternion().setFromAxisAngle(lateral, share * bend));
-  }
+    if (bone) turnBone(bone, new Quaternion().setFromAxisAngle(lateral, angle));
+  };
+  for (const [name, share] of NECK) turn(name, share * bend);
+  for (const side of SIDES) turn(`${side}Arm`, (NECK[0][1] - 1) * bend);
 }
 
 /** Where that brings a point of the head, in the root's frame. */
@@ -189,11 +194,11 @@ function lowerAt(back: Back, anchor: ActionAnchor, position: Vector3, allowParti
 /** Places along the bed at which the heels stay on the bedding, the highest first. */
 function placesAlongBed(anchor: ActionAnchor, position: Vector3): Vector3[] {
   const head = new Vector3(0, 1, 0).applyQuaternion(anchorRotation(anchor));
-  const along = (metres: number) => position.clone().addScaledVector(head, metres);
+  const down = (metres: number) => position.clone().addScaledVector(head, -metres);
   const isOnBedding = (metres: number) =>
-    (beddingUnder(anchor, along(metres - HEEL_ROOM), HEAD_RISE) ?? Infinity) <
+    (beddingUnder(anchor, down(metres + HEEL_ROOM), HEAD_RISE) ?? Infinity) <
     (anchor.surface ?? 0) + FOOTBOARD;
-  return SLIDES.filter(isOnBedding).map(along);
+  return SLIDES.filter(isOnBedding).map(down);
 }
 
 /**
@@ -209,7 +214,8 @@ export function createLegacyBedSupport(character: Character): LegacyBedSupport {
       const fits = placesAlongBed(anchor, position).flatMap(
         (place) => lowerAt(back, anchor, place, false) ?? [],
       );
-      const strain = ({ correctionY, headDepth }: (typeof fits)[number]) => correctionY + headDepth;
+      const strain = ({ correctionY, headDepth, headBend }: (typeof fits)[number]) =>
+        correctionY + headDepth + STIFF_NECK * Math.max(0, headBend - EASY_BEND);
       const least = Math.min(...fits.map(strain));
       const best =
         fits.find((fit) => strain(fit) <= least + AS_LOW) ??

@@ -12,7 +12,11 @@ import type { PreparedPlacement } from "../motion/motion-types.ts";
 import type { PlacementDiagnostics } from "../placement/placement-types.ts";
 import { createActor, jointOf, onFloor, scriptedPointRoom } from "../testing/test-resident.ts";
 import { createLegacyBedContactRetry } from "./legacy-bed-contact-retry.ts";
-import { createLegacyBedHeadSupport, createLegacyBedSupport } from "./legacy-bed-support.ts";
+import {
+  createLegacyBedHeadSupport,
+  createLegacyBedSupport,
+  raiseHead,
+} from "./legacy-bed-support.ts";
 import { bedOf, mattress } from "./test-beds.ts";
 
 /** On the back, with the head towards −z. */
@@ -36,7 +40,8 @@ test("on the sample bed the back touches the duvet, though the pillows stand hig
     0.46,
   );
   const actor = createActor();
-  actor.root.position.copy(createLegacyBedSupport(actor).fit(bed, bed.position)!.position);
+  const fit = createLegacyBedSupport(actor).fit(bed, bed.position)!;
+  actor.root.position.copy(fit.position);
   actor.root.quaternion.copy(bed.quaternion);
   updateWorld(actor.root);
   const firstHit = (from: Vector3, up: number, meshes: typeof bed.nodes) =>
@@ -47,6 +52,13 @@ test("on the sample bed the back touches the duvet, though the pillows stand hig
     expect(Math.abs(back - firstHit(joint, -1, bed.nodes))).toBeLessThan(0.03);
   }
   expect(actor.root.position.z).toBeLessThan(bed.bounds.max.z);
+  raiseHead(actor, fit.headBend!);
+  const gaps = [0.06, 0.1, 0.14].map((along) => {
+    const inHead = jointOf(actor, "Head").add(new Vector3(0, 0, -along));
+    const skin = firstHit(inHead.clone().setY(0), 1, skinnedMeshes(actor.root));
+    return skin - firstHit(inHead.setY(2), -1, bed.nodes);
+  });
+  expect(Math.abs(Math.min(...gaps)), "the head is on the pillow").toBeLessThan(0.06);
 });
 
 test("legs over the edge need a partial fit, or that of head and torso; a changed skin gets none", () => {

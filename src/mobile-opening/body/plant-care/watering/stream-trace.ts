@@ -94,7 +94,8 @@ export function impactOf(
 ): "soil" | "leaves" | null {
   const offset = new Vector3().subVectors(points[points.length - 1], soil.spots[0].point);
   if (hit !== "plant" || Math.hypot(offset.x, offset.z) > soil.radius + 0.02) return null;
-  if (offset.y < -SOIL_UNEVENNESS) return null;
   const isInPot = Math.hypot(offset.x, offset.z) <= soil.radius;
+  // Into an empty pot it falls deeper than the mouth at which it was aimed.
+  if (offset.y < -SOIL_UNEVENNESS && !isInPot) return null;
   return isInPot && offset.y <= SOIL_UNEVENNESS ? "soil" : "leaves";
 }
