@@ -1,8 +1,9 @@
 /** Where on a piece of furniture somebody sits, and which way they look. */
 import { type Box3, Vector3 } from "three";
 import { clamp } from "../../../lib/numbers.ts";
+import { ANY_UPWARD } from "../../body/surfaces/lying-strip.ts";
 import type { GeometryQueries } from "../../geometry/presence-geometry-runtime.ts";
-import { facing, offsetFrom, sideOf } from "../placement/furniture-measures.ts";
+import { facing, offsetFrom, sideOf, topOf } from "../placement/furniture-measures.ts";
 import { type SeatRelief, soundRelief } from "./seat-relief.ts";
 import { sittingLegs } from "./sitter.ts";
 
@@ -41,6 +42,12 @@ const [NEAREST_BACK, IDEAL_BACK] = [0.12, 0.17];
 const MAX_SLANT = 0.08;
 
 const HEADINGS = 24;
+/** How far off its outline in the relief an edge may be; metres. */
+const EDGE = 0.05;
+/** Half the way to the next heading, and a little more. */
+const MAX_TURN = 0.14;
+/** How far and in which steps somebody slides back from where they were found to fit; metres. */
+const [MAX_SLIDE, SLIDE] = [0.12, 0.02];
 const MAX_PLACES = 8;
 /** Two places are no nearer than this, unless they look different ways. */
 const SPACING = 0.3;
@@ -55,6 +62,11 @@ const PATCH = [-0.08, 0, 0.08].flatMap((ahead) => [-0.08, 0, 0.08].map((x) => [a
 const TORSO = [-0.1, 0, 0.1].flatMap((ahead) => [-0.15, 0.15].map((x): Spot => [ahead, x, ARM]));
 const LEG_SIDES = [-0.12, -0.05, 0.05, 0.12];
 const LANES = [-0.1, 0, 0.1];
+const MIRRORED = range(-0.35, 0.4, 0.075).flatMap((ahead) =>
+  [0.07, 0.14, 0.21, 0.28].map((aside) => [ahead, aside] as const),
+);
+/** What a metre of difference between the sides counts. */
+const LOPSIDED = 10;
 
 /** What must be free of the piece itself, on a seat of this height above the floor. */
 function spotsOfBody(bodyHeight: number, seatHeight: number): Spot[] {
@@ -86,6 +98,7 @@ function createSitterView(relief: SeatRelief, { bodyHeight, floorY }: SeatSearch
   }
 
   return {
+    heightAt: ({ x, z }: Vector3) => relief.heightAt(x, z),
     isSeat(hip: Vector3): boolean {
       const height = hip.y - floorY;
       if (!(height >= LOWEST_SEAT && height <= HIGHEST_SEAT)) return false;
@@ -106,11 +119,20 @@ function createSitterView(relief: SeatRelief, { bodyHeight, floorY }: SeatSearch
       }
       return null;
     },
-    /** How far ahead of the hips the seat ends; legs hang from there. */
-    edgeAhead(hip: Vector3, front: Vector3, aside: number): number {
+    /** How far the seat goes on in a direction; legs hang from there. */
+    seatTowards(hip: Vector3, direction: Vector3, aside = 0): number {
       let ahead = 0.05;
-      while (ahead < 0.5 && riseAt(hip, front, ahead, aside) > -ARM) ahead += 0.025;
+      while (ahead < 0.5 && riseAt(hip, direction, ahead, aside) > -ARM) ahead += 0.025;
       return ahead;
+    },
+    /** How much the piece differs to the left and to the right of whoever sits there; metres. */
+    lopsidedness(hip: Vector3, front: Vector3): number {
+      const rise = (ahead: number, aside: number) =>
+        clamp(riseAt(hip, front, ahead, aside), -2 * ARM, 3 * ARM);
+      const differences = MIRRORED.map(([ahead, aside]) =>
+        Math.abs(rise(ahead, aside) - rise(ahead, -aside)),
+      );
+      return differences.reduce((sum, difference) => sum + difference, 0) / MIRRORED.length;
     },
   };
 }
@@ -125,47 +147,62 @@ function scoreBack(view: SitterView, hip: Vector3, front: Vector3): number | nul
   const rise = Math.min(0.5, ...backs.map((back) => back!.rise));
   const slant = Math.abs(left.behind - right.behind);
   if (slant > MAX_SLANT) return null;
-  return 2 + 4 * rise - Math.abs(middle.behind - IDEAL_BACK) - 6 * slant;
+  return 2 + 4 * rise - Math.abs(middle.behind - IDEAL_BACK);
 }
 
 function examine(view: SitterView, search: SeatSearch, hip: Vector3, yaw: number) {
   const front = facing(yaw);
   if (!view.fits(hip, front)) return null;
   const back = scoreBack(view, hip, front);
-  const edges = LANES.map((aside) => view.edgeAhead(hip, front, aside));
   const open = search.openPoint.clone().sub(hip).setY(0).normalize();
   const centre = search.bounds.getCenter(new Vector3()).setY(hip.y);
-  const backless = -0.5 * view.edgeAhead(hip, front.clone().negate(), 0);
+  const backless = -0.5 * view.seatTowards(hip, front.clone().negate());
   const score =
     (back ?? backless) +
     0.15 * open.dot(front) -
     0.65 * hip.distanceTo(centre) -
-    2 * (Math.max(...edges) - Math.min(...edges)) -
+    LOPSIDED * view.lopsidedness(hip, front) -
     Math.abs(hip.y - search.floorY - 0.46);
   return { contact: hip, yaw, hasBack: back !== null, score } satisfies SeatPlace;
 }
 
-/** Turns a place square to its back, or else to its front edge, and leans it against a near back. */
-function settle(view: SitterView, { key, geometry }: SeatSearch, place: SeatPlace): SeatPlace {
-  const { contact, yaw, hasBack } = place;
+/** Where the seat ends ahead of the hips, to the millimetre. */
+function frontEdge(view: SitterView, search: SeatSearch, place: SeatPlace, aside: number): number {
+  const { contact, yaw } = place;
   const front = facing(yaw);
-  const side = sideOf(front);
-  const backAt = (above: number, aside: number) => {
-    const from = offsetFrom(contact, [front, side], 0, aside).setY(contact.y + above);
-    return geometry.rayDistance(from, from.clone().addScaledVector(front, -BACK_REACH), key);
-  };
-  const [left, right] = hasBack
-    ? ([0.2, 0.28, 0.36]
-        .map((above) => [backAt(above, 0.12), backAt(above, -0.12)])
-        .find((pair) => pair.every((distance) => distance !== null)) ?? [0, 0])
-    : [-view.edgeAhead(contact, front, 0.12), -view.edgeAhead(contact, front, -0.12)];
-  const turn = clamp(Math.atan2(left! - right!, 0.24), -0.14, 0.14);
-  const turned = { ...place, yaw: yaw + turn };
-  const ahead = facing(turned.yaw);
-  const back = hasBack ? (backAt(0.24, 0) ?? backAt(0.36, 0)) : null;
-  if (back === null || back > IDEAL_BACK + 0.1) return turned;
-  const moved = contact.clone().addScaledVector(ahead, IDEAL_BACK - back);
-  return view.isSeat(moved) && view.fits(moved, ahead) ? { ...turned, contact: moved } : turned;
+  const about = view.seatTowards(contact, front, aside);
+  let [seat, air] = [about - EDGE, about + EDGE];
+  while (air - seat > 0.001) {
+    const ahead = (seat + air) / 2;
+    const { x, z } = offsetFrom(contact, [front, sideOf(front)], ahead, aside);
+    const span = [contact.y + ARM, contact.y - ARM] as const;
+    if (topOf(search.geometry, search.key, { x, z }, span, ANY_UPWARD) === undefined) air = ahead;
+    else seat = ahead;
+  }
+  return seat;
+}
+
+/** Square to the front edge, which is what pillows leave free. */
+function squareYaw(view: SitterView, search: SeatSearch, place: SeatPlace): number {
+  const [left, right] = [0.12, -0.12].map((aside) => frontEdge(view, search, place, aside));
+  const turn = Math.atan2(right - left, 0.24);
+  return Math.abs(turn) < MAX_TURN ? place.yaw + turn : place.yaw;
+}
+
+/** Turns a place square, and moves it as near to the back as the legs allow. */
+function settle(view: SitterView, search: SeatSearch, place: SeatPlace): SeatPlace {
+  const yaw = squareYaw(view, search, place);
+  const front = facing(yaw);
+  let { contact } = place;
+  for (let moved = 0; place.hasBack && moved < MAX_SLIDE; moved += SLIDE) {
+    const back = view.backBehind(contact, front, 0);
+    if (!back || back.behind < IDEAL_BACK + SLIDE) break;
+    const next = contact.clone().addScaledVector(front, -SLIDE);
+    next.y = view.heightAt(next);
+    if (!view.isSeat(next) || !view.fits(next, front)) break;
+    contact = next;
+  }
+  return { ...place, contact, yaw };
 }
 
 function choose(found: SeatPlace[]): SeatPlace[] {
@@ -203,7 +240,7 @@ export function* seatPlaceSteps(search: SeatSearch): Generator<void, SeatPlace[]
   for (const x of across(width)) {
     for (const z of across(depth)) {
       const hip = new Vector3(centre.x + x, 0, centre.z + z);
-      hip.y = relief.heightAt(hip.x, hip.z);
+      hip.y = view.heightAt(hip);
       if (!view.isSeat(hip)) continue;
       for (let heading = 0; heading < HEADINGS; heading += 1) {
         const place = examine(view, search, hip, (heading * 2 * Math.PI) / HEADINGS);

@@ -9,7 +9,7 @@ import type { FurnitureItem } from "../../../room-model/resident-room.ts";
 import type { ActionAnchor } from "../../action-request.ts";
 import { isSitterClear } from "../../seats/seat-clearance.ts";
 import { seatPlaceSteps } from "../../seats/seat-places.ts";
-import { facing, topOf, within } from "../furniture-measures.ts";
+import { centreOf, facing, topOf, within } from "../furniture-measures.ts";
 import type { RestingTarget, VariantOptions } from "../placement-types.ts";
 import { type PlacementSite, type PointRoomState, type RoomTask, slicing } from "../room-state.ts";
 import { beginVariant } from "../target-ownership.ts";
@@ -20,6 +20,8 @@ const SEAT_OFFSETS = [0.025, -0.025, 0.05, -0.05, 0.075, -0.075];
 const SOFA_RINGS = [0.28, 0.36, 0.44, 0.52, 0.6];
 /** Above the seat: hips, chest and head. */
 const CORE_HEIGHTS = [0.06, 0.3, 0.6];
+/** How deep furniture may stand in its floor. */
+const SUNK = 0.1;
 const CUSHION_UNEVENNESS = 0.065;
 const CROSS = [[0, 0], ...NEIGHBOURS] as const;
 
@@ -82,11 +84,19 @@ function isInBuilding({ options }: PlacementSite, contact: Vector3): boolean {
   );
 }
 
+/** Of the floor under a piece, which may not be as high as the rest. */
+function floorUnder({ geometry }: PlacementSite, { bounds }: FurnitureItem): number {
+  const { x, z } = centreOf({ bounds });
+  const below = geometry.down(x, z, bounds.min.y + SUNK, bounds.min.y - 1, true);
+  return below.find(({ kind }) => kind === "architecture")?.y ?? bounds.min.y;
+}
+
 /** The places on a piece of furniture where this resident has room to sit, the best first. */
 export async function findSeats(room: PlacementSite, item: FurnitureItem, task: RoomTask) {
   room.diagnostics.seatQueries += 1;
-  const { geometry, home, floorY } = room;
+  const { geometry, home } = room;
   const { key, bounds } = item;
+  const floorY = floorUnder(room, item);
   const search = { key, bounds, geometry, floorY, openPoint: home, bodyHeight: bodyHeight(room) };
   const pace = slicing(room, task);
   await prepareSurroundings(bounds, geometry, pace);
@@ -95,7 +105,7 @@ export async function findSeats(room: PlacementSite, item: FurnitureItem, task: 
   const free = places.filter(
     (place) => isInBuilding(room, place.contact) && isSitterClear(search, place),
   );
-  return { places, free };
+  return { floorY, places, free };
 }
 
 /** The same seat with the hips a little further back or forward; six at most. */

@@ -30,7 +30,7 @@ const fallbackExit = (room: PointRoomState) =>
   walkingFloorPoint(room, room.home) && homeForShow(room);
 
 const measureSeat: Measure = async (room, item, task) => {
-  const { places, free } = await findSeats(room, item, task);
+  const { floorY, places, free } = await findSeats(room, item, task);
   if (!places.length) return "legacy-seat-surface-unavailable";
   if (!free.length) return "legacy-seat-obstructed";
   for (const { contact, yaw } of free) {
@@ -38,7 +38,7 @@ const measureSeat: Measure = async (room, item, task) => {
     const exit = (await exitPoint(room, item, task, { seat })) ?? fallbackExit(room);
     if (!exit) continue;
     const pose = { position: contact, quaternion: yawRotation(yaw), yaw, surface: contact.y };
-    return { ...pose, floorY: room.floorY, ...approachBy(room, exit) };
+    return { ...pose, floorY, ...approachBy(room, exit) };
   }
   return NO_EXIT;
 };

@@ -385,7 +385,6 @@ const swingChair: PieceForm = (random) => {
   return seatPiece({
     form: "swing chair",
     names: ["吊篮", "Hanging chair"],
-    category: CATEGORY.outdoor,
     parts: [
       padding([0.7, 0.12, 0.6], top - 0.12, { crown: 0.03 }),
       padding([0.75, 0.9, 0.08], top - 0.1, { z: -0.34, lean: 0.12 }),
