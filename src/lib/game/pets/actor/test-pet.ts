@@ -12,28 +12,33 @@ import {
 
 export const FRAME = 1 / 30;
 
+const nothingServed = () => ({
+  faults: new Map<string, () => Response>(),
+  read: [] as string[],
+  images: new Set<object>(),
+});
+
+/** Answers for the network and the browser until `vi.unstubAllGlobals`. */
+export function stubPetFiles(served = nothingServed()): void {
+  const realFetch = globalThis.fetch;
+  vi.stubGlobal("self", globalThis);
+  vi.stubGlobal("createImageBitmap", async () => {
+    const image = { close: () => void served.images.delete(image) };
+    served.images.add(image);
+    return image;
+  });
+  vi.stubGlobal("fetch", async (url: string) => {
+    if (url.startsWith("blob:")) return realFetch(url);
+    served.read.push(url);
+    const fault = [...served.faults].find(([part]) => url.includes(part));
+    return fault?.[1]() ?? new Response(new Uint8Array((await samplePetFile(url))!));
+  });
+}
+
 /** Serves the pets' files to each test. Addresses that contain a key of `faults` get its answer. */
 export function servePetFiles() {
-  const served = {
-    faults: new Map<string, () => Response>(),
-    read: [] as string[],
-    images: new Set<object>(),
-  };
-  const realFetch = globalThis.fetch;
-  beforeEach(() => {
-    vi.stubGlobal("self", globalThis);
-    vi.stubGlobal("createImageBitmap", async () => {
-      const image = { close: () => void served.images.delete(image) };
-      served.images.add(image);
-      return image;
-    });
-    vi.stubGlobal("fetch", async (url: string) => {
-      if (url.startsWith("blob:")) return realFetch(url);
-      served.read.push(url);
-      const fault = [...served.faults].find(([part]) => url.includes(part));
-      return fault?.[1]() ?? new Response(new Uint8Array((await samplePetFile(url))!));
-    });
-  });
+  const served = nothingServed();
+  beforeEach(() => stubPetFiles(served));
   afterEach(() => {
     vi.unstubAllGlobals();
     served.faults.clear();

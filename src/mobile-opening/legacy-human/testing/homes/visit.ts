@@ -6,30 +6,9 @@ import type { RoomSemantics } from "../../../room-model/resident-room.ts";
 import { createLegacyGroundRequests } from "../../requests/legacy-ground-requests.ts";
 import { moveIn } from "../furnished-home.ts";
 import { FRAME, jointOf } from "../test-resident.ts";
+import type { Finding, Row, Topic } from "./findings.ts";
 import { type HomePiece, makeHome, type OddHome } from "./home.ts";
 import { createJudge, type Judge } from "./judge/judge.ts";
-
-export const ROWS = [
-  "a place to stand",
-  "floor on the same level",
-  "floor beyond a step",
-  "beds",
-  "seats",
-  "plants",
-] as const;
-
-export type Row = (typeof ROWS)[number];
-
-/** One line of a home's report. */
-export interface Finding {
-  row: Row;
-  /** The piece's form, or the kind of place. */
-  form: string;
-  /** Whether the engine said no. */
-  refused: boolean;
-  /** What is wrong; absent where all is right. */
-  fault?: string;
-}
 
 type Resident = Awaited<ReturnType<typeof moveIn>>;
 
@@ -155,33 +134,50 @@ async function attempt(row: Row, form: string, run: () => Promise<Omit<Finding, 
   }
 }
 
-/** Every request is made of a resident who has just moved in, so that no fault hides another. */
-export async function visitHome(seed: number): Promise<Finding[]> {
+/** What three pets did, a line for each. Their code is large, and most visits do without it. */
+async function findPets(home: OddHome, judge: Judge, start: Vector3): Promise<Finding[]> {
+  const { keepPets } = await import("./pets.ts");
+  const found = await keepPets(home, judge, start).catch((error: Error) => error.message);
+  if (typeof found === "string")
+    return [{ row: "pets arrive", form: "all", refused: false, fault: found }];
+  return found.flatMap(({ pet: form, arrival, life }): Finding[] => [
+    { row: "pets arrive", form, refused: false, fault: arrival },
+    ...(arrival
+      ? []
+      : [{ row: "pets roam for ten minutes" as const, form, refused: false, fault: life }]),
+  ]);
+}
+
+/**
+ * Every request is made of a resident who has just moved in, so that no fault hides another. The pets
+ * take half a minute.
+ */
+export async function visitHome(seed: number, topics: readonly Topic[]): Promise<Finding[]> {
   const home = makeHome(seed);
   const judge = createJudge(home);
+  const [shape] = home.traits;
   const findings: Finding[] = [];
   let start: Vector3 | undefined;
-  findings.push(
-    await attempt("a place to stand", home.traits[0], async () => {
-      const resident = await enter(home);
-      resident.run(FRAME);
-      start = resident.room.home;
-      return { refused: false, fault: judge.stands(resident.character, start) };
-    }),
-  );
+  const find = async (row: Row, form: string, run: Parameters<typeof attempt>[2]) =>
+    findings.push(await attempt(row, form, run));
+
+  await find("a place to stand", shape, async () => {
+    const resident = await enter(home);
+    resident.run(FRAME);
+    start = resident.room.home;
+    return { refused: false, fault: judge.stands(resident.character, start) };
+  });
   if (!start) return findings;
-  for (const place of judge.placesFrom(start)) {
-    const row = place.isLevel ? "floor on the same level" : "floor beyond a step";
-    const form = home.traits[0];
-    findings.push(
-      await attempt(row, form, async () => walk(await enter(home), judge, place.point)),
-    );
+  for (const { isLevel, point } of judge.placesFrom(start)) {
+    const row = isLevel ? "floor on the same level" : "floor beyond a step";
+    await find(row, shape, async () => walk(await enter(home), judge, point));
   }
-  if (!home.document) return findings;
-  for (const piece of home.pieces) {
-    if (!piece.truth) continue;
-    const { row } = ACTIONS[piece.truth.kind];
-    findings.push(await attempt(row, piece.form, async () => use(await enter(home), judge, piece)));
+  // What no document names is furniture to nobody.
+  for (const piece of home.document ? home.pieces : []) {
+    const row = piece.truth && ACTIONS[piece.truth.kind].row;
+    if (row && topics.includes(row))
+      await find(row, piece.form, async () => use(await enter(home), judge, piece));
   }
+  if (topics.includes("pets")) findings.push(...(await findPets(home, judge, start)));
   return findings;
 }

@@ -134,6 +134,19 @@ export function createJudge({ root, areas, pieces }: OddHome) {
     return isNear(NARROW, 1) ? "perhaps" : "no";
   }
 
+  /** A pet may lie on furniture, but not in it. */
+  function petRoams(at: Vector3, [hips, chest]: readonly [Vector3, Vector3]): string | undefined {
+    if (floor.height(at) === undefined) return "leaves the house";
+    const hit = firstCrossing(solids, hips, chest);
+    return hit && `is in ${nameOf(hit.owner)}`;
+  }
+
+  function petStands(at: Vector3, spine: readonly [Vector3, Vector3]): string | undefined {
+    const above = at.y - (floor.height(at) ?? at.y);
+    if (Math.abs(above) > 0.05) return `stands ${cm(above)} above the floor`;
+    return petRoams(at, spine);
+  }
+
   /** Whether none of these lines, in a piece's own frame, runs through anything else. */
   function areFree({ key, place }: HomePiece, lines: readonly (readonly [Vector3, Vector3])[]) {
     const others = solids.filter(({ owner }) => owner !== key);
@@ -231,7 +244,7 @@ export function createJudge({ root, areas, pieces }: OddHome) {
     });
   }
 
-  return { floor, stands, lies, sits, waters, isUsable, placesFrom };
+  return { floor, stands, lies, sits, waters, petStands, petRoams, isUsable, placesFrom };
 }
 
 export type Judge = ReturnType<typeof createJudge>;

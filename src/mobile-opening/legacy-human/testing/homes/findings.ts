@@ -1,0 +1,27 @@
+/** What a visit to an odd home is asked for, and what it tells. */
+
+/** The floor is always looked at: all else begins there. */
+export const TOPICS = ["beds", "seats", "plants", "pets"] as const;
+export type Topic = (typeof TOPICS)[number];
+
+export const ROWS = [
+  "a place to stand",
+  "floor on the same level",
+  "floor beyond a step",
+  "beds",
+  "seats",
+  "plants",
+  "pets arrive",
+  "pets roam for ten minutes",
+] as const;
+export type Row = (typeof ROWS)[number];
+
+export interface Finding {
+  row: Row;
+  /** The piece's form, the pet, or the home's shape. */
+  form: string;
+  /** Whether the engine said no. */
+  refused: boolean;
+  /** What is wrong; absent where all is right. */
+  fault?: string;
+}
