@@ -1,21 +1,24 @@
 /** What a visitor asks of a pet. */
 import type { PetBehavior, PetGait } from "../actor/pet-actor.ts";
-import { copyPoint, finitePetPoint, type PetPoint } from "../ground/ground-step.ts";
+import { copyPoint, finitePetPoint, type PetPoint, yawToward } from "../ground/ground-step.ts";
 import { sizeOfHeight } from "../ground/pet-size.ts";
 import { hold, interrupt, walk } from "./conduct.ts";
 import type { PetAutonomyMember as Member } from "./member.ts";
-import { path } from "./planning.ts";
-import { activitiesOf, after, isAirborne, placeOf, whileCurrent } from "./senses.ts";
+import { path, pathFrom, planWayOut } from "./planning.ts";
+import { activitiesOf, after, isAirborne, placeOf, positionOf, whileCurrent } from "./senses.ts";
 import { startStory } from "./story-runner.ts";
 
 const FOREVER = Number.POSITIVE_INFINITY;
 const BEHAVIOR_SECONDS = 20;
 const STOPPED_SECONDS = 12;
+/** Metres from a tight place. */
+const ROOM_TO_TURN = 0.65;
 
 /** A visitor who has once chosen how the pet lives is obeyed until the next command. */
 function takeCommand(member: Member, seconds: number): void {
   const persists = member.freeSelected || member.manualUntil === FOREVER || member.mode === "stay";
   interrupt(member);
+  member.spot = undefined;
   member.freeSelected = false;
   member.mode = member.activity = "manual";
   member.manualUntil = persists ? FOREVER : after(member, seconds);
@@ -31,6 +34,7 @@ function setFree(member: Member): void {
   } else if (!member.freeSelected && member.activity === "observe" && !member.task && !member.story)
     member.until = member.autonomy.clock;
   member.freeSelected = true;
+  member.leaveAt = member.autonomy.clock;
 }
 
 export function setBehavior(member: Member, behavior: PetBehavior) {
@@ -39,8 +43,32 @@ export function setBehavior(member: Member, behavior: PetBehavior) {
   if (behavior === "stay") member.mode = "stay";
   member.until = member.autonomy.clock;
   const needsFloor = behavior === "follow" || behavior === "run";
-  if (needsFloor && (member.surface || isAirborne(member))) member.queuedBehavior = behavior;
-  member.actor.setBehavior(member.queuedBehavior ? "stay" : behavior);
+  const mustWait = needsFloor && (member.surface || isAirborne(member));
+  if (mustWait) member.queued = () => member.actor.setBehavior(behavior);
+  member.actor.setBehavior(mustWait ? "stay" : behavior);
+}
+
+/** Sends the pet on, or answers false. It comes down first, or backs out of where it can't turn. */
+async function send(member: Member, to: PetPoint, gait: PetGait): Promise<boolean> {
+  const { surface } = member;
+  const goOn = (route?: PetPoint[]) => walk(member, route, "observe", gait);
+  if (surface) {
+    const initialYaw = yawToward(surface.point, surface.approach);
+    const route = await pathFrom(member, surface.approach, to, { initialYaw });
+    member.queued = route && (() => goOn(route));
+    return route !== undefined;
+  }
+  const route = await path(member, to);
+  // Where more was found than a few steps, backing out first wouldn't help.
+  if (route || member.lastPath?.status !== "blocked") return goOn(route);
+  const from = positionOf(member);
+  const poses = from && (await planWayOut(member, { from, distance: ROOM_TO_TURN }));
+  const exit = poses?.at(-1);
+  if (!poses || !exit) return false;
+  const rest = await pathFrom(member, exit, to, { initialYaw: exit.yaw });
+  if (!rest) return false;
+  member.wayOut = { poses, arrive: () => goOn(rest) };
+  return true;
 }
 
 /** The pet stays under command afterwards, even if it found no way. */
@@ -52,9 +80,8 @@ export async function moveTo(member: Member, point: PetPoint, gait: PetGait): Pr
   const isCurrent = whileCurrent(member);
   const giveUp = (reason: string) => Object.assign(member, { activity: "manual", reason });
   try {
-    const route = await path(member, copyPoint(point));
+    if (await send(member, copyPoint(point), gait)) return true;
     if (!isCurrent()) return false;
-    if (walk(member, route, "observe", gait)) return true;
     // Another pet may have taken the goal during the search.
     if (member.activity === "planning") giveUp("no-path");
     return false;
@@ -76,9 +103,15 @@ export function stopMotion(member: Member): void {
 }
 
 function standsAtEase(member: Member): boolean {
-  const { task, story, deciding, planning, partnerId, actor } = member;
+  const { task, story, wayOut, deciding, planning, partnerId, actor } = member;
   const isBusy =
-    task || story || deciding || planning || partnerId !== undefined || isAirborne(member);
+    task ||
+    story ||
+    wayOut ||
+    deciding ||
+    planning ||
+    partnerId !== undefined ||
+    isAirborne(member);
   const [place, { pendingMotion, error }] = [placeOf(member), actor.getState()];
   if (member.mode !== "auto" || isBusy || !place || pendingMotion || error) return false;
   const activities = activitiesOf(member) ?? ["stand", "look"];

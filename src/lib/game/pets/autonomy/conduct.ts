@@ -27,7 +27,12 @@ const WALK_ACTIVITIES: Partial<Record<PetArrival, PetActivity>> = {
   "chase-leader": "chase",
   "chase-follower": "chase",
 };
-const BACKWARD: readonly PetArrival[] = ["recovery", "egress-reverse", "egress-bend-reverse"];
+const BACKWARD: readonly PetArrival[] = [
+  "recovery",
+  "egress-reverse",
+  "egress-bend-reverse",
+  "way-out-reverse",
+];
 
 export const planningCancelled = () => abortError("Pet planning cancelled");
 
@@ -57,6 +62,7 @@ export function invalidate(member: Member): void {
   const { planning } = member;
   member.generation += 1;
   member.story = member.storyNavigation = member.egress = member.egressCredit = undefined;
+  member.wayOut = undefined;
   member.traceEdges = [];
   member.traceJunctions = [];
   member.planning = undefined;
@@ -85,9 +91,9 @@ export function interrupt(member: Member): void {
   clearPair(member);
   member.actor.cancelTravel();
   dropTask(member);
-  member.queuedBehavior = member.reason = member.wakeUntil = member.yieldExit = undefined;
+  member.queued = member.reason = member.wakeUntil = member.yieldExit = undefined;
   member.retry = member.recoveryOrigin = member.recoveryResume = undefined;
-  member.egressSpent = member.sleepStarted = member.recoveryNeeded = member.retracing = false;
+  member.egressSpent = member.sleepStarted = member.recoveryNeeded = false;
 }
 
 function armRecovery(member: Member, foundNoGoal: boolean): void {
@@ -103,7 +109,7 @@ function armRecovery(member: Member, foundNoGoal: boolean): void {
 /** The pet stops and waits a moment. One that is in the air keeps its surface, so that it lands. */
 export function fail(member: Member, reason: string): void {
   const foundNoGoal = reason === "no-reachable-goal";
-  member.egress = undefined;
+  member.egress = member.wayOut = undefined;
   if (foundNoGoal || member.task?.kind === "walk") member.routeFailures += 1;
   armRecovery(member, foundNoGoal);
   const airborne = isAirborne(member);
@@ -117,9 +123,9 @@ export function fail(member: Member, reason: string): void {
 }
 
 /** Answers whether the pet sets out. Walks out of trouble go backwards. */
-export function walk(
+export function setOut(
   member: Member,
-  points: readonly PetPoint[] | undefined,
+  points: readonly PetPoint[],
   arrival: PetArrival,
   gait: PetGait = "walk",
 ): boolean {
@@ -127,8 +133,8 @@ export function walk(
     actor,
     autonomy: { clock },
   } = member;
-  const [origin, goal] = [positionOf(member), points?.at(-1)];
-  if (!origin || !points || !goal || !clearOfOthers(member, goal)) return false;
+  const [origin, goal] = [positionOf(member), points.at(-1)];
+  if (!origin || !goal) return false;
   const reverse = BACKWARD.includes(arrival);
   const progress = { index: 0, started: clock, lastProgress: clock, lastPoint: origin };
   member.task = { kind: "walk", origin, points, goal, arrival, gait, reverse, ...progress };
@@ -140,6 +146,17 @@ export function walk(
     : actor.movePath(points, gait);
   if (!accepted) fail(member, "move-refused");
   return accepted;
+}
+
+/** The same, unless there is no route or another pet has taken its end. */
+export function walk(
+  member: Member,
+  points: readonly PetPoint[] | undefined,
+  arrival: PetArrival,
+  gait?: PetGait,
+): boolean {
+  const goal = points?.at(-1);
+  return !!points && !!goal && clearOfOthers(member, goal) && setOut(member, points, arrival, gait);
 }
 
 /** Marks the walk that has just begun as a step out of trouble. */

@@ -5,10 +5,10 @@ import { fail, hold, observe, rest, walk } from "./conduct.ts";
 import { isDancing, perform } from "./dancing.ts";
 import { advanceEgress, beginEgress } from "./egress.ts";
 import { clearExit } from "./exit-clearance.ts";
+import { leaveSpot, wantsToLeave } from "./leaving.ts";
 import type { PetAutonomyMember as Member } from "./member.ts";
 import { path } from "./planning.ts";
 import { recover } from "./recovery.ts";
-import { FAILURES_BEFORE_RETRACING, retrace } from "./retracing.ts";
 import { randomRoute } from "./roaming.ts";
 import { isAirborne, whileCurrent } from "./senses.ts";
 import { beginSocial, decideInPair } from "./social.ts";
@@ -45,17 +45,26 @@ const CYCLE: readonly Pastime[] = [
 
 /** Answers whether the command is over, and the pet free again. */
 function decideUnderCommand(member: Member): boolean {
-  const { queuedBehavior, surface, actor } = member;
-  if (queuedBehavior && surface) descend(member, surface);
-  else if (queuedBehavior) {
-    actor.setBehavior(queuedBehavior);
-    member.queuedBehavior = undefined;
+  const { queued, surface, actor } = member;
+  if (queued && surface) descend(member, surface);
+  else if (queued) {
+    member.queued = undefined;
+    member.activity = "manual";
+    queued();
   } else if (member.mode === "manual" && member.autonomy.clock >= member.manualUntil) {
     member.mode = "auto";
     actor.stopMotion();
     hold(member, "observe", 0);
   }
   return member.mode === "auto";
+}
+
+const isStuckRunner = (member: Member) =>
+  member.mode === "manual" && wantsToLeave(member) && member.actor.getState().behavior === "run";
+
+async function freeRunner(member: Member): Promise<void> {
+  member.queued = () => member.actor.setBehavior("run");
+  await leaveSpot(member);
 }
 
 async function backAway(member: Member): Promise<void> {
@@ -76,18 +85,18 @@ async function retryGoal(
 
 async function findWayOut(member: Member): Promise<void> {
   if (beginEgress(member)) await advanceEgress(member);
-  else if (member.routeFailures >= FAILURES_BEFORE_RETRACING) await retrace(member);
   else if (member.routeFailures < 3 || !story(member)) await roam(member);
 }
 
 async function decide(member: Member): Promise<void> {
   const { cue } = member.autonomy;
   if (cue && isDancing(member) && member.mode === "auto") return perform(member, cue);
+  if (isStuckRunner(member)) return freeRunner(member);
   if (member.mode !== "auto" && !decideUnderCommand(member)) return;
   if (member.surface) return descend(member, member.surface);
   if (member.yieldExit && (await clearExit(member))) return;
   if (member.egress) return advanceEgress(member);
-  if (member.retracing) return retrace(member);
+  if (wantsToLeave(member) && (await leaveSpot(member))) return;
   if (member.recoveryNeeded) return backAway(member);
   if (member.retry && (await retryGoal(member, member.retry))) return;
   if (member.activity === "yield" && member.routeFailures > 0) return findWayOut(member);
@@ -101,10 +110,10 @@ export function isDue(member: Member): boolean {
     mode,
     autonomy: { clock },
   } = member;
-  if (member.task || member.story || member.deciding || mode === "stay" || isAirborne(member))
-    return false;
+  const isBusy = member.task || member.story || member.wayOut || member.deciding;
+  if (isBusy || mode === "stay" || isAirborne(member)) return false;
   if (mode === "auto") return clock >= member.until;
-  return member.queuedBehavior !== undefined || clock >= member.manualUntil;
+  return member.queued !== undefined || clock >= member.manualUntil || isStuckRunner(member);
 }
 
 /** Never fails: a decision that does makes its pet give way. */

@@ -3,6 +3,7 @@ import { copyPoint, groundDistance, pointAhead, yawToward } from "../ground/grou
 import { bodiesMeet } from "../ground/pet-size.ts";
 import type { PetSurface } from "../habitat/plane-discovery.ts";
 import { hold, interrupt, observe, walk } from "./conduct.ts";
+import { leave } from "./leaving.ts";
 import type { PetAutonomyMember as Member } from "./member.ts";
 import { path } from "./planning.ts";
 import {
@@ -24,7 +25,7 @@ export function requestExitClearance(owner: Member, { id, approach }: PetSurface
     const position = positionOf(other);
     const isBusy =
       other.surface || other.task || other.deciding || other.yieldExit || isAirborne(other);
-    const isOnItsWay = other.retracing || owner.autonomy.clock < other.unaskedUntil;
+    const isOnItsWay = other.wayOut || owner.autonomy.clock < other.unaskedUntil;
     if (other.mode !== "auto" || isBusy || isOnItsWay || !position) continue;
     if (!bodiesMeet(approach, owner.choice.height, position, other.choice.height, GOAL_MARGIN))
       continue;
@@ -54,10 +55,10 @@ export async function clearExit(member: Member): Promise<boolean> {
     member.activity = "clear-exit";
     return true;
   }
+  if (await leave(member, { from: point, distance: spacing + 0.18 })) return true;
   member.reason = "exit-yield-blocked";
   // Asked again every second, it would be called off every way out, and both would stay for ever.
   member.unaskedUntil = after(member, UNASKED_SECONDS);
-  member.retracing = true;
   observe(member, 1);
   return true;
 }

@@ -2,6 +2,7 @@
 import { groundDistance, type PetPoint } from "../ground/ground-step.ts";
 import { clearPair, dropTask, fail, observe, stand } from "./conduct.ts";
 import { finishEgressBend, startEgressAtJunction } from "./egress.ts";
+import { followWayOut, noteSpot } from "./leaving.ts";
 import {
   LONG_STEP,
   type PetAutonomyMember as Member,
@@ -10,7 +11,6 @@ import {
   SHORT_STEP,
 } from "./member.ts";
 import { counts, finishRetreat, learnFromWalk } from "./recovery.ts";
-import { noteTrack } from "./retracing.ts";
 import { isAirborne, isAt, positionOf } from "./senses.ts";
 import { endPair, greet } from "./social.ts";
 import { tickStory } from "./story-runner.ts";
@@ -38,6 +38,8 @@ const ON_ARRIVAL: Record<PetArrival, (member: Member) => void> = {
     member.egress = undefined;
     observe(member);
   },
+  "way-out": () => {},
+  "way-out-reverse": () => {},
 };
 
 function arrived(member: Member, task: PetWalkTask, position: PetPoint) {
@@ -88,11 +90,12 @@ export function tick(member: Member): void {
   if (position && !isAirborne(member)) {
     dropBreadcrumb(member, position);
     trackSurface(member, position);
-    noteTrack(member, position);
+    noteSpot(member, position);
   }
   const { task } = member;
   if (task?.kind === "walk") followWalk(member, task, position);
   else if (task) followJump(member, task);
+  else if (member.wayOut) followWayOut(member, member.wayOut);
   else fallAsleep(member);
 
   if (member.socialUntil === undefined || member.autonomy.clock <= member.socialUntil) return;

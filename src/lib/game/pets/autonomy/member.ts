@@ -2,14 +2,14 @@
  * What the autonomy knows of its pets. The other modules of this folder are routines over it. Times
  * are seconds of its own clock, and distances are measured on the ground.
  */
-import type { PetActor, PetBehavior, PetGait } from "../actor/pet-actor.ts";
+import type { PetActor, PetGait } from "../actor/pet-actor.ts";
 import type { PetMotion } from "../catalog/motion-records.ts";
 import type { PetChoice } from "../catalog/pet-catalog.ts";
 import { motionsForPet } from "../catalog/pet-motions.ts";
 import type { PetPoint } from "../ground/ground-step.ts";
 import type { PetAutonomyEnvironment, PetContact } from "../habitat/pet-habitat.ts";
 import type { PetSurface } from "../habitat/plane-discovery.ts";
-import type { PetPathResult, PetPathSearch } from "../paths/path-search.ts";
+import type { PetPathResult, PetPathSearch, PetPose } from "../paths/path-search.ts";
 import type { PetDanceCue, PetDanceMove } from "./pet-dance.ts";
 import type { PetStoryDefinition } from "./pet-stories.ts";
 
@@ -58,7 +58,9 @@ export type PetArrival =
   | "recovery"
   | "egress-reverse"
   | "egress-bend-reverse"
-  | "egress-exit";
+  | "egress-exit"
+  | "way-out"
+  | "way-out-reverse";
 
 export interface PetWalkTask {
   kind: "walk";
@@ -97,7 +99,10 @@ export interface PetLine {
 
 interface Planning {
   search: PetPathSearch;
-  started: number;
+  /** In a frame. */
+  queries: number;
+  /** Of the pet's patience. */
+  end: number;
   resolve(route: PetPoint[] | undefined): void;
   reject(error: unknown): void;
 }
@@ -164,6 +169,13 @@ export interface PetEgressPlan {
   turnStarted: number;
 }
 
+export interface PetWayOut {
+  /** Those still to be taken up. */
+  poses: PetPose[];
+  /** What the pet does once it is out. */
+  arrive(member: PetAutonomyMember): void;
+}
+
 interface Recovery {
   recoveryNeeded: boolean;
   recoveryAttempts: number;
@@ -177,13 +189,10 @@ interface Recovery {
   egressCredit?: PetLine & { token: number };
   egressSpent: boolean;
   egress?: PetEgressPlan;
-  /** The latest straight pieces of its way: where each began, and the heading on it. */
-  readonly track: PetPlace[];
-  lastPosition?: PetPoint;
-  /** It is going back along them. */
-  retracing: boolean;
-  /** How often it has waited for another pet on the way. */
-  retraceWaits: number;
+  /** It hasn't got far from here yet, and won't stay beyond `leaveAt`. */
+  spot?: PetPoint;
+  leaveAt: number;
+  wayOut?: PetWayOut;
   /** Another pet wants to jump down to `point`. */
   yieldExit?: { owner: PetAutonomyMember; surfaceId: string; point: PetPoint };
   /** It couldn't step aside, and is left to find its own way until then. */
@@ -251,7 +260,7 @@ export interface PetAutonomyMember extends Roaming, SurfaceVisit, Recovery, Comp
   };
   planning?: Planning;
   /** A command that waits until the pet is on the floor again. */
-  queuedBehavior?: PetBehavior;
+  queued?(): unknown;
 }
 
 /** Metres: the two lengths of a step out of trouble. */
@@ -287,9 +296,7 @@ export function createMember(
     traceEdges: [],
     traceJunctions: [],
     egressSpent: false,
-    track: [],
-    retracing: false,
-    retraceWaits: 0,
+    leaveAt: Number.POSITIVE_INFINITY,
     unaskedUntil: 0,
     storyCursor: 2 * members.size,
     surfaceVisits: 0,

@@ -3,17 +3,58 @@ import { copyPoint, finitePetPoint, HIGHEST_STEP, type PetPoint } from "../groun
 import { sizeOfHeight } from "../ground/pet-size.ts";
 import {
   createPetPathSearch,
+  createWayOutSearch,
   type PetPathOptions,
   type PetPathResult,
+  type PetPathSearch,
+  type PetPose,
+  type WayOut,
 } from "../paths/path-search.ts";
 import { planningCancelled } from "./conduct.ts";
-import type { PetAutonomyMember as Member } from "./member.ts";
-import { clearOfOthers, hasNativeFootprint, positionOf, whileCurrent } from "./senses.ts";
+import type { PetAutonomyMember as Member, PetLine } from "./member.ts";
+import {
+  after,
+  canReverse,
+  clearOfOthers,
+  hasNativeFootprint,
+  positionOf,
+  whileCurrent,
+} from "./senses.ts";
 
-const MAX_SEARCH_SECONDS = 6;
-const STEP = { ms: 2, queries: 12 };
+const STEP_MS = 2;
+/** How long a search may take, and its contact queries in a frame. A way out is the last resort. */
+const PACE = {
+  path: { seconds: 6, queries: 12 },
+  wayOut: { seconds: 12, queries: 36 },
+};
 
-type Route = Promise<PetPoint[] | undefined>;
+type Route<Point = PetPoint> = Promise<Point[] | undefined>;
+
+const bodyOf = (member: Member) => ({
+  size: sizeOfHeight(member.choice.height),
+  initialYaw: member.actor.getState().yaw,
+  nativeFootprint: hasNativeFootprint(member),
+  highestStep: HIGHEST_STEP,
+  preparation: member.autonomy.environment.pathPreparation?.(),
+});
+
+async function awaitRoute<Point extends PetPoint>(
+  member: Member,
+  search: PetPathSearch<Point>,
+  { from, to }: PetLine,
+  { seconds, queries }: (typeof PACE)["path"],
+): Route<Point> {
+  member.pathSearches += 1;
+  member.lastPath = { status: "planning", from: copyPoint(from), target: copyPoint(to) };
+  const isCurrent = whileCurrent(member);
+  const route = await new Promise<Point[] | undefined>((resolve, reject) => {
+    const settle = (found?: PetPoint[]) => resolve(found as Point[] | undefined);
+    const end = after(member, seconds);
+    member.planning = { search, queries, end, resolve: settle, reject };
+  });
+  if (!isCurrent()) throw planningCancelled();
+  return route;
+}
 
 /** Fails with an `AbortError` when the pet is called off meanwhile, so callers needn't ask. */
 export async function pathFrom(
@@ -23,29 +64,23 @@ export async function pathFrom(
   extra: PetPathOptions = {},
 ): Route {
   if (!finitePetPoint(from) || !clearOfOthers(member, to)) return undefined;
-  const { environment, clock } = member.autonomy;
-  member.pathSearches += 1;
-  member.lastPath = { status: "planning", from: copyPoint(from), target: copyPoint(to) };
-  const search = createPetPathSearch(from, to, member.contact, {
-    size: sizeOfHeight(member.choice.height),
-    initialYaw: member.actor.getState().yaw,
-    nativeFootprint: hasNativeFootprint(member),
-    highestStep: HIGHEST_STEP,
-    ...extra,
-    preparation: environment.pathPreparation?.(),
-  });
-  const isCurrent = whileCurrent(member);
-  const route = await new Promise<PetPoint[] | undefined>((resolve, reject) => {
-    member.planning = { search, started: clock, resolve, reject };
-  });
-  if (!isCurrent()) throw planningCancelled();
-  return route;
+  const options = { ...bodyOf(member), ...extra };
+  const search = createPetPathSearch(from, to, member.contact, options);
+  return awaitRoute(member, search, { from, to }, PACE.path);
 }
 
 /** From where the pet stands. */
 export async function path(member: Member, to: PetPoint, extra?: PetPathOptions): Route {
   const from = positionOf(member);
   return from && pathFrom(member, from, to, extra);
+}
+
+export async function planWayOut(member: Member, wayOut: WayOut): Route<PetPose> {
+  const from = positionOf(member);
+  if (!from) return undefined;
+  const goal = { ...wayOut, forwardOnly: !canReverse(member) };
+  const search = createWayOutSearch(from, goal, member.contact, bodyOf(member));
+  return awaitRoute(member, search, { from, to: wayOut.from }, PACE.wayOut);
 }
 
 function takePlanning(member: Member) {
@@ -67,13 +102,13 @@ function finishPlanning(
 
 export function expirePlanning(member: Member): void {
   const { planning, autonomy } = member;
-  if (planning && autonomy.clock - planning.started > MAX_SEARCH_SECONDS)
-    finishPlanning(member, { status: "budget" });
+  if (planning && autonomy.clock > planning.end) finishPlanning(member, { status: "budget" });
 }
 
 export function advancePlanning(member: Member): void {
+  const { planning } = member;
   try {
-    const result = member.planning?.search.advance(STEP.ms, STEP.queries);
+    const result = planning?.search.advance(STEP_MS, planning.queries);
     if (result) finishPlanning(member, result);
   } catch (error) {
     takePlanning(member)?.reject(error instanceof Error ? error : new Error("Path query failed"));

@@ -88,12 +88,12 @@ function leaveSurface(member: Member): void {
 }
 
 function landBelow(member: Member) {
-  const { queuedBehavior } = member;
+  const { queued } = member;
   leaveSurface(member);
-  member.queuedBehavior = undefined;
-  if (!queuedBehavior || member.mode === "auto") return observe(member, between(member, 1, 3));
-  member.actor.setBehavior(queuedBehavior);
+  member.queued = undefined;
+  if (!queued || member.mode === "auto") return observe(member, between(member, 1, 3));
   member.activity = "manual";
+  queued();
 }
 
 function landOn(member: Member, surface: PetSurface) {

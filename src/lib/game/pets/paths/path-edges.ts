@@ -86,7 +86,12 @@ function* probe(
   return height;
 }
 
-function* canTurn(state: PathState, point: PetPoint, from: number, to: number): PathSteps<boolean> {
+export function* canTurn(
+  state: PathState,
+  point: PetPoint,
+  from: number,
+  to: number,
+): PathSteps<boolean> {
   const angle = petTurnDelta(from, to);
   const sweep = Math.abs(angle);
   for (let at = 0; at <= Math.ceil(sweep / TURN_PROBE_SPACING); at += 1) {
@@ -96,15 +101,13 @@ function* canTurn(state: PathState, point: PetPoint, from: number, to: number): 
   return true;
 }
 
-/** Where a pet arrives that turns at `a` from `fromYaw` and walks to `b`; null if it can't. */
-export function* edge(
+/** Where a pet arrives that goes from `a` to `b` while it faces `yaw`; null if it can't. */
+export function* straight(
   state: PathState,
   a: PetPoint,
   b: PetPoint,
-  fromYaw?: number,
+  yaw: number,
 ): PathSteps<PetPoint | null> {
-  const yaw = state.facing ?? yawToward(a, b);
-  if (fromYaw !== undefined && !(yield* canTurn(state, a, fromYaw, yaw))) return null;
   const steps = Math.max(1, Math.ceil(groundDistance(a, b) / WALK_PROBE_SPACING));
   let { y } = a;
   for (let at = 0; at <= steps; at += 1) {
@@ -115,6 +118,18 @@ export function* edge(
   }
   const isLevel = Math.abs(y - b.y) <= Math.max(MAX_ARRIVAL_RISE, state.highestStep ?? 0);
   return isLevel ? { x: b.x, y, z: b.z } : null;
+}
+
+/** The same for one that turns at `a` first, from `fromYaw`. */
+export function* edge(
+  state: PathState,
+  a: PetPoint,
+  b: PetPoint,
+  fromYaw?: number,
+): PathSteps<PetPoint | null> {
+  const yaw = state.facing ?? yawToward(a, b);
+  if (fromYaw !== undefined && !(yield* canTurn(state, a, fromYaw, yaw))) return null;
+  return yield* straight(state, a, b, yaw);
 }
 
 function* hasExit(state: PathState, previous: PetPoint, arrival: PetPoint): PathSteps<boolean> {

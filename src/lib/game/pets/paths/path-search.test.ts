@@ -2,7 +2,12 @@ import { expect, test } from "vitest";
 import { linearCongruence } from "../../../linear-congruence.ts";
 import { type PetPoint, pointAhead, segmentGap, yawToward } from "../ground/ground-step.ts";
 import type { PetContact } from "../habitat/pet-habitat.ts";
-import { createPetPathSearch, type PetPathOptions } from "./path-search.ts";
+import {
+  createPetPathSearch,
+  createWayOutSearch,
+  type PetPathOptions,
+  type PetPose,
+} from "./path-search.ts";
 
 const at = (x: number, z: number, y = 0) => ({ x, y, z });
 const START = at(0, 0);
@@ -89,6 +94,47 @@ test("an escape ends off the line that it flees", () => {
   const escapeSegment = { from: at(0, -1), to: at(0, 3), gap: 0.15 };
   const { points } = search(START, () => 0, { escapeSegment });
   expect(Math.abs(points.at(-1)!.x)).toBeGreaterThanOrEqual(0.15);
+});
+
+/** A body of half a metre's length among walls that are points of a grid. */
+const between =
+  (isWall: (x: number, z: number) => boolean): PetContact =>
+  (x, z, _y, yaw) =>
+    [-0.25, -0.15, -0.05, 0.05, 0.15, 0.25].some((ahead) => {
+      const point = pointAhead(at(x, z), yaw, ahead);
+      return isWall(point.x, point.z);
+    })
+      ? null
+      : 0;
+
+const straightAlley = (x: number, z: number) => z > -0.4 && (Math.abs(x) > 0.08 || z > 0.35);
+/** Its way out has a corner that no body turns round without going back and forth. */
+const bentAlley = (x: number, z: number) =>
+  z > 0.35 || x < -0.1 || (x > 0.1 && (z < -0.55 || z > -0.25)) || z < -0.65;
+
+test.each<[string, (x: number, z: number) => boolean, boolean]>([
+  ["backwards out of an alley", straightAlley, false],
+  ["but not forwards", straightAlley, true],
+  ["round a corner", bentAlley, false],
+  ["nowhere from a cell", (x, z) => Math.hypot(x, z) > 0.4, false],
+])("a way leads %s, and each step of it was proved", (name, isWall, forwardOnly) => {
+  const contact = between(isWall);
+  const goal = { from: START, distance: 0.65, forwardOnly };
+  const running = createWayOutSearch(START, goal, contact, { initialYaw: 0 });
+  const { status, points } = running.advance(60_000, 1e6)!;
+  const isOut = !/not|nowhere/.test(name);
+  expect(status).toBe(isOut ? "reachable" : "blocked");
+  let before: PetPose = { ...START, yaw: 0 };
+  for (const pose of points) {
+    expect(before.yaw === pose.yaw || segmentGap(before, pose, pose) < 1e-9).toBe(true);
+    for (const part of [0.25, 0.5, 0.75, 1]) {
+      const mix = (from: number, to: number) => from + part * (to - from);
+      const [x, z] = [mix(before.x, pose.x), mix(before.z, pose.z)];
+      expect(contact(x, z, 0, mix(before.yaw, pose.yaw))).toBe(0);
+    }
+    before = pose;
+  }
+  if (isOut) expect(Math.hypot(before.x, before.z)).toBeGreaterThan(0.64);
 });
 
 test("nothing is asked while geometry is prepared, and a failed preparation fails the search", async () => {

@@ -14,20 +14,21 @@ import {
   type PathSteps,
   type PetPathOptions,
 } from "./path-edges.ts";
+import { type PetPose, searchWayOut, type WayOut } from "./way-out-search.ts";
 
-export type { PetPathOptions };
+export type { PetPathOptions, PetPose, WayOut };
 
-export interface PetPathResult {
+export interface PetPathResult<Point extends PetPoint = PetPoint> {
   status: "reachable" | "blocked" | "budget" | "invalid";
   /** Without the start. */
-  points: PetPoint[];
+  points: Point[];
   queries: number;
   expanded: number;
 }
 
-export interface PetPathSearch {
+export interface PetPathSearch<Point extends PetPoint = PetPoint> {
   /** Null until it has ended. Throws once it or its preparation is retired, or that has failed. */
-  advance(maxMs?: number, maxContacts?: number): PetPathResult | null;
+  advance(maxMs?: number, maxContacts?: number): PetPathResult<Point> | null;
   /** It waits for geometry, so advancing it does nothing. */
   readonly preparing: boolean;
   dispose(): void;
@@ -35,42 +36,55 @@ export interface PetPathSearch {
 
 const MAX_RISE = 0.16;
 
-function* findRoute(state: PathState, from: PetPoint, to: PetPoint): PathSteps<PetPathResult> {
-  const end = (points: PetPoint[] | null, failure?: "invalid" | "budget"): PetPathResult => ({
-    status: points ? "reachable" : (failure ?? (isSpent(state) ? "budget" : "blocked")),
-    points: points ?? [],
-    queries: state.queries,
-    expanded: state.expanded,
-  });
-  const isLevel = Math.abs(from.y - to.y) <= Math.max(MAX_RISE, state.highestStep ?? 0);
-  const isNear = groundDistance(from, to) <= MAX_PATH_REACH && isLevel;
-  if (!finitePetPoint(from) || !finitePetPoint(to) || !isNear) return end(null, "invalid");
-  if (state.escapeSegment) return end(yield* searchEscape(state, state.escapeSegment, from));
-  const direct = yield* lastEdge(state, from, to, state.initialYaw ?? state.facing);
-  if (direct || isSpent(state) || state.directOnly) return end(direct && [direct]);
-  const route = yield* searchGrid(state, from, to);
-  return end(route, state.expanded >= state.maxNodes ? "budget" : undefined);
+function endSearch<Point extends PetPoint>(
+  state: PathState,
+  points: Point[] | null,
+  failure?: "invalid" | "budget",
+): PetPathResult<Point> {
+  const { queries, expanded } = state;
+  const status = points ? "reachable" : (failure ?? (isSpent(state) ? "budget" : "blocked"));
+  return { status, points: points ?? [], queries, expanded };
 }
 
-export function createPetPathSearch(
+function* findRoute(state: PathState, from: PetPoint, to: PetPoint): PathSteps<PetPathResult> {
+  const isLevel = Math.abs(from.y - to.y) <= Math.max(MAX_RISE, state.highestStep ?? 0);
+  const isNear = groundDistance(from, to) <= MAX_PATH_REACH && isLevel;
+  if (!finitePetPoint(from) || !finitePetPoint(to) || !isNear)
+    return endSearch(state, null, "invalid");
+  if (state.escapeSegment)
+    return endSearch(state, yield* searchEscape(state, state.escapeSegment, from));
+  const direct = yield* lastEdge(state, from, to, state.initialYaw ?? state.facing);
+  if (direct || isSpent(state) || state.directOnly) return endSearch(state, direct && [direct]);
+  const route = yield* searchGrid(state, from, to);
+  return endSearch(state, route, state.expanded >= state.maxNodes ? "budget" : undefined);
+}
+
+function* findWayOut(
+  state: PathState,
   from: PetPoint,
-  to: PetPoint,
+  wayOut: WayOut,
+): PathSteps<PetPathResult<PetPose>> {
+  return endSearch(state, yield* searchWayOut(state, wayOut, from));
+}
+
+const beginState = (
   contact: PetContact,
-  { preparation, ...options }: PetPathOptions & { preparation?: PetContactPreparation } = {},
-): PetPathSearch {
-  const state: PathState = {
-    ...options,
-    contact,
-    size: options.size ?? 1,
-    maxNodes: clamp(options.maxNodes ?? 112, 1, 140),
-    maxQueries: clamp(options.maxQueries ?? 1400, 1, 2400),
-    answers: new Map(),
-    queries: 0,
-    expanded: 0,
-  };
-  const steps = findRoute(state, from, to);
+  options: PetPathOptions & Pick<PathState, "maxNodes" | "maxQueries">,
+): PathState => ({
+  ...options,
+  contact,
+  size: options.size ?? 1,
+  answers: new Map(),
+  queries: 0,
+  expanded: 0,
+});
+
+function createSearch<Point extends PetPoint>(
+  steps: PathSteps<PetPathResult<Point>>,
+  preparation?: PetContactPreparation,
+): PetPathSearch<Point> {
   let next: PathProbe | undefined;
-  let result: PetPathResult | null = null;
+  let result: PetPathResult<Point> | null = null;
   let failure: { error: unknown } | undefined;
   let preparing = false;
   let disposed = false;
@@ -119,4 +133,32 @@ export function createPetPathSearch(
     },
     dispose,
   };
+}
+
+type Prepared = PetPathOptions & { preparation?: PetContactPreparation };
+
+export function createPetPathSearch(
+  from: PetPoint,
+  to: PetPoint,
+  contact: PetContact,
+  { preparation, ...options }: Prepared = {},
+): PetPathSearch {
+  const state = beginState(contact, {
+    ...options,
+    maxNodes: clamp(options.maxNodes ?? 112, 1, 140),
+    maxQueries: clamp(options.maxQueries ?? 1400, 1, 2400),
+  });
+  return createSearch(findRoute(state, from, to), preparation);
+}
+
+/** For a pet that no route leads away from where it stands. */
+export function createWayOutSearch(
+  from: PetPoint,
+  wayOut: WayOut,
+  contact: PetContact,
+  { preparation, ...options }: Prepared = {},
+): PetPathSearch<PetPose> {
+  const limits = { maxNodes: Number.POSITIVE_INFINITY, maxQueries: 20_000 };
+  const state = beginState(contact, { ...options, ...limits });
+  return createSearch(findWayOut(state, from, wayOut), preparation);
 }

@@ -88,14 +88,23 @@ test(
   },
 );
 
-test("a cat naps on the bed, and comes down before it runs", SLOW, async () => {
+test("a cat naps on the bed, and comes down before it runs or goes elsewhere", SLOW, async () => {
   const { squad, live } = await moveIn(roomOfBlocks(BED), [CAT]);
-  expect(
-    await live(600, ([cat]) => cat.motionId === "Lie_belly_sleep" && cat.position![1] > 0.45),
-  ).toBe(true);
+  const naps = ([cat]: PetSquadMember[]) =>
+    cat.motionId === "Lie_belly_sleep" && cat.position![1] > 0.45;
+  expect(await live(600, naps)).toBe(true);
   squad.setBehavior("run");
   expect(await live(20, ([cat]) => cat.behavior === "run")).toBe(true);
   expect(squad.getState().members[0].position![1]).toBeCloseTo(0);
+
+  squad.setBehavior("auto");
+  expect(await live(900, naps)).toBe(true);
+  const goal = new Vector3(0, 0, 2.5);
+  const [isSent] = await Promise.all([squad.moveTo(CAT, goal), live(30)]);
+  expect([isSent, placeOf(squad.getState().members[0]).distanceTo(goal) < 0.01]).toEqual([
+    true,
+    true,
+  ]);
 });
 
 test("two dogs meet, one barks, and one chases the other", SLOW, async () => {
@@ -111,7 +120,7 @@ test(
   "among furniture, a dog is chased although it is slow to turn and get away",
   SLOW,
   async () => {
-    const { live } = await moveIn("living", [HUSKY, "free-border_collie"], { seed: 3 });
+    const { live } = await moveIn("living", [HUSKY, "free-border_collie"], { seed: 4 });
     const waited = new Set<number>();
     const follows = (dogs: PetSquadMember[]) =>
       dogs.some(({ autonomy }, at) => {
@@ -166,7 +175,13 @@ test(
   },
 );
 
-test("a pet finds its way out of a dead end in which it can't turn", SLOW, async () => {
+type Squad = Awaited<ReturnType<typeof moveIn>>["squad"];
+
+test.each<[string, (squad: Squad) => unknown]>([
+  ["set free", (squad) => squad.setBehavior("auto")],
+  ["told to run", (squad) => squad.setBehavior("run")],
+  ["sent elsewhere", (squad) => squad.moveTo(CAT, new Vector3(0, 0, -1))],
+])("a pet that is %s leaves a dead end in which it can't turn", SLOW, async (_, command) => {
   const alley = roomOfBlocks(
     ["box", [-1, 0, 1], [-0.15, 1.5, 3]],
     ["box", [0.15, 0, 1], [1, 1.5, 3]],
@@ -174,8 +189,8 @@ test("a pet finds its way out of a dead end in which it can't turn", SLOW, async
   const { squad, live } = await moveIn(alley, [CAT]);
   const [isSent] = await Promise.all([squad.moveTo(CAT, new Vector3(0, 0, 2.7)), live(15)]);
   expect([isSent, squad.getState().members[0].position![2]]).toEqual([true, expect.closeTo(2.7)]);
-  squad.setBehavior("auto");
-  expect(await live(300, ([cat]) => cat.position![2] < 0.5)).toBe(true);
+  command(squad);
+  expect(await live(25, ([cat]) => cat.position![2] < 0.5)).toBe(true);
 });
 
 test.each([

@@ -10,7 +10,7 @@ import { moveIn } from "./pets-at-home.ts";
 const SEED = Number(process.env.PET_SEED ?? 17);
 const MINUTES = 30;
 /** A pet that gets no further than this from one spot in so many seconds is stuck. */
-const STUCK = { metres: 0.5, seconds: 300 };
+const STUCK = { metres: 0.5, seconds: 120 };
 /** They take the rooms in turn. Each has a test file of its own, so that they live side by side. */
 const CASTS = {
   "two cats and a husky": ["cat-orange", "cat-tuxedo", "red-deer-husky"],

@@ -1,0 +1,132 @@
+/**
+ * The way of a pet that can neither turn round nor walk on: like a car that leaves a parking space,
+ * it goes forward, backward and turns on the spot. A best-first search over places and headings,
+ * which is sure to find a way where its steps are fine enough for one.
+ */
+import { MinHeap } from "../../../min-heap.ts";
+import { groundDistance, type PetPoint, pointAhead } from "../ground/ground-step.ts";
+import { canTurn, type PathState, type PathSteps, straight } from "./path-edges.ts";
+
+/** A point of the way, and the heading there. From one to the next the pet either turns or walks. */
+export interface PetPose extends PetPoint {
+  yaw: number;
+}
+
+export interface WayOut {
+  /** The way ends so many metres from this point. */
+  from: PetPoint;
+  distance: number;
+  forwardOnly?: boolean;
+}
+
+const STEP = 0.1;
+const TURN = Math.PI / 24;
+/** Places that are nearer to each other than this are one. */
+const CELL = 0.05;
+/** In metres of walking forward. */
+const COSTS = { backward: 1.3 * STEP, turn: 0.6 * TURN, change: 0.2 };
+/** What presses the search outward, up to so many metres from the start: a way out is seldom far. */
+const OUTWARD = { greed: 1.5, horizon: 3 };
+/** No leg is longer: a pet backs away by a metre at most, and turns the shorter way round. */
+const MAX_LEG = { metres: 0.9, turn: 2.5 };
+const HALF_TURNS = [0.99 * Math.PI, -0.99 * Math.PI];
+/** Spent on finding a place to turn round once the pet would be away. */
+const PREFERENCE_QUERIES = 1500;
+
+type Move = "forward" | "backward" | "left" | "right";
+
+interface Node {
+  pose: PetPose;
+  /** In turns from the first heading. */
+  heading: number;
+  cost: number;
+  move?: Move;
+  previous?: Node;
+}
+
+function follow(node: Node, move: Move): Node {
+  const { pose, cost, previous } = node;
+  const turn = move === "left" ? 1 : move === "right" ? -1 : 0;
+  const metres = turn ? 0 : move === "forward" ? STEP : -STEP;
+  const next = { ...pointAhead(pose, pose.yaw, metres), yaw: pose.yaw + turn * TURN };
+  const price = turn ? COSTS.turn : metres > 0 ? STEP : COSTS.backward;
+  const change = previous && node.move !== move ? COSTS.change : 0;
+  return {
+    pose: next,
+    heading: node.heading + turn,
+    cost: cost + price + change,
+    move,
+    previous: node,
+  };
+}
+
+/** Puts the pose at the height that the pet reaches, and answers whether it gets there. */
+function* prove(state: PathState, { pose, previous }: Node): PathSteps<boolean> {
+  if (!previous) return true;
+  const { pose: before } = previous;
+  if (before.yaw !== pose.yaw) return yield* canTurn(state, before, before.yaw, pose.yaw);
+  const arrival = yield* straight(state, before, pose, pose.yaw);
+  pose.y = arrival?.y ?? pose.y;
+  return arrival !== null;
+}
+
+const TURNS = (2 * Math.PI) / TURN;
+const keyOf = ({ pose: { x, z }, heading }: Node) =>
+  `${Math.round(x / CELL)},${Math.round(z / CELL)},${((heading % TURNS) + TURNS) % TURNS}`;
+
+/** The corners of the way, without its start. */
+function cornersTo(end: Node): PetPose[] {
+  const corners = end.previous ? [end] : [];
+  for (let node = end.previous; node?.previous; node = node.previous) {
+    const [corner] = corners;
+    const isLong =
+      groundDistance(node.previous.pose, corner.pose) > MAX_LEG.metres ||
+      Math.abs(node.previous.pose.yaw - corner.pose.yaw) > MAX_LEG.turn;
+    if (node.move !== corner.move || isLong) corners.unshift(node);
+  }
+  return corners.map(({ pose }) => pose);
+}
+
+/** Whoever can't turn round there would soon be back. A look crosswise spares most of the turns. */
+function* canTurnRound(state: PathState, { pose }: Node): PathSteps<boolean> {
+  if (!(yield* straight(state, pose, pose, pose.yaw + Math.PI / 2))) return false;
+  for (const turn of HALF_TURNS)
+    if (yield* canTurn(state, pose, pose.yaw, pose.yaw + turn)) return true;
+  return false;
+}
+
+/** To the nearest place where the pet can turn round, or else to the nearest that is far enough. */
+export function* searchWayOut(
+  state: PathState,
+  { from, distance, forwardOnly }: WayOut,
+  start: PetPoint,
+): PathSteps<PetPose[] | null> {
+  const moves: Move[] = ["forward", "left", "right"];
+  if (!forwardOnly) moves.push("backward");
+  const open = new MinHeap<Node>();
+  const closed = new Set<string>();
+  let maxQueries = state.maxQueries;
+  let fallback: Node | undefined;
+  let node: Node | undefined = {
+    pose: { ...start, yaw: state.initialYaw ?? 0 },
+    heading: 0,
+    cost: 0,
+  };
+  for (; node && state.queries < maxQueries; node = open.pop()) {
+    // Most nodes are never taken, so each is proved only then.
+    if (closed.has(keyOf(node)) || !(yield* prove(state, node))) continue;
+    closed.add(keyOf(node));
+    state.expanded += 1;
+    if (groundDistance(node.pose, from) >= distance) {
+      if (yield* canTurnRound(state, node)) return cornersTo(node);
+      if (!fallback) maxQueries = Math.min(maxQueries, state.queries + PREFERENCE_QUERIES);
+      fallback ??= node;
+    }
+    for (const move of moves) {
+      const next = follow(node, move);
+      const left = Math.max(0, OUTWARD.horizon - groundDistance(next.pose, from));
+      if (!closed.has(keyOf(next))) open.push(next, next.cost + OUTWARD.greed * left);
+    }
+  }
+  return fallback ? cornersTo(fallback) : null;
+}
