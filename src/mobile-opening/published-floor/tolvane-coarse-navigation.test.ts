@@ -113,7 +113,13 @@ describe("in a plain room", () => {
       block(-1, [minX, -0.6, -2], [maxX, top, 2]);
     const shelf = block(1, [1.4, 0.3, -0.5], [2, 0.4, 2]);
     const room = open([shelf], {
-      floors: [slab(-2, -1, -0.2), slab(-1, 1, 0), slab(1, 2.4, 0.2), slab(2.4, 4, 0.5)],
+      floors: [
+        slab(-2, -1.401, -0.2),
+        slab(-1.399, -1, -0.2),
+        slab(-1, 1, 0),
+        slab(1, 2.4, 0.2),
+        slab(2.4, 4, 0.5),
+      ],
     });
     const { graph } = room;
     const [low, high] = [at(-1.6, 1), at(1.7, -1)];

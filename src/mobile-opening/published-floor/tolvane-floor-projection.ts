@@ -55,7 +55,7 @@ function createFloorFaces(architecture: readonly Mesh[], { min, max }: Box3, flo
   }
 
   /** Of the highest face, if it isn't deeper than this below the room's floor. */
-  function heightAt(x: number, z: number, depth = FLOOR_TOLERANCE): number | undefined {
+  function heightAt(x: number, z: number, depth: number): number | undefined {
     let highest: number | undefined;
     for (const face of buckets[row(z) * BUCKETS_A_SIDE + column(x)] ?? []) {
       const y = heightOn(face, x, z);
@@ -85,28 +85,31 @@ export function createTolvaneFloorProjection(
 ): FloorProjection {
   const { faces, heightAt } = createFloorFaces(architecture, bounds, floorY);
 
-  function bank({ x, z }: Vector3, dx: number, dz: number, reach: number) {
+  function bank({ x, z }: Vector3, dx: number, dz: number, reach: number, depth: number) {
     for (let gap = SEAM_PROBE; gap <= reach; gap += SEAM_PROBE) {
-      const y = heightAt(x + dx * gap, z + dz * gap);
+      const y = heightAt(x + dx * gap, z + dz * gap, depth);
       if (y !== undefined) return { y, gap };
     }
     return undefined;
   }
 
-  function heightOverSeam(point: Vector3, dx: number, dz: number): number | undefined {
-    const near = bank(point, dx, dz, WIDEST_SEAM);
-    const far = near && bank(point, -dx, -dz, WIDEST_SEAM - near.gap);
+  function heightOverSeam(point: Vector3, dx: number, dz: number, depth: number) {
+    const near = bank(point, dx, dz, WIDEST_SEAM, depth);
+    const far = near && bank(point, -dx, -dz, WIDEST_SEAM - near.gap, depth);
     return far && Math.max(near.y, far.y);
   }
+
+  /** On the highest floor that isn't deeper than this below the room's own. */
+  const floorOrSeam = (point: Vector3, depth: number) =>
+    heightAt(point.x, point.z, depth) ??
+    heightOverSeam(point, 1, 0, depth) ??
+    heightOverSeam(point, 0, 1, depth);
 
   return {
     project(point) {
       if (!isFinitePoint(point) || !isOverPlan(bounds, point) || !isCurrent()) return null;
-      const y =
-        heightAt(point.x, point.z) ??
-        heightOverSeam(point, 1, 0) ??
-        heightOverSeam(point, 0, 1) ??
-        heightAt(point.x, point.z, MAX_STEP);
+      // What shows through a seam is no floor.
+      const y = floorOrSeam(point, FLOOR_TOLERANCE) ?? floorOrSeam(point, MAX_STEP);
       return y === undefined ? null : new Vector3(point.x, y + STANDING_LIFT, point.z);
     },
     faces,

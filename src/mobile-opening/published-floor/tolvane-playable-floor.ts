@@ -63,8 +63,7 @@ function measureFloor(root: Object3D, isCurrent: () => boolean) {
   return { architecture, floorY, bounds, isCurrent, ...projection };
 }
 
-/** On the room's own level: one may step down into the garden, but nobody lives or strolls there. */
-function homeCandidates(
+function standingPlaces(
   { destination }: StructuralCollision,
   { bounds, floorY }: Floor,
   { spawn, previous }: PlayableRoomOptions,
@@ -78,8 +77,16 @@ function homeCandidates(
   const known = previous?.graph?.nodes.slice(0, MAX_SIDECAR_NODES).map(({ point }) => point) ?? [];
   return [spawn, previous?.home, bounds.getCenter(new Vector3()), ...known, ...cells]
     .map(destination)
-    .filter((point) => point !== null)
-    .filter(({ y }) => Math.abs(y - floorY) <= FLOOR_TOLERANCE);
+    .filter((point) => point !== null);
+}
+
+/**
+ * One lives on the room's own level, and strolls to what lies a step away too, if it is the smaller part:
+ * a bathroom or a balcony. The larger one is the garden.
+ */
+function sortPlaces(places: readonly Vector3[], { floorY }: Floor) {
+  const homes = places.filter(({ y }) => Math.abs(y - floorY) <= FLOOR_TOLERANCE);
+  return { homes, strolls: places.length < 2 * homes.length ? places : homes };
 }
 
 /** How far one can go from a point in eight directions; 14.4 in the open. */
@@ -166,11 +173,10 @@ export function createTolvanePlayableRoom(
     characterHeight: options.getCharacter?.()?.height,
     structuralGeometry,
   });
-  const candidates = homeCandidates(collision, floor, options);
-  const home =
-    mostOpen(collision, candidates) ?? scanForFloor(collision, floor.bounds, floor.floorY);
+  const { homes, strolls } = sortPlaces(standingPlaces(collision, floor, options), floor);
+  const home = mostOpen(collision, homes) ?? scanForFloor(collision, floor.bounds, floor.floorY);
   if (!home) throw new Error(FLOOR_UNAVAILABLE);
-  const places = [home, ...candidates.filter((point) => !point.equals(home))];
+  const places = [home, ...strolls.filter((point) => !point.equals(home))];
   // By descriptors: the sidecar room's preferred anchors are getters, and stay live.
   const inherited = Object.getOwnPropertyDescriptors(previous ?? withoutAnchors());
   const own = {
