@@ -1,4 +1,5 @@
-import type { Vector3 } from "three";
+import { Vector3 } from "three";
+import { flatDistance } from "../../body/standing.ts";
 import { facing, offsetFrom, sideOf } from "../placement/furniture-measures.ts";
 import type { SeatPlace, SeatSearch } from "./seat-places.ts";
 import { sittingLegs } from "./sitter.ts";
@@ -37,5 +38,40 @@ export function isSitterClear(search: SeatSearch, { contact, yaw }: SeatPlace): 
         geometry.capsuleClear(at(from, aside), at(to, aside), radius, 0.012, null, null, key),
       ),
     ),
+  );
+}
+
+/** Above the seat, where a chest passes on its way; and above the floor, where shins do. Metres. */
+const CHEST = 0.35;
+const SHINS = 0.3;
+/** Farther from the seat nobody begins to sit down; metres. */
+const REACH = 1.3;
+/** What of the seat itself is in the way there: its arms, its back. */
+const ARMS = [0.15, 0.3];
+
+/**
+ * Whether somebody gets from a standing place onto the seat without passing through anything, or at
+ * least through nothing but the seat's own arms and back.
+ */
+export function isWayIn(
+  { geometry, key, floorY }: SeatSearch,
+  { contact, yaw }: SeatPlace,
+  from: Vector3,
+  { mayPassArms = false } = {},
+): boolean {
+  const feet = contact.clone().addScaledVector(facing(yaw), 0.4);
+  const between = (to: Vector3, y: number) =>
+    [from, to].map(({ x, z }) => new Vector3(x, y, z)) as [Vector3, Vector3];
+  const isClear = (to: Vector3, y: number, radius: number) =>
+    geometry.capsuleClear(...between(to, y), radius, 0.012, null, null, key);
+  return geometry.batch(
+    () =>
+      flatDistance(from, contact) <= REACH &&
+      isClear(contact, contact.y + CHEST, 0.1) &&
+      isClear(feet, floorY + SHINS, 0.05) &&
+      (mayPassArms ||
+        ARMS.every(
+          (above) => geometry.rayDistance(...between(contact, contact.y + above), key) === null,
+        )),
   );
 }

@@ -206,10 +206,12 @@ function settle(view: SitterView, search: SeatSearch, place: SeatPlace): SeatPla
 }
 
 function choose(found: SeatPlace[]): SeatPlace[] {
+  const [best] = found.sort((a, b) => b.score - a.score);
   const hasBacks = found.some(({ hasBack }) => hasBack);
   const places: SeatPlace[] = [];
-  for (const place of found.sort((a, b) => b.score - a.score)) {
-    if (hasBacks && !place.hasBack) continue;
+  for (const place of found) {
+    const isArm = place.contact.y > best.contact.y + ARM;
+    if (isArm || (hasBacks && !place.hasBack)) continue;
     const isTaken = places.some(
       ({ contact, yaw }) =>
         contact.distanceTo(place.contact) < SPACING && Math.cos(yaw - place.yaw) > 0.7,

@@ -33,6 +33,8 @@ export interface ExitSearch {
   bedFrame?: Omit<BedFrame, "yaw">;
   /** Asks for a bed exit that can be walked to, also in a room without a walking floor. */
   walking?: boolean;
+  /** Whether one gets into the furniture from a standing point. */
+  admits?(point: Vector3): boolean;
   /** An earlier approach; the search goes on behind it. */
   afterPoint?: Vector3;
 }
@@ -43,6 +45,11 @@ const BESIDE_BED = {
   across: [0.45, -0.45, 0.65, -0.65, 0.85, -0.85],
 };
 const BEFORE_SEAT = { along: [0.65, 0.85, 1.05], across: [0, -0.35, 0.35] };
+/** Turns from where the seat looks, for when a table stands there; and metres from the seat. */
+const BESIDE_SEAT = {
+  turns: [1, -1, 2, -2, 3, -3, 4].map((eighth) => (eighth * Math.PI) / 4),
+  distances: [0.6, 0.8, 1],
+};
 const GAPS = [0.27, 0.42, 0.62];
 const PLANT_GAPS = [...GAPS, 0.72, 0.82];
 const PROBES_A_SLICE = 6;
@@ -64,6 +71,20 @@ export const wateringReach = (room: PlacementSite, item: FurnitureItem, approach
 const grid = (origin: Vector3, forward: Vector3, { along, across }: typeof BESIDE_BED) =>
   along.flatMap((a) => across.map((b) => offsetFrom(origin, [forward, sideOf(forward)], a, b)));
 
+function aroundSeat({ contact, yaw }: SeatNomination): Vector3[] {
+  const seat = new Vector3(...contact);
+  return [
+    ...grid(seat, facing(yaw), BEFORE_SEAT),
+    ...BESIDE_SEAT.turns.flatMap((turn) =>
+      BESIDE_SEAT.distances.map((far) =>
+        facing(yaw + turn)
+          .multiplyScalar(far)
+          .add(seat),
+      ),
+    ),
+  ];
+}
+
 function band({ min, max }: Box3, gap: number): Vector3[] {
   const [xs, zs] = (["x", "z"] as const).map((at) => [(min[at] + max[at]) / 2, min[at], max[at]]);
   return [
@@ -81,7 +102,7 @@ function listProbes(room: PlacementSite, item: FurnitureItem, search: ExitSearch
   const probes = [
     ...(hasFrame ? grid(bedFrame.centre, bedFrame.forward, BESIDE_BED) : []),
     ...plantApproachCandidates({ surface: pot, from, height: bodyHeight(room), floorY }),
-    ...(seat ? grid(new Vector3(...seat.contact), facing(seat.yaw), BEFORE_SEAT) : []),
+    ...(seat ? aroundSeat(seat) : []),
     ...gaps.flatMap((gap) => band(item.bounds, gap)),
   ].map((probe) => probe.setY(floorY + STANDING_LIFT));
   if (!afterPoint) return probes;
@@ -126,6 +147,7 @@ export async function exitPoint(
   for (const [at, probe] of listProbes(room, item, { ...search, bedFrame }, pot).entries()) {
     if (at % PROBES_A_SLICE === 0) await task.yieldFn();
     const point = await standingPoint(room, probe, task);
+    if (point && search.admits?.(point) === false) continue;
     if (!point || (reachesBed && (await reachesBed(point, task.signal)) !== true)) continue;
     const isReached = !reaches || (await reaches(point, task.signal)) === true;
     task.check();

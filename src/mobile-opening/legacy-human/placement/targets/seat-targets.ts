@@ -105,8 +105,10 @@ export async function findSeats(room: PlacementSite, item: FurnitureItem, task: 
   const free = places.filter(
     (place) => isInBuilding(room, place.contact) && isSitterClear(search, place),
   );
-  return { floorY, places, free };
+  return { search, places, free };
 }
+
+export type Seats = Awaited<ReturnType<typeof findSeats>>;
 
 /** The same seat with the hips a little further back or forward; six at most. */
 export async function prepareSeatVariant(

@@ -1,8 +1,10 @@
+import type { Vector3 } from "three";
 import { abortError } from "../../../../lib/abort.ts";
 import { type AnchorGroup, useOfAction } from "../../../body/furniture-categories.ts";
 import { yawRotation, yawTowards } from "../../../body/standing.ts";
 import type { FurnitureItem } from "../../../room-model/resident-room.ts";
 import { nominateLegacyBedSupport } from "../../beds/legacy-bed-nomination.ts";
+import { isWayIn } from "../../seats/seat-clearance.ts";
 import { centreOf } from "../furniture-measures.ts";
 import { itemFor } from "../placement-lookups.ts";
 import type { PlacementTarget, PointPlacementRoom, Signal } from "../placement-types.ts";
@@ -13,7 +15,7 @@ import { approachBy, exitPoint, homeForShow } from "./exit-points.ts";
 import { lyingPose, orientationFrame } from "./lying-pose.ts";
 import { buildPlannedTarget, usableNomination } from "./planned-targets.ts";
 import { plantRefusal, wateringStance } from "./plant-targets.ts";
-import { findSeats } from "./seat-targets.ts";
+import { findSeats, type Seats } from "./seat-targets.ts";
 
 type Measured = Omit<PlacementTarget, keyof FurnitureItem | "legacy" | "placementOnly">;
 /** Answers what a target adds to its furniture, or the reason why there is none. */
@@ -29,18 +31,30 @@ const NO_EXIT = "legacy-point-exit-unavailable";
 const fallbackExit = (room: PointRoomState) =>
   walkingFloorPoint(room, room.home) && homeForShow(room);
 
-const measureSeat: Measure = async (room, item, task) => {
-  const { floorY, places, free } = await findSeats(room, item, task);
-  if (!places.length) return "legacy-seat-surface-unavailable";
-  if (!free.length) return "legacy-seat-obstructed";
-  for (const { contact, yaw } of free) {
-    const seat = { contact: contact.toArray(), yaw };
-    const exit = (await exitPoint(room, item, task, { seat })) ?? fallbackExit(room);
-    if (!exit) continue;
-    const pose = { position: contact, quaternion: yawRotation(yaw), yaw, surface: contact.y };
-    return { ...pose, floorY, ...approachBy(room, exit) };
+/** The first place that can be walked to, rather past an arm of the seat than not at all. */
+async function reachSeat(room: PointRoomState, item: FurnitureItem, task: RoomTask, found: Seats) {
+  const { search, free } = found;
+  for (const mayPassArms of [false, true]) {
+    for (const place of free) {
+      const seat = { contact: place.contact.toArray(), yaw: place.yaw };
+      const admits = (point: Vector3) => isWayIn(search, place, point, { mayPassArms });
+      const exit = await exitPoint(room, item, task, { seat, admits });
+      if (exit) return { place, exit };
+    }
   }
-  return NO_EXIT;
+  const exit = fallbackExit(room);
+  return exit && { place: free[0], exit };
+}
+
+const measureSeat: Measure = async (room, item, task) => {
+  const found = await findSeats(room, item, task);
+  if (!found.places.length) return "legacy-seat-surface-unavailable";
+  if (!found.free.length) return "legacy-seat-obstructed";
+  const reached = await reachSeat(room, item, task, found);
+  if (!reached) return NO_EXIT;
+  const { contact, yaw } = reached.place;
+  const pose = { position: contact, quaternion: yawRotation(yaw), yaw, surface: contact.y };
+  return { ...pose, floorY: found.search.floorY, ...approachBy(room, reached.exit) };
 };
 
 const measureBed: Measure = async (room, item, task) => {

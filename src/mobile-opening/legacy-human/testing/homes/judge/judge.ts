@@ -61,9 +61,9 @@ export function createJudge({ root, areas, pieces }: OddHome) {
 
   /** That the surface below the hips is the piece's own, and near. */
   function isBorne(body: Body, { key }: HomePiece): string | undefined {
-    // One may lie over the gap between two mattresses.
-    const [below] = ["Hips", "LeftUpLeg", "RightUpLeg"]
-      .map((name) => jointOf(body, name))
+    const hips = ["Hips", "LeftUpLeg", "RightUpLeg"].map((name) => jointOf(body, name));
+    // One may lie over the gap between two mattresses, or sit over one between slats.
+    const [below] = [...hips, hips[0].clone().lerp(jointOf(body, "LeftLeg"), 0.1)]
       .flatMap((hip) => firstCrossing(solids, hip, hip.clone().addScaledVector(DOWN, 3)) ?? [])
       .sort((a, b) => a.distance - b.distance);
     if (below?.owner !== key) return `borne by ${below ? nameOf(below.owner) : "nothing"}`;

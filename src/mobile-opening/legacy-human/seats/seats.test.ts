@@ -1,0 +1,43 @@
+import { Group, Matrix4, type Mesh, Vector3 } from "three";
+import { describe, expect, it } from "vitest";
+import { createRandom, seedOf } from "../../../../sample-world/random.ts";
+import { CATEGORY } from "../../body/furniture-categories.ts";
+import type { RoomSemantics } from "../../room-model/resident-room.ts";
+import { block, boxRoom } from "../../room-model/testing/box-room.ts";
+import { moveIn } from "../testing/furnished-home.ts";
+import { createJudge } from "../testing/homes/judge/judge.ts";
+import type { PieceForm, SeatTruth } from "../testing/homes/piece.ts";
+import { SEAT_FORMS } from "../testing/homes/seats.ts";
+import { board } from "../testing/homes/upholstery.ts";
+
+const AREA = { x: [-3, 3], z: [-3, 3], y: 0 } as const;
+const FLOOR = block(-1, [-3, -0.1, -3], [3, 0, 3]);
+
+/** A piece in the middle of a room, turned, and somebody who is asked to sit on it. */
+async function sitOn(form: PieceForm, yaw: number, building: readonly Mesh[] = []) {
+  const made = form(createRandom(seedOf(form.toString()) + Math.round(100 * yaw)));
+  const place = new Matrix4().makeRotationY(yaw);
+  const pieces = [made, ...(made.companions ?? [])].map((piece, at) => {
+    const key = String(at + 1);
+    for (const mesh of piece.parts) mesh.userData = { sourceInstance: key };
+    new Group().add(...piece.parts).applyMatrix4(place);
+    return { ...piece, key, place };
+  });
+  const furniture = pieces.flatMap(({ parts }) => parts[0].parent!);
+  const context = boxRoom([], { floors: [FLOOR, ...building] });
+  context.root.add(...furniture);
+  context.root.updateMatrixWorld(true);
+  const semantics = pieces.map(({ key, category }) => ({ sourceInstance: key, category }));
+  const home = await moveIn({ context, semantics: semantics as unknown as RoomSemantics }, "walk");
+  const judge = createJudge({
+    ...{ seed: 0, traits: [], document: null, areas: [AREA], pieces },
+    ...context,
+  });
+  const isAccepted = await home.requests.start({ id: "relax", key: "1" }, { wait: true });
+  if (!isAccepted) return { refusal: home.requests.request?.preparationReason };
+  home.until(() => home.driver.atFurniture("1"));
+  home.run(1);
+  const { movementPolicy } = home.driver.state;
+  const fault = judge.sits(home.character, pieces[0], made.truth as SeatTruth);
+  return { fault, movementPolicy };
+}
