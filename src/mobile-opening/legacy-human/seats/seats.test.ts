@@ -1,21 +1,18 @@
-import { Group, Matrix4, type Mesh, Vector3 } from "three";
+import { Group, Matrix4, type Mesh } from "three";
 import { describe, expect, it } from "vitest";
-import { createRandom, seedOf } from "../../../../sample-world/random.ts";
-import { CATEGORY } from "../../body/furniture-categories.ts";
+import { createRandom } from "../../../../sample-world/random.ts";
 import type { RoomSemantics } from "../../room-model/resident-room.ts";
 import { block, boxRoom } from "../../room-model/testing/box-room.ts";
 import { moveIn } from "../testing/furnished-home.ts";
 import { createJudge } from "../testing/homes/judge/judge.ts";
-import type { PieceForm, SeatTruth } from "../testing/homes/piece.ts";
+import type { Piece, SeatTruth } from "../testing/homes/piece.ts";
 import { SEAT_FORMS } from "../testing/homes/seats.ts";
-import { board } from "../testing/homes/upholstery.ts";
 
 const AREA = { x: [-3, 3], z: [-3, 3], y: 0 } as const;
 const FLOOR = block(-1, [-3, -0.1, -3], [3, 0, 3]);
 
 /** A piece in the middle of a room, turned, and somebody who is asked to sit on it. */
-async function sitOn(form: PieceForm, yaw: number, building: readonly Mesh[] = []) {
-  const made = form(createRandom(seedOf(form.toString()) + Math.round(100 * yaw)));
+async function sitOn(made: Piece, yaw: number, building: readonly Mesh[] = []) {
   const place = new Matrix4().makeRotationY(yaw);
   const pieces = [made, ...(made.companions ?? [])].map((piece, at) => {
     const key = String(at + 1);
@@ -41,3 +38,26 @@ async function sitOn(form: PieceForm, yaw: number, building: readonly Mesh[] = [
   const fault = judge.sits(home.character, pieces[0], made.truth as SeatTruth);
   return { fault, movementPolicy };
 }
+
+const SEATS = new Map(
+  SEAT_FORMS.map((form) => form(createRandom(1))).map((piece) => [piece.form, piece]),
+);
+const PUSHED_IN = "chair pushed in";
+
+describe("somebody who is asked to sit", { timeout: 30_000 }, () => {
+  const usable = [...SEATS.keys()].filter((name) => name !== PUSHED_IN);
+
+  it.each(usable)("on a %s is borne, clear of it, and looks ahead", async (name) => {
+    const seated = await sitOn(SEATS.get(name)!, 0.4);
+    expect(seated).toEqual({ fault: undefined, movementPolicy: "walk" });
+  });
+
+  it.each([
+    ["with its front 27 cm under a table", PUSHED_IN, []],
+    ["under a slope", "lounge chair", [block(-1, [-1, 1.1, -1], [1, 1.2, 1])]],
+    ["beside a ledge", "office chair", [block(-1, [0.1, 0.8, -1], [0.8, 0.9, 1])]],
+  ])("on a seat %s hears a no before the walk", async (_, name, walls) => {
+    const seated = await sitOn(SEATS.get(name)!, 0, walls);
+    expect(seated).toEqual({ refusal: "legacy-seat-obstructed" });
+  });
+});
