@@ -80,15 +80,6 @@ function standingPlaces(
     .filter((point) => point !== null);
 }
 
-/**
- * One lives on the room's own level, and strolls to what lies a step away too, if it is the smaller part:
- * a bathroom or a balcony. The larger one is the garden.
- */
-function sortPlaces(places: readonly Vector3[], { floorY }: Floor) {
-  const homes = places.filter(({ y }) => Math.abs(y - floorY) <= FLOOR_TOLERANCE);
-  return { homes, strolls: places.length < 2 * homes.length ? places : homes };
-}
-
 /** How far one can go from a point in eight directions; 14.4 in the open. */
 function openness({ destination }: StructuralCollision, point: Vector3): number {
   let score = 0;
@@ -173,10 +164,12 @@ export function createTolvanePlayableRoom(
     characterHeight: options.getCharacter?.()?.height,
     structuralGeometry,
   });
-  const { homes, strolls } = sortPlaces(standingPlaces(collision, floor, options), floor);
+  const candidates = standingPlaces(collision, floor, options);
+  // One strolls to a bathroom or a balcony a step away, but lives on the room's own floor.
+  const homes = candidates.filter(({ y }) => Math.abs(y - floor.floorY) <= FLOOR_TOLERANCE);
   const home = mostOpen(collision, homes) ?? scanForFloor(collision, floor.bounds, floor.floorY);
   if (!home) throw new Error(FLOOR_UNAVAILABLE);
-  const places = [home, ...strolls.filter((point) => !point.equals(home))];
+  const places = [home, ...candidates.filter((point) => !point.equals(home))];
   // By descriptors: the sidecar room's preferred anchors are getters, and stay live.
   const inherited = Object.getOwnPropertyDescriptors(previous ?? withoutAnchors());
   const own = {

@@ -11,6 +11,7 @@ const LOWEST_STEP = 0.03;
 const NARROWEST_FLOOR = 0.4;
 const MESH = NARROWEST_FLOOR / 3;
 const SAME_FLOOR = 0.02;
+const GARDEN_MARGIN = 0.3;
 
 /** The floors of a room whose parts lie a step apart. */
 export interface FloorLevels {
@@ -68,7 +69,7 @@ function dropNarrowFloors(map: ObstacleMap, heights: Float32Array, floorY: numbe
     for (let at = first; at <= end; at += stride) {
       if (at < end && isApart(heights[at], floorY)) continue;
       if (at - start < fewest * stride) {
-        for (let cell = start; cell < at; cell += stride) heights[cell] = floorY;
+        for (let cell = start; cell < at; cell += stride) heights[cell] = -Infinity;
       }
       start = at + stride;
     }
@@ -94,14 +95,46 @@ function mayLieApart(
     for (let i = Math.ceil(min.x / MESH); i * MESH <= max.x; i += 1) {
       for (let j = Math.ceil(min.z / MESH); j * MESH <= max.z; j += 1) {
         const y = standingAt({ x: i * MESH, z: j * MESH })?.y;
-        if (y !== undefined && isApart(y - STANDING_LIFT, floorY)) net.add(`${i} ${j}`);
+        if (y === undefined || !isApart(y - STANDING_LIFT, floorY)) continue;
+        net.add(`${i} ${j}`);
+        const others = [`${i - 1} ${j}`, `${i} ${j - 1}`, `${i - 1} ${j - 1}`];
+        if (others.every((knot) => net.has(knot))) return true;
       }
     }
   }
-  return [...net].some((knot) => {
-    const [i, j] = knot.split(" ").map(Number);
-    return net.has(`${i + 1} ${j}`) && net.has(`${i} ${j + 1}`) && net.has(`${i + 1} ${j + 1}`);
+  return false;
+}
+
+/** First and last column, first and last row. */
+function extentOf({ columns, rows }: ObstacleMap, isThere: (cell: number) => boolean) {
+  const extent = [columns, 0, rows, 0];
+  for (let row = 0; row < rows; row += 1) {
+    for (let column = 0; column < columns; column += 1) {
+      if (!isThere(row * columns + column)) continue;
+      extent[0] = Math.min(extent[0], column);
+      extent[1] = Math.max(extent[1], column);
+      extent[2] = Math.min(extent[2], row);
+      extent[3] = Math.max(extent[3], row);
+    }
+  }
+  return extent;
+}
+
+/** The garden lies around a home, where a bathroom or a balcony lies beside it. */
+function dropGarden(map: ObstacleMap, { heights, under }: FloorLevels, own: number[]): FloorLevels {
+  const margin = GARDEN_MARGIN / map.cell;
+  const kept = heights.flatMap((_, level) => {
+    const extent = extentOf(map, (cell) => under[cell] === level);
+    const beyond = extent.filter(
+      (end, side) => (side % 2 ? end - own[side] : own[side] - end) > margin,
+    );
+    return level && beyond.length >= 3 ? [] : level;
   });
+  if (kept.length === heights.length) return { heights, under };
+  return {
+    heights: kept.map((level) => heights[level]),
+    under: under.map((level) => Math.max(0, kept.indexOf(level))),
+  };
 }
 
 /** Most rooms have one. */
@@ -122,5 +155,6 @@ export function findFloorLevels(
     const known = heights.findIndex((height, at) => at > 0 && Math.abs(height - y) <= SAME_FLOOR);
     under[cell] = known > 0 ? known : heights.push(y) - 1;
   }
-  return { heights, under };
+  const own = extentOf(map, (cell) => Math.abs(found[cell] - floorY) <= LOWEST_STEP);
+  return dropGarden(map, { heights, under }, own);
 }

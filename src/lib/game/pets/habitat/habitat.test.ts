@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { habitatOfRoom } from "../../../../mobile-opening/presence/pets/squad/room-habitat.ts";
+import type { Triple } from "../../../numbers.ts";
 import { petCatalog } from "../catalog/pet-catalog.ts";
 import { type Block, habitatOf, roomOfBlocks } from "../testing/pets-at-home.ts";
 import type { PetHabitat } from "./pet-habitat.ts";
@@ -84,6 +85,18 @@ test("a pet stands on the floor and on a bed, but not in it, over an edge, or on
     expect(contact(x, z, y, 0), `${[x, z, y]}`).toEqual(
       height === null ? null : expect.closeTo(height),
     );
+});
+
+test("a pet climbs down into a lower room, not into the garden around the house", () => {
+  const house: Block = ["house", [-2, -0.5, -2], [0, 0, 2]];
+  const heightBelow = (name: string, min: Triple, max: Triple) => {
+    const room = roomOfBlocks(house, [name, min, max]);
+    room.children[0].removeFromParent();
+    for (const mesh of room.children) mesh.userData.sourceInstance = -1;
+    return habitatOf(room).habitat.contact(0, 0, -0.05, Math.PI / 2, 0.66);
+  };
+  expect(heightBelow("bathroom", [0, -0.5, -2], [2, -0.15, 2])).toBeCloseTo(-0.075);
+  expect(heightBelow("garden", [-6, -0.5, -6], [6, -0.15, 6])).toBeNull();
 });
 
 function discover({ autonomy }: PetHabitat, id: string) {
