@@ -1,7 +1,7 @@
 import { type Box3, type Mesh, Triangle, Vector3 } from "three";
 import { isFinitePoint, MAX_STEP, STANDING_LIFT } from "../room-model/floor-graph-port.ts";
 import { visitBand } from "./coarse/band-triangles.ts";
-import { FLOOR_TOLERANCE } from "./coarse/floor-levels.ts";
+import { FLOOR_TOLERANCE, withoutGarden } from "./coarse/floor-levels.ts";
 import { isOverPlan } from "./coarse/wall-tests.ts";
 
 /** Answers the root point at the same x and z, or null where there is no floor. */
@@ -20,6 +20,21 @@ const BUCKETS_A_SIDE = 32;
 const WIDEST_SEAM = 0.12;
 const SEAM_PROBE = 0.01;
 
+function findLevelFaces(architecture: readonly Mesh[], floorY: number): readonly Triangle[] {
+  const faces: Triangle[] = [];
+  const scratch = new Triangle();
+  const normal = new Vector3();
+  for (const mesh of architecture) {
+    visitBand(mesh, floorY - MAX_STEP, floorY + MAX_STEP, (points, a, b, c) => {
+      scratch.a.fromArray(points, a);
+      scratch.b.fromArray(points, b);
+      scratch.c.fromArray(points, c);
+      if (scratch.getNormal(normal).y >= MIN_NORMAL_Y) faces.push(scratch.clone());
+    });
+  }
+  return withoutGarden(faces, floorY);
+}
+
 /** The level faces within a step of the floor, sorted into buckets by where they lie on the plan. */
 function createFloorFaces(architecture: readonly Mesh[], { min, max }: Box3, floorY: number) {
   const buckets = Array.from({ length: BUCKETS_A_SIDE ** 2 }, (): Triangle[] => []);
@@ -30,11 +45,9 @@ function createFloorFaces(architecture: readonly Mesh[], { min, max }: Box3, flo
     );
   const column = (x: number) => slot(x, min.x, max.x);
   const row = (z: number) => slot(z, min.z, max.z);
-  const scratch = new Triangle();
-  const normal = new Vector3();
-  const faces: Triangle[] = [];
+  const faces = findLevelFaces(architecture, floorY);
 
-  function add(face: Triangle): void {
+  for (const face of faces) {
     const columns = [face.a, face.b, face.c].map(({ x }) => column(x));
     const rows = [face.a, face.b, face.c].map(({ z }) => row(z));
     for (let down = Math.min(...rows); down <= Math.max(...rows); down += 1) {
@@ -42,16 +55,6 @@ function createFloorFaces(architecture: readonly Mesh[], { min, max }: Box3, flo
         buckets[down * BUCKETS_A_SIDE + across].push(face);
       }
     }
-    faces.push(face);
-  }
-
-  for (const mesh of architecture) {
-    visitBand(mesh, floorY - MAX_STEP, floorY + MAX_STEP, (points, a, b, c) => {
-      scratch.a.fromArray(points, a);
-      scratch.b.fromArray(points, b);
-      scratch.c.fromArray(points, c);
-      if (scratch.getNormal(normal).y >= MIN_NORMAL_Y) add(scratch.clone());
-    });
   }
 
   /** Of the highest face, if it isn't deeper than this below the room's floor. */
@@ -84,6 +87,7 @@ export function createTolvaneFloorProjection(
   isCurrent: () => boolean,
 ): FloorProjection {
   const { faces, heightAt } = createFloorFaces(architecture, bounds, floorY);
+  const hasLower = faces.some(({ a }) => a.y < floorY - FLOOR_TOLERANCE);
 
   function bank({ x, z }: Vector3, dx: number, dz: number, reach: number, depth: number) {
     for (let gap = SEAM_PROBE; gap <= reach; gap += SEAM_PROBE) {
@@ -109,7 +113,9 @@ export function createTolvaneFloorProjection(
     project(point) {
       if (!isFinitePoint(point) || !isOverPlan(bounds, point) || !isCurrent()) return null;
       // What shows through a seam is no floor.
-      const y = floorOrSeam(point, FLOOR_TOLERANCE) ?? floorOrSeam(point, MAX_STEP);
+      const y =
+        floorOrSeam(point, FLOOR_TOLERANCE) ??
+        (hasLower ? floorOrSeam(point, MAX_STEP) : undefined);
       return y === undefined ? null : new Vector3(point.x, y + STANDING_LIFT, point.z);
     },
     faces,

@@ -12,6 +12,7 @@ const NARROWEST_FLOOR = 0.4;
 const MESH = NARROWEST_FLOOR / 3;
 const SAME_FLOOR = 0.02;
 const GARDEN_MARGIN = 0.3;
+const GARDEN_EVENNESS = 0.05;
 
 /** The floors of a room whose parts lie a step apart. */
 export interface FloorLevels {
@@ -19,6 +20,34 @@ export interface FloorLevels {
   heights: readonly number[];
   /** For each cell of the plan, which of them lies there. */
   under: Uint8Array;
+}
+
+const boxOf = (faces: readonly Triangle[]) =>
+  new Box3().setFromPoints(faces.flatMap(({ a, b, c }) => [a, b, c]));
+
+/** The garden lies around a home, where a bathroom or a balcony lies beside the rest. */
+export function withoutGarden(faces: readonly Triangle[], floorY: number): readonly Triangle[] {
+  const lower = new Map<number, Triangle[]>();
+  const home: Triangle[] = [];
+  for (const face of faces) {
+    const isLower = face.a.y < floorY - FLOOR_TOLERANCE;
+    const level = Math.round(face.a.y / GARDEN_EVENNESS);
+    if (!isLower) home.push(face);
+    else if (!lower.get(level)?.push(face)) lower.set(level, [face]);
+  }
+  if (!lower.size) return faces;
+  const { min, max } = boxOf(home);
+  const rooms = [...lower.values()].filter((level) => {
+    const outer = boxOf(level);
+    const beyond = [
+      min.x - outer.min.x,
+      outer.max.x - max.x,
+      min.z - outer.min.z,
+      outer.max.z - max.z,
+    ];
+    return beyond.filter((metres) => metres > GARDEN_MARGIN).length < 3;
+  });
+  return [...home, ...rooms.flat()];
 }
 
 type LineVisit = (first: number, stride: number, length: number) => void;
@@ -105,38 +134,6 @@ function mayLieApart(
   return false;
 }
 
-/** First and last column, first and last row. */
-function extentOf({ columns, rows }: ObstacleMap, isThere: (cell: number) => boolean) {
-  const extent = [columns, 0, rows, 0];
-  for (let row = 0; row < rows; row += 1) {
-    for (let column = 0; column < columns; column += 1) {
-      if (!isThere(row * columns + column)) continue;
-      extent[0] = Math.min(extent[0], column);
-      extent[1] = Math.max(extent[1], column);
-      extent[2] = Math.min(extent[2], row);
-      extent[3] = Math.max(extent[3], row);
-    }
-  }
-  return extent;
-}
-
-/** The garden lies around a home, where a bathroom or a balcony lies beside it. */
-function dropGarden(map: ObstacleMap, { heights, under }: FloorLevels, own: number[]): FloorLevels {
-  const margin = GARDEN_MARGIN / map.cell;
-  const kept = heights.flatMap((_, level) => {
-    const extent = extentOf(map, (cell) => under[cell] === level);
-    const beyond = extent.filter(
-      (end, side) => (side % 2 ? end - own[side] : own[side] - end) > margin,
-    );
-    return level && beyond.length >= 3 ? [] : level;
-  });
-  if (kept.length === heights.length) return { heights, under };
-  return {
-    heights: kept.map((level) => heights[level]),
-    under: under.map((level) => Math.max(0, kept.indexOf(level))),
-  };
-}
-
 /** Most rooms have one. */
 export function findFloorLevels(
   map: ObstacleMap,
@@ -155,6 +152,5 @@ export function findFloorLevels(
     const known = heights.findIndex((height, at) => at > 0 && Math.abs(height - y) <= SAME_FLOOR);
     under[cell] = known > 0 ? known : heights.push(y) - 1;
   }
-  const own = extentOf(map, (cell) => Math.abs(found[cell] - floorY) <= LOWEST_STEP);
-  return dropGarden(map, { heights, under }, own);
+  return { heights, under };
 }
