@@ -29,8 +29,15 @@ interface Errand {
 }
 
 /** A process of its own, which can be ended in the middle of anything. */
-const startWorker = () =>
-  fork(resolve(repository, "build/commands/run.mjs"), ["homes", "--worker"], { stdio: "inherit" });
+async function startWorker(): Promise<ChildProcess> {
+  const runner = resolve(repository, "build/commands/run.mjs");
+  const worker = fork(runner, ["homes", "--worker"], { stdio: "inherit" });
+  await new Promise((ready, fail) => {
+    worker.once("message", ready);
+    worker.once("exit", () => fail(new Error("The homes can't be loaded.")));
+  });
+  return worker;
+}
 
 function ask(worker: ChildProcess, errand: Errand): Promise<Report | string> {
   return new Promise((answer) => {
@@ -50,13 +57,13 @@ async function visitAll(
   errands: Errand[],
   onReport: (seed: number, report: Report | string) => void,
 ) {
-  let worker = startWorker();
+  let worker = await startWorker();
   for (let errand = errands.shift(); errand; errand = errands.shift()) {
     const report = await ask(worker, errand);
     onReport(errand.seed, report);
     if (typeof report !== "string") continue;
     worker.kill("SIGKILL");
-    worker = startWorker();
+    worker = await startWorker();
   }
   worker.disconnect();
 }
@@ -84,6 +91,7 @@ async function serve(): Promise<void> {
   });
   // The bundler's watchers would keep it alive.
   process.on("disconnect", () => process.exit());
+  process.send!("ready");
 }
 
 const share = (part: number, all: number) => `${((100 * part) / all).toFixed(1)} %`.padStart(8);

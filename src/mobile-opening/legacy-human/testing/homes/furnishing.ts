@@ -111,35 +111,35 @@ function furnish(furnishing: Furnishing, form: PieceForm): void {
   }
 }
 
+const footprintOfArea = ({ x, z }: Pick<Area, "x" | "z">): Footprint =>
+  footprintOf(new Box3(new Vector3(x[0], 0, z[0]), new Vector3(x[1], 1, z[1])), new Matrix4());
+
+/** Nobody puts a wardrobe before a door. */
+const doorSpaces = ({ areas }: Plan): Footprint[] =>
+  areas
+    .filter(({ isDoorway }) => isDoorway)
+    .map(({ x, z }) => footprintOfArea({ x: [x[0] - WAY, x[1] + WAY], z }));
+
 /** Rugs and shelves, which nobody walks round. */
 function decorate(furnishing: Furnishing, form: PieceForm): void {
-  const { random, plan } = furnishing;
+  const { random, plan, building } = furnishing;
   const piece = form(random);
   const box = boxOf(piece);
   const isHanging = box.min.y > 1;
   for (let at = 0; at < TRIES; at += 1) {
     const room = pick(random, plan.areas);
     const place = isHanging ? atWall(random, room, box) : anywhere(random, room);
-    const others = { ...furnishing, reserved: [], solid: isHanging ? furnishing.solid : [] };
-    if (!fits(others, box, place)) continue;
+    const inTheWay = isHanging
+      ? { reserved: doorSpaces(plan) }
+      : { reserved: [], solid: building.taken.map(footprintOfArea) };
+    if (!fits({ ...furnishing, ...inTheWay }, box, place)) continue;
     add(furnishing, piece, place);
     return;
   }
 }
 
-/** Nobody puts a wardrobe before a door. */
-const doorSpaces = ({ areas }: Plan): Footprint[] =>
-  areas
-    .filter(({ isDoorway }) => isDoorway)
-    .map(({ x, z }) => {
-      const space = new Box3(new Vector3(x[0] - WAY, 0, z[0]), new Vector3(x[1] + WAY, 1, z[1]));
-      return footprintOf(space, new Matrix4());
-    });
-
 export function furnishHome(random: Random, plan: Plan, building: Building): PlacedPiece[] {
-  const solid = building.taken.map(({ x, z }) =>
-    footprintOf(new Box3(new Vector3(x[0], 0, z[0]), new Vector3(x[1], 1, z[1])), new Matrix4()),
-  );
+  const solid = building.taken.map(footprintOfArea);
   const furnishing: Furnishing = {
     ...{ random, plan, building, solid },
     placed: [],

@@ -8,7 +8,7 @@ const CELL = 0.05;
 const FAR = 0.4;
 /** What lies below the first height is stepped over; below the second it is in a body's way. */
 const ANKLE = 0.1;
-const CROWN = 1.6;
+const CROWN = 1.7;
 /** The highest step in a floor that anybody takes. */
 const STEP = 0.21;
 
