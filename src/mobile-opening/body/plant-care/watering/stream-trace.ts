@@ -1,6 +1,6 @@
 /** Where poured water flies and what it meets. Metres and seconds. */
 
-import { Box3, type Object3D, Vector3 } from "three";
+import { Box3, type Object3D, type Vector3 } from "three";
 import {
   createGeometryQueries,
   type GeometryQueries,
@@ -87,15 +87,24 @@ export function openTraceScope(
   };
 }
 
-/** Water counts on the soil, and on leaves from which it drips into the pot. */
+/** Where the water falls through a height; undefined if it ends above. */
+function passing(points: readonly Vector3[], y: number): Vector3 | undefined {
+  const below = points.findIndex((point) => point.y < y);
+  if (below < 1) return undefined;
+  const [from, to] = [points[below - 1], points[below]];
+  return from.clone().lerp(to, (from.y - y) / (from.y - to.y));
+}
+
+/** Water counts on the soil or through a pot's mouth, and on leaves from which it drips into the pot. */
 export function impactOf(
   { points, hit }: StreamTrace,
   { soil }: PlantCareSurface,
 ): "soil" | "leaves" | null {
-  const offset = new Vector3().subVectors(points[points.length - 1], soil.spots[0].point);
-  if (hit !== "plant" || Math.hypot(offset.x, offset.z) > soil.radius + 0.02) return null;
-  const isInPot = Math.hypot(offset.x, offset.z) <= soil.radius;
-  // Into an empty pot it falls deeper than the mouth at which it was aimed.
-  if (offset.y < -SOIL_UNEVENNESS && !isInPot) return null;
-  return isInPot && offset.y <= SOIL_UNEVENNESS ? "soil" : "leaves";
+  const { point } = soil.spots[0];
+  const mouth = passing(points, point.y - SOIL_UNEVENNESS);
+  const { x, y, z } = mouth ?? points[points.length - 1];
+  const aside = Math.hypot(x - point.x, z - point.z);
+  if (hit !== "plant" || aside > soil.radius + 0.02) return null;
+  if (aside <= soil.radius) return y <= point.y + SOIL_UNEVENNESS ? "soil" : "leaves";
+  return mouth ? null : "leaves";
 }

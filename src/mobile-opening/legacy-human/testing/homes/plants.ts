@@ -324,7 +324,8 @@ const vase: PieceForm = (random) => {
     width: 0,
   }));
   const sticks = twigs.map(({ from, to }) => stick(from.toArray(), to.toArray(), 0.004));
-  const pot = { radius: mouth, height };
+  // Once through the mouth, water may land anywhere in the belly.
+  const pot = { radius: 2.2 * mouth, height };
   return plantPiece("branches in a vase", [glass, ...sticks], pot, ["花瓶", "vase"], height);
 };
 
