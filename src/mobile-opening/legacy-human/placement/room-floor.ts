@@ -54,7 +54,12 @@ export function walkingFloorPoint(room: PlacementSite, point: Vector3): Vector3 
   return new Vector3(point.x, floor.y + STANDING_LIFT, point.z);
 }
 
-async function indexRegion(room: PlacementSite, region: Box3, task: RoomTask): Promise<void> {
+/** Indexes, in slices, all that a later query of a region needs. */
+export async function indexRegion(
+  room: PlacementSite,
+  region: Box3,
+  task: RoomTask,
+): Promise<void> {
   const { geometry } = room;
   const meshKeys = geometry.batch(() =>
     geometry

@@ -1,9 +1,10 @@
 /** Where the resident stands before a piece of furniture and after it. */
-import { type Box3, Vector3 } from "three";
+import { Box3, Vector3 } from "three";
 import { finiteOr, type Triple } from "../../../../lib/numbers.ts";
 import { CATEGORY } from "../../../body/furniture-categories.ts";
 import {
   inspectPlantWateringReach,
+  nominatePlantWateringStation,
   plantApproachCandidates,
 } from "../../../body/plant-care/presence-plant-care-pose.ts";
 import { DEFAULT_HEIGHT } from "../../../body/standing.ts";
@@ -15,7 +16,7 @@ import type { ExitKind } from "../exit-kinds.ts";
 import { centreOf, facing, offsetFrom, sideOf } from "../furniture-measures.ts";
 import { occupancyClear, standingBox } from "../occupancy.ts";
 import type { BedFrame } from "../placement-types.ts";
-import { inspectPreparedFloor, walkingFloorPoint } from "../room-floor.ts";
+import { indexRegion, inspectPreparedFloor, walkingFloorPoint } from "../room-floor.ts";
 import type { PlacementSite, RoomTask } from "../room-state.ts";
 
 export interface ExitNomination {
@@ -55,6 +56,8 @@ const PLANT_GAPS = [...GAPS, 0.72, 0.82];
 const PROBES_A_SLICE = 6;
 /** In body heights from the pot. */
 const WATERING_DISTANCE = 0.31;
+/** In body heights: the hips above the floor, the middle of the head above them, and its size. */
+const HEAD = { hips: 0.51, aboveHips: 0.4, radius: 0.088 };
 
 export const bodyHeight = ({ options }: PlacementSite) =>
   finiteOr(options.getCharacter?.()?.height, DEFAULT_HEIGHT);
@@ -119,6 +122,52 @@ async function qualifiedHome(room: PlacementSite, task: RoomTask): Promise<ExitN
   return { point: room.home.clone(), kind: "home-placement" };
 }
 
+/**
+ * Whether somebody who waters from here has the head in nothing but the plant: first upright, then
+ * bowed over the pot.
+ */
+async function hasRoomToWater(
+  room: PlacementSite,
+  plant: FurnitureItem,
+  approach: Vector3,
+  task: RoomTask,
+): Promise<boolean> {
+  const { surface, profile } = wateringReach(room, plant, approach);
+  const height = bodyHeight(room);
+  const station = nominatePlantWateringStation({ surface, approach, height });
+  if (!surface || !profile || !station) return true;
+  const forward = surface.point.clone().sub(station).setY(0).normalize();
+  const heads = [0, profile.lean].map((lean) =>
+    station
+      .clone()
+      .addScaledVector(
+        forward,
+        Math.sin(lean) * HEAD.aboveHips * height - (lean && profile.setBack),
+      )
+      .setY(
+        station.y +
+          (HEAD.hips + Math.cos(lean) * HEAD.aboveHips) * height -
+          (lean && profile.crouch),
+      ),
+  );
+  await indexRegion(
+    room,
+    new Box3().setFromPoints(heads).expandByScalar(HEAD.radius * height),
+    task,
+  );
+  return heads.every((head) =>
+    room.geometry.capsuleClear(
+      head,
+      head.clone().setY(head.y + 0.01),
+      HEAD.radius * height,
+      0.02,
+      null,
+      null,
+      plant.key,
+    ),
+  );
+}
+
 async function standingPoint(room: PlacementSite, probe: Vector3, task: RoomTask) {
   room.diagnostics.exitProbes += 1;
   if (room.walkingContact) return walkingFloorPoint(room, probe);
@@ -151,6 +200,7 @@ export async function exitPoint(
     if (!point || (reachesBed && (await reachesBed(point, task.signal)) !== true)) continue;
     const isReached = !reaches || (await reaches(point, task.signal)) === true;
     task.check();
+    if (isPlant && !(await hasRoomToWater(room, item, point, task))) continue;
     if (isReached) return { point, kind: isWalked ? "local-walking" : "local-placement" };
     if (pot && planDistance(point, pot) <= WATERING_DISTANCE * bodyHeight(room)) {
       unconnected ??= { point, kind: "point-fallback-exit" };
