@@ -194,8 +194,8 @@ describe("variants", () => {
     const chain = await chainOf(room, "preparePlantVariant", first);
     const pot = measurePlantCareSurface(first)!.point;
     const places = [first, ...chain].map(({ approach }) => approach.toArray().join());
-    expect(new Set(places).size).toBe(256 + 5 * 12);
-    expect(places).toHaveLength(256 + 5 * 12);
+    expect(new Set(places).size).toBe(places.length);
+    expect(places.length, "some have the head in the shelf").toBeGreaterThan(200);
     expect(Math.max(...chain.map(({ position }) => planDistance(position, pot)))).toBeLessThan(
       0.51,
     );

@@ -28,6 +28,8 @@ const INSIDE = 0.12;
 const FEET = { ahead: 0.42, apart: 0.17 };
 /** How much higher than at their end feet are carried over the edge; metres. */
 const FOOT_ARC = 0.1;
+/** Whoever comes less than this from the side comes over the foot end; metres. */
+const LEAST_ACROSS = 0.35;
 /** On the edge the body faces by this share of the way from the bed's foot out into the room. */
 const FACING_OUT = 0.4;
 
@@ -55,6 +57,13 @@ function edgeShare(bed: readonly Object3D[], from: Vector3, to: Vector3): number
     else outside = middle;
   }
   return inside;
+}
+
+/** The way over the bed's long side, square to it; over its foot, the way itself. */
+function acrossEdge(way: Vector3, footward: number): Vector3 {
+  const along = new Vector3(Math.sin(footward), 0, Math.cos(footward));
+  const across = way.clone().projectOnPlane(along);
+  return across.length() > LEAST_ACROSS ? across : way;
 }
 
 export interface BedClimb {
@@ -86,7 +95,7 @@ export function createBedClimb(
   const [from, to] = [hipsFor(standing), hipsFor(lying)];
   const footward = yawOf(new Vector3(0, -1, 0).applyQuaternion(lying.quaternion));
   const recline = yawRotation(footward).invert().multiply(lying.quaternion);
-  const inward = to.clone().sub(from).setY(0);
+  const inward = acrossEdge(to.clone().sub(from).setY(0), footward);
   const roomward = near(yawOf(inward) + Math.PI, footward);
   const onEdge = MathUtils.lerp(footward, roomward, FACING_OUT);
   const heading = near(yawOf(new Vector3(0, 0, 1).applyQuaternion(standing.quaternion)), onEdge);
