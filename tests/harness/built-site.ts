@@ -18,6 +18,8 @@ export interface VisitOptions {
   withStartup?: boolean;
   /** A phone that saves data: no room is fetched ahead. */
   savesData?: boolean;
+  /** A phone at the edge of the network: 1.6 Mbit/s, and 400 ms for each answer. */
+  onThinLine?: boolean;
   /** Stays on the planet where a start lands; other visitors go on to the room beneath it at once. */
   onPlanet?: boolean;
   /** Gets the page before it loads. */
@@ -46,15 +48,20 @@ export async function openBuiltSite(options: ServerOptions): Promise<TestSite> {
     errors,
     async visit(path, given = {}) {
       const { size = "phone", locale = "zh-CN", withStartup, savesData, onPlanet } = given;
+      const { onThinLine } = given;
       const context = await browser.newContext({ ...sizes[size], locale });
       await context.addInitScript(KEPT_NAMES);
       if (!withStartup) await context.addInitScript(markStartupSeen);
-      await context.addInitScript(connectWell, savesData);
+      await context.addInitScript(connect, {
+        effectiveType: onThinLine ? "3g" : "4g",
+        saveData: savesData === true,
+      });
       if (!onPlanet) await context.addInitScript(stepIntoRoom);
       await context.addInitScript(shiftClock, noonToday() - Date.now());
       const page = await context.newPage();
       page.setDefaultTimeout(60_000);
       page.on("pageerror", (error) => errors.push(String(error)));
+      if (onThinLine) await slowDown(page);
       await given.before?.(page);
       await page.goto(new URL(path, server.origins.productWeb).href);
       return page;
@@ -114,11 +121,21 @@ function shiftClock(shift: number): void {
  * Fetching ahead depends on the connection, which the browser judges by how soon answers come, and
  * takes for none at all on a machine without a network.
  */
-function connectWell(saveData = false): void {
-  const connection = { effectiveType: "4g", saveData };
+function connect(connection: { effectiveType: string; saveData: boolean }): void {
   Object.defineProperties(navigator, {
     onLine: { value: true },
     connection: { value: connection },
+  });
+}
+
+async function slowDown(page: Page): Promise<void> {
+  const devtools = await page.context().newCDPSession(page);
+  const throughput = 200_000;
+  await devtools.send("Network.emulateNetworkConditions", {
+    offline: false,
+    latency: 400,
+    downloadThroughput: throughput,
+    uploadThroughput: throughput,
   });
 }
 

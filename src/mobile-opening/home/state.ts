@@ -165,7 +165,7 @@ export interface RevealOwner {
   preparing: boolean;
   /** A frame of this room has been shown. */
   revealed: boolean;
-  /** The public cast is still being read. */
+  /** The public cast, or on a thin line its resident's files, are still being read. */
   castPending: boolean;
   /** The public cast has not been shown yet; outlives panels and the plaza. */
   castResumeNeeded: boolean;

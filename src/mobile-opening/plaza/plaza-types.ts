@@ -44,6 +44,8 @@ export interface HexPlazaOptions {
   sphereFactory?(options: StyleSphereOptions): StyleSphere;
   audioFactory?(options: PlanetAudioOptions): PlanetAudio;
   audioEnabled?(): boolean;
+  /** Whether the plaza's music may be downloaded and played now. */
+  musicAllowed?(): boolean;
   /** 0 to 1. */
   getAudioVolume?(): number;
 }

@@ -15,16 +15,27 @@ export function createPresenceStartupPrefetch(options: {
   let cast = false;
   let room = false;
   let started = false;
+  let settle = () => {};
+  const settled = new Promise<void>((resolve) => {
+    settle = resolve;
+  });
+  options.signal.addEventListener("abort", settle);
 
   async function start(): Promise<void> {
     if (started || !cast || !room || !live()) return;
     started = true;
-    const presence = options.getPresence() ?? (await options.waitPresence());
-    const { signal, current } = options;
-    if (live()) await presence?.prefetchSelected({ signal, current });
+    try {
+      const presence = options.getPresence() ?? (await options.waitPresence());
+      const { signal, current } = options;
+      if (live()) await presence?.prefetchSelected({ signal, current });
+    } finally {
+      settle();
+    }
   }
 
   return {
+    /** The resident's model has come, or isn't coming. */
+    settled,
     castReady: () => {
       cast = true;
       return start();

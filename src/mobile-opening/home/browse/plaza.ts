@@ -1,5 +1,6 @@
 import { latePart, makeLateParts } from "../../../lib/late-parts.ts";
 import { onPageEvent, sendPageEvent } from "../../../lib/page-events.ts";
+import { isThinLine } from "../../../lib/thin-line.ts";
 import { whenIdle } from "../../../lib/yielding.ts";
 import { MAX_MUSIC_VOLUME } from "../../ambience/sound/scene-music.ts";
 import type { RoomEntry } from "../../feed/plaza-rooms.ts";
@@ -20,6 +21,7 @@ import {
 } from "../guards.ts";
 import type { Home } from "../home.ts";
 import type { PlazaOperations, ReportProgress } from "../operations.ts";
+import { isVisitorWaiting } from "../room/visitor-first.ts";
 import type { PlazaState } from "../state.ts";
 
 declare global {
@@ -88,6 +90,7 @@ export function createPlaza(
         !panelActive(home) &&
         !roaming(home) &&
         !roamPending(home),
+      musicAllowed: () => !isThinLine() || !isVisitorWaiting(home),
       getAudioVolume: () => ops.musicVolume() / MAX_MUSIC_VOLUME,
       onModeChange: (active) => (active ? onOpened() : onClosed()),
       onReturn: showOrigin,
@@ -111,7 +114,7 @@ export function createPlaza(
     ops.pauseMusic();
     peers.soundscape?.pause();
     // Opening the device's sound may hold the page up, so the plaza is drawn first.
-    void whenIdle(SOUND_WAIT_MS).then(() => peers.soundscape?.warmDiscovery());
+    if (!isThinLine()) void whenIdle(SOUND_WAIT_MS).then(() => peers.soundscape?.warmDiscovery());
     isEntered = false;
     ops.suspendRoom({ keepCatalog: true });
   }

@@ -1,4 +1,5 @@
 import { latePart } from "../../../lib/late-parts.ts";
+import { isThinLine } from "../../../lib/thin-line.ts";
 import { setUiAttribute, ui } from "../../../localization/ui-text.ts";
 import { roomMusicTracks } from "../../ambience/music-sheet/room-music.ts";
 import {
@@ -9,6 +10,8 @@ import {
 import type { SoundscapeState } from "../../ambience/sound/scene-soundscape.ts";
 import type { MusicTrack } from "../../feed/plaza-rooms.ts";
 import {
+  castAwaited,
+  loadState,
   panelActive,
   plazaActive,
   roamHeld,
@@ -50,7 +53,10 @@ export function createAudio(home: Home<"status" | "time-panel">): AudioOperation
       emit: (cue, event) => peers.soundscape?.interfaceCue(cue, event),
     });
     peers.music = make.createSceneMusic({
-      hidden: () => soundHidden() || roamRestoring(home),
+      hidden: () =>
+        soundHidden() ||
+        roamRestoring(home) ||
+        (isThinLine() && (loadState(home) !== "ready" || castAwaited(home))),
       onSuspend: () => peers.soundscape?.pause(),
       onResume: () => peers.soundscape?.resume(),
       onState: showMusic,

@@ -85,7 +85,8 @@ export function createContexts(home: Home<"draw" | "room-load">): ContextOperati
       roamPending(home) ||
       !pageVisible();
     if (!owner?.revealed || owner.preparing || covered || !state.attached.root) return false;
-    ops.loadRoom();
+    // Whoever is still on the way is prepared on arrival.
+    if (!owner.castPending) ops.loadRoom();
     return true;
   }
 

@@ -65,7 +65,11 @@ beforeEach(() => {
     controller,
     signal,
     progress,
-    residentGate: { castReady: async () => {}, roomReady: async () => {} },
+    residentGate: {
+      settled: Promise.resolve(),
+      castReady: async () => {},
+      roomReady: async () => {},
+    },
     isCurrent: () => !signal.aborted,
     check: () => {},
     report: () => {},

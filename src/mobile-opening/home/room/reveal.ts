@@ -1,5 +1,6 @@
 import { abortError, throwIfAborted } from "../../../lib/abort.ts";
 import { sendPageEvent } from "../../../lib/page-events.ts";
+import { isThinLine } from "../../../lib/thin-line.ts";
 import { whenIdle } from "../../../lib/yielding.ts";
 import { displayError } from "../../../localization/display-errors.ts";
 import { roomCharacterChoice } from "../../feed/room-cast.ts";
@@ -23,7 +24,7 @@ type Selection = "pending-public-cast" | "empty-or-study" | "prepared";
  * room without them is shown all the same, once a drawn frame is proven.
  */
 export function createReveal(
-  home: Home<"draw" | "status" | "lighting-control" | "room-load" | "presence-host">,
+  home: Home<"draw" | "status" | "lighting-control" | "room-load" | "presence-host" | "audio">,
 ): RevealOperations {
   const { elements, peers, ops, state } = home;
   const { viewport } = elements;
@@ -160,8 +161,10 @@ export function createReveal(
       complete ? { status: "prepared" } : { status: "partial", reason, roomReady: true },
     );
     if (!reason) admitPets(load, owns);
-    // The other times of day must not compete with the first picture.
-    whenIdle(WARM_DELAY_MS).then(() => load.isCurrent() && ops.warmLighting());
+    // The other times of day must not compete with the first picture, nor on a thin line with the cast.
+    if (!castPending || !isThinLine())
+      whenIdle(WARM_DELAY_MS).then(() => load.isCurrent() && ops.warmLighting());
+    if (!castPending && isThinLine()) ops.resumeMusic();
     // Nor must the host, which a room without a cast needs only for a guest and for the next room.
     setTimeout(ops.presenceReady, WARM_DELAY_MS);
   }

@@ -1,5 +1,6 @@
 import { abortError, isAbortError } from "../../../lib/abort.ts";
 import type { OpeningLoadState } from "../../../lib/load-state.ts";
+import { isThinLine } from "../../../lib/thin-line.ts";
 import { bindText } from "../../../localization/display-bindings.ts";
 import { readStaticDisplayError } from "../../../localization/display-errors.ts";
 import { ui } from "../../../localization/ui-text.ts";
@@ -265,9 +266,10 @@ export function createRoomLoad(
     } else {
       load.owner.revealed = false;
       ops.clearRoom();
-      load.residentGate.roomReady();
+      if (!isThinLine()) load.residentGate.roomReady();
       ops.status("加载中…", "loading");
       await ops.downloadRoom(load, scene, fingerprint(scene));
+      load.residentGate.roomReady();
       showNewRoom(load);
       await ops.revealRoom(load, cast);
       fadeIn();

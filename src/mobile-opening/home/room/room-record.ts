@@ -1,3 +1,4 @@
+import { isThinLine } from "../../../lib/thin-line.ts";
 import { literalText } from "../../../localization/display-bindings.ts";
 import { loadOpeningPlazaCatalog } from "../../feed/plaza-catalog.ts";
 import type { RoomEntry } from "../../feed/plaza-rooms.ts";
@@ -46,15 +47,17 @@ export function createRoomRecord(
     if (room.source.kind === "ruskel_tool") {
       acceptFurnitureOwner(load, scene, scene.result);
       try {
-        const cast = readRoomCast(scene.display_metadata, room.id, options);
-        return Promise.resolve(applyCast(load, cast));
+        const cast = applyCast(load, readRoomCast(scene.display_metadata, room.id, options));
+        return cast && isThinLine()
+          ? pendingCast(load, Promise.resolve(cast))
+          : Promise.resolve(cast);
       } catch {
         dataset.roomCastError = "unavailable";
         return Promise.resolve(false);
       }
     }
     if (room.publicationId || room.source.publicCastId === room.id)
-      return readPublicCast(load, scene.result, options.onDiagnostic);
+      return pendingCast(load, readPublicCast(load, scene.result, options.onDiagnostic));
     return Promise.resolve(applyCast(load, readRoomCast(room, room.id, options)));
   }
 
@@ -63,9 +66,7 @@ export function createRoomRecord(
     result: SceneResult,
     onCastDiagnostic: (diagnostic: CastDiagnostic) => void,
   ): Promise<boolean> {
-    const { owner, room, signal } = load;
-    owner.castPending = true;
-    owner.castResumeNeeded = true;
+    const { room, signal } = load;
     try {
       const cast = await loadPlazaCast(room, {
         signal,
@@ -76,6 +77,17 @@ export function createRoomRecord(
     } catch {
       if (load.isCurrent()) dataset.roomCastError = "unavailable";
       return false;
+    }
+  }
+
+  /** The room is shown without a cast that is still on its way; on a thin line their files count too. */
+  async function pendingCast({ owner, residentGate }: RoomLoad, cast: Promise<boolean>) {
+    owner.castPending = true;
+    owner.castResumeNeeded = true;
+    try {
+      const isKnown = await cast;
+      if (isKnown && isThinLine()) await residentGate.settled;
+      return isKnown;
     } finally {
       owner.castPending = false;
       owner.resumeCast?.();

@@ -1,5 +1,6 @@
 import { abortableDelay } from "../../../lib/abort.ts";
-import { loadState } from "../guards.ts";
+import { isThinLine } from "../../../lib/thin-line.ts";
+import { castAwaited, loadState } from "../guards.ts";
 import type { Home } from "../home.ts";
 import { WORKING_STATES } from "./status.ts";
 
@@ -7,16 +8,21 @@ const LOOK_AGAIN_MS = 250;
 /** Covers may fail to come at all. */
 const LONGEST_WAIT_FOR_COVERS_MS = 8000;
 
-/**
- * Waits while the visitor waits for a room, or for the covers of a planet that has only just appeared:
- * on a thin line everything else would delay them.
- */
+function isRoomComing(home: Home): boolean {
+  const { active } = home.state.load;
+  if (!active || active.signal.aborted) return false;
+  const isLoading = WORKING_STATES.includes(loadState(home) ?? "");
+  return isLoading || (isThinLine() && castAwaited(home));
+}
+
+const isPlanetBare = (home: Home) => home.peers.plaza?.dressing === true;
+
+/** For a room, or for the covers of a planet that has only just appeared. */
+export const isVisitorWaiting = (home: Home) => isRoomComing(home) || isPlanetBare(home);
+
+/** For downloads that nobody looks at, which on a thin line would delay all others. */
 export async function untilVisitorIsServed(home: Home, signal: AbortSignal): Promise<void> {
   const deadline = performance.now() + LONGEST_WAIT_FOR_COVERS_MS;
-  const isWaiting = () => {
-    const { plaza } = home.peers;
-    if (!plaza?.active) return WORKING_STATES.includes(loadState(home) ?? "");
-    return plaza.busy || (plaza.dressing && performance.now() < deadline);
-  };
-  while (isWaiting()) await abortableDelay(LOOK_AGAIN_MS, signal);
+  while (isRoomComing(home) || (isPlanetBare(home) && performance.now() < deadline))
+    await abortableDelay(LOOK_AGAIN_MS, signal);
 }

@@ -103,15 +103,21 @@ async function downloadWithSemantics(url: string, context: RoomContext, given: S
   const link = linkAbort(given.signal);
   const { signal } = link;
   let isLate = false;
-  const timer = setTimeout(() => {
-    isLate = true;
-    link.abort(new DOMException("Navigation artifact timed out", "TimeoutError"));
-  }, timeoutMs);
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  /** Bounds a silence: what is halfway here on a thin line isn't thrown away. */
+  const renewTimer = () => {
+    clearTimeout(timer);
+    timer = setTimeout(() => {
+      isLate = true;
+      link.abort(new DOMException("Navigation artifact timed out", "TimeoutError"));
+    }, timeoutMs);
+  };
+  renewTimer();
   const aborted = new Promise<never>((_, reject) => {
     signal.addEventListener("abort", () => reject(signal.reason), { once: true });
   });
   const download = async () =>
-    reader(url, { signal, type: "arrayBuffer", timeoutMs, exactUrl: true });
+    reader(url, { signal, type: "arrayBuffer", exactUrl: true, onProgress: renewTimer });
   try {
     const bytes = download().finally(() => clearTimeout(timer));
     const semantics = (async () => takeSemantics(context, { ...given, signal }))();

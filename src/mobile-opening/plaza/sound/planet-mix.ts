@@ -1,3 +1,4 @@
+import { isThinLine } from "../../../lib/thin-line.ts";
 import {
   createSceneMusic,
   MAX_MUSIC_VOLUME,
@@ -34,8 +35,9 @@ export function createPlanetMix(
 ) {
   const layers = MIX_LAYERS.map(({ id, name, file, weight }) => {
     const player = playerOrNone(factory, options);
-    player?.select({ id: `planet-mix-${id}`, name, url: new URL(file, folder).href });
-    return { id, weight, player };
+    const track = { id: `planet-mix-${id}`, name, url: new URL(file, folder).href };
+    player?.select(track);
+    return { id, weight, player, track };
   });
   const diagnostics = () =>
     layers.map(({ id, weight, player }) => ({
@@ -47,7 +49,13 @@ export function createPlanetMix(
 
   return {
     send(command: Command) {
-      for (const { player } of layers) player?.[command]();
+      for (const { player, track } of layers) {
+        player?.[command]();
+        if (!isThinLine()) continue;
+        // A paused player goes on downloading for a while, at the cost of the room.
+        if (command === "pause") player?.select(undefined);
+        if (command === "resume") player?.select(track);
+      }
     },
     /** Brings the players to this volume (0 to 1) and switch, where they aren't there yet. */
     follow(wantedVolume: number, enabled: boolean) {

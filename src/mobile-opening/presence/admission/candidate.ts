@@ -1,4 +1,5 @@
 /** A start-up's middle stage: the actor is built, placed and warmed, all outside the scene. */
+
 import type { Vector3 } from "three";
 import { abortError } from "../../../lib/abort.ts";
 import type { LoadedCharacter } from "../../../lib/game/character-files/character-resources.ts";
@@ -7,6 +8,7 @@ import {
   writeCharacterLight,
 } from "../../../lib/game/character-lighting.ts";
 import { yieldPresenceFrame } from "../../../lib/game/presence-frame.ts";
+import { isThinLine } from "../../../lib/thin-line.ts";
 import type { ResidentRoom } from "../../room-model/resident-room.ts";
 import type { Motion } from "../engines/engine.ts";
 import { createFigure, type Figure, SPAWN_YAW } from "../host/figure.ts";
@@ -106,7 +108,7 @@ function warm(run: StartupRun, { character, shadow }: Figure, report: ReportStag
   const { presencePreparing, renderCovered, renderFrame } = context;
   // In a room that is in sight already, a trial frame would be seen.
   const covered = presencePreparing && renderCovered?.() === true;
-  if (covered) overlapPets(run);
+  if (covered && !isThinLine()) overlapPets(run);
   return warmPresenceActor({
     root: character.root,
     extras: [shadow],
