@@ -53,7 +53,18 @@ export function isLowSeat(body: BodyMeasures, seat: Seat): boolean {
   );
 }
 
+/** How far the toes of a hanging foot sink; radians. */
+const LOOSE_FOOT = 0.45;
+const SIDEWAYS = new Vector3(1, 0, 0);
+
+/** How far the toes go down to meet a floor that the heel doesn't reach; radians. */
+function toePitch({ ankle, toeOffset }: Leg, ankleY: number, floor: number): number {
+  const gap = ankleY - floor - ankle;
+  return toeOffset ? clamp(gap / toeOffset.length(), 0, LOOSE_FOOT) : 0;
+}
+
 const direction = new Vector3();
+const pitch = new Quaternion();
 const facing = new Quaternion();
 const standing = [new Quaternion(), new Quaternion(), new Quaternion()];
 const WORLD_Y = 13;
@@ -70,7 +81,9 @@ export function poseSeatedLegs(character: Character, body: BodyMeasures, seat: S
     character.alignBone(`${side}UpLeg`, `${side}Leg`, direction.applyQuaternion(facing));
     shinVector(leg, shin.matrixWorld.elements[WORLD_Y], floor, direction);
     character.alignBone(`${side}Leg`, `${side}Foot`, direction.applyQuaternion(facing));
-    toLocalRotation(foot, foot.quaternion.multiplyQuaternions(facing, leg.footQ));
+    pitch.setFromAxisAngle(SIDEWAYS, toePitch(leg, foot.matrixWorld.elements[WORLD_Y], floor));
+    pitch.multiply(leg.footQ);
+    toLocalRotation(foot, foot.quaternion.multiplyQuaternions(facing, pitch));
     for (let at = 0; at < bones.length; at += 1)
       bones[at].quaternion.slerp(standing[at], 1 - weight);
   }
