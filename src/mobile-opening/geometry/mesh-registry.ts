@@ -72,7 +72,9 @@ export const hasShape = ({ geometry }: Pick<Mesh, "geometry">, shape: MeshShape)
   attributeVersion(shape.position) === shape.positionVersion &&
   attributeVersion(shape.faces) === shape.faceVersion;
 
-const tooManyTriangles = () => displayError("空间真实碰撞几何超出安全预算");
+/** What a visitor reads of a room beyond the budget. */
+export const TOO_MANY_TRIANGLES = "空间真实碰撞几何超出安全预算";
+const tooManyTriangles = () => displayError(TOO_MANY_TRIANGLES);
 
 /** Contains the stored triangles too where the renderer's box follows bones or instances. */
 function worldBounds(mesh: Mesh, matrix: Matrix4): Box3 {

@@ -1,4 +1,14 @@
-import { Box3, Group, PerspectiveCamera, Raycaster, Scene, Vector3 } from "three";
+import {
+  Box3,
+  BufferAttribute,
+  Group,
+  Mesh,
+  PerspectiveCamera,
+  PlaneGeometry,
+  Raycaster,
+  Scene,
+  Vector3,
+} from "three";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { servePetFiles } from "../../../lib/game/pets/actor/test-pet.ts";
 import { findPetChoice } from "../../../lib/game/pets/catalog/pet-catalog.ts";
@@ -168,6 +178,31 @@ test("a room without a floor says so, and keeps nobody waiting for its pets", as
   show(roomWith(CAT));
   await pets.sync();
   expect(pets.revealStatus()).toMatchObject({ ready: false, loading: false, failed: false });
+});
+
+/** A floor of 6 × 6 m with so many triangles, of which only the first two cover it. */
+function floorOf(triangles: number): Group {
+  const floor = new Mesh(new PlaneGeometry(6, 6).rotateX(-Math.PI / 2));
+  const corners = new Uint8Array(3 * triangles);
+  corners.set(floor.geometry.index!.array);
+  floor.geometry.setIndex(new BufferAttribute(corners, 1));
+  floor.userData.sourceInstance = -1;
+  return new Group().add(floor);
+}
+
+test("pets come into a building of any size that a phone can hold, and into no other", async () => {
+  const { pets, show } = openHome();
+  show(roomWith(CAT), floorOf(250_000));
+  await pets.sync();
+  expect(pets.revealStatus()).toMatchObject({ ready: true, error: null });
+  show(roomWith(SHIBA), floorOf(6_000_001));
+  await pets.sync();
+  // Nobody is offered to try again.
+  expect(pets.revealStatus()).toMatchObject({
+    ready: false,
+    failed: false,
+    error: "空间真实碰撞几何超出安全预算",
+  });
 });
 
 test("the next room's first model is read within the budget, and not again", async () => {

@@ -2,6 +2,7 @@
 import { PET_CANCELLED } from "../../../lib/game/pets/pet-errors.ts";
 import type { PetOccupant } from "../../../lib/game/pets/squad/pet-placement-occupancy.ts";
 import type { PetSquadMember } from "../../../lib/game/pets/squad/pet-squad.ts";
+import { TOO_MANY_TRIANGLES } from "../../geometry/mesh-registry.ts";
 import type { PresenceContext } from "../presence-context.ts";
 import {
   type Controller,
@@ -86,8 +87,9 @@ export function revealStatus(pets: Controller): PetRevealStatus {
   const { requested, selectedIds, error, allStand } = standing(pets, pets.options.getContext());
   const loading = isInFlight(pets) || (requested.length > 0 && pets.placement.drain() !== null);
   const ready = !loading && (allStand || !requested.length);
-  // An error may be that of an earlier room, and whoever cancelled a download knows it.
-  const isMissed = error !== null && error !== PET_CANCELLED;
+  // An error may be that of an earlier room. Whoever cancelled a download knows it, and no second try
+  // makes a room smaller.
+  const isMissed = error !== null && error !== PET_CANCELLED && error !== TOO_MANY_TRIANGLES;
   const failed = !loading && !ready && isMissed && wasTried(pets);
   return { loading, ready, failed, requestedIds: requested, selectedIds, error };
 }

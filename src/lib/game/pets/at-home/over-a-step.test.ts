@@ -46,3 +46,11 @@ test.each([
     expect(Math.sign(tilt)).toBe(x > 0 ? -Math.sign(step) : Math.sign(step));
   }
 });
+
+test("left to itself, a cat stays on the floor that it came to: beyond the step may be the garden", async () => {
+  const { squad, live } = await moveIn(homeWithStep(-0.2), ["cat-orange"], {
+    at: new Vector3(-1.5, 0, 0),
+  });
+  expect(await live(300, ([{ position }]) => position![1] < -0.15)).toBe(false);
+  expect(squad.getState().members[0].distance).toBeGreaterThan(8);
+});

@@ -40,7 +40,10 @@ function startAfresh(member: Member): void {
 }
 
 /** Answers whether the pet sets out. */
-export async function leave(member: Member, goal: WayOut): Promise<boolean> {
+export async function leave(
+  member: Member,
+  goal: Pick<WayOut, "from" | "distance">,
+): Promise<boolean> {
   const poses = await planWayOut(member, goal);
   if (poses) member.wayOut = { poses, arrive: startAfresh };
   return poses !== undefined;

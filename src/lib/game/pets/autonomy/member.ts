@@ -237,6 +237,8 @@ export interface PetAutonomyMember extends Roaming, SurfaceVisit, Recovery, Comp
   readonly actor: PetActor;
   /** It knows of the other pets too. */
   readonly contact: PetContact;
+  /** The height of the floor on which it lives. */
+  readonly homeY: number;
   mode: "auto" | "manual" | "stay";
   /** The visitor set it free in so many words. */
   freeSelected: boolean;
@@ -274,6 +276,7 @@ export function createMember(
   const { members, clock } = given.autonomy;
   return {
     ...given,
+    homeY: given.actor.getPosition()?.y ?? 0,
     motions: new Map(motionsForPet(given.id).map((motion) => [motion.id, motion])),
     mode: "auto",
     freeSelected: false,

@@ -8,6 +8,7 @@ import {
   type PetPathResult,
   type PetPathSearch,
   type PetPose,
+  SAME_FLOOR,
   type WayOut,
 } from "../paths/path-search.ts";
 import { planningCancelled } from "./conduct.ts";
@@ -56,6 +57,15 @@ async function awaitRoute<Point extends PetPoint>(
   return route;
 }
 
+/** A visitor has sent the pet to another floor. */
+const isAway = ({ homeY }: Member, { y }: PetPoint) => Math.abs(y - homeY) > 2 * SAME_FLOOR;
+
+/** By itself no pet leaves the floor that it came to: what lies a step lower may be the garden. */
+const staysHome = (member: Member, from: PetPoint, route: readonly PetPoint[]) =>
+  member.mode !== "auto" ||
+  isAway(member, from) ||
+  route.every(({ y }) => Math.abs(y - member.homeY) <= SAME_FLOOR);
+
 /** Fails with an `AbortError` when the pet is called off meanwhile, so callers needn't ask. */
 export async function pathFrom(
   member: Member,
@@ -66,7 +76,8 @@ export async function pathFrom(
   if (!finitePetPoint(from) || !clearOfOthers(member, to)) return undefined;
   const options = { ...bodyOf(member), ...extra };
   const search = createPetPathSearch(from, to, member.contact, options);
-  return awaitRoute(member, search, { from, to }, PACE.path);
+  const route = await awaitRoute(member, search, { from, to }, PACE.path);
+  return route && staysHome(member, from, route) ? route : undefined;
 }
 
 /** From where the pet stands. */
@@ -75,10 +86,14 @@ export async function path(member: Member, to: PetPoint, extra?: PetPathOptions)
   return from && pathFrom(member, from, to, extra);
 }
 
-export async function planWayOut(member: Member, wayOut: WayOut): Route<PetPose> {
+export async function planWayOut(
+  member: Member,
+  wayOut: Pick<WayOut, "from" | "distance">,
+): Route<PetPose> {
   const from = positionOf(member);
   if (!from) return undefined;
-  const goal = { ...wayOut, forwardOnly: !canReverse(member) };
+  const floorY = isAway(member, from) ? from.y : member.homeY;
+  const goal = { ...wayOut, floorY, forwardOnly: !canReverse(member) };
   const search = createWayOutSearch(from, goal, member.contact, bodyOf(member));
   return awaitRoute(member, search, { from, to: wayOut.from }, PACE.wayOut);
 }

@@ -26,6 +26,17 @@ function heightAt({ a, b, c }: Triangle, x: number, z: number): number {
   return a.y + (v * (b.y - a.y) + w * (c.y - a.y)) / (u + v + w);
 }
 
+/** Boards and tiles may have open seams of twice this width, through which a look down falls; metres. */
+const HALF_SEAM = 0.004;
+const ACROSS_SEAM = [
+  [1, 0],
+  [0, 1],
+  [1, 1],
+  [1, -1],
+].map(([x, z]) => [HALF_SEAM * x, HALF_SEAM * z] as const);
+/** How much higher one side may be. */
+const SEAM_STEP = 0.01;
+
 interface Tile {
   faces: PetFace[];
   /** What every paw in the tile finds, unless it is out of reach: one level face, as on most floors. */
@@ -86,8 +97,7 @@ export function createGroundTiles(
       if (revision !== geometry.getRevision()) tiles.clear();
       revision = geometry.getRevision();
       const storey = Math.round(y / TILE.height);
-      return (x: number, z: number, minNormalY: number): PetSurfaceHit | undefined => {
-        if (!Number.isFinite(x + y + z)) return undefined;
+      const look = (x: number, z: number, minNormalY: number): PetSurfaceHit | undefined => {
         const { faces, level } = tileAt(x, z, storey);
         const isInReach = (height: number) =>
           height >= y - reach.below && height <= y + reach.above;
@@ -100,6 +110,20 @@ export function createGroundTiles(
         }
         return highest;
       };
+      /** What lies on both sides of a seam lies over it. */
+      const lookAcross = (x: number, z: number, minNormalY: number) => {
+        for (const [dx, dz] of ACROSS_SEAM) {
+          const one = look(x + dx, z + dz, minNormalY);
+          const other = one?.kind === "architecture" && look(x - dx, z - dz, minNormalY);
+          if (!other || other.kind !== one.kind) continue;
+          if (Math.abs(one.y - other.y) <= SEAM_STEP) return one.y > other.y ? one : other;
+        }
+        return undefined;
+      };
+      return (x: number, z: number, minNormalY: number): PetSurfaceHit | undefined =>
+        Number.isFinite(x + y + z)
+          ? (look(x, z, minNormalY) ?? lookAcross(x, z, minNormalY))
+          : undefined;
     },
   };
 }

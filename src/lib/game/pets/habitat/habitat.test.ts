@@ -148,3 +148,20 @@ test("the scan waits for each thing's meshes, tells of a failure once, and goes 
   habitat.cancelPreparation();
   expect(await scan()).toEqual(["floor", "bed"]);
 });
+
+test("paws stand over the open seams of boards and tiles, wherever these run", () => {
+  const ends = [-3, -1.001, -0.999, 0.999, 1.001, 3];
+  const tiles = [0, 2, 4].flatMap((x) =>
+    [0, 2, 4].map((z): Block => ["tile", [ends[x], -0.1, ends[z]], [ends[x + 1], 0, ends[z + 1]]]),
+  );
+  const room = roomOfBlocks(...tiles);
+  room.remove(room.children[0]);
+  for (const tile of room.children) tile.userData.sourceInstance = -1;
+  const { contact } = habitatOf(room).habitat;
+  const heights = new Set<number | null>();
+  for (let step = 0; step <= 200; step += 1) {
+    const [along, yaw] = [0.005 * step, (step * Math.PI) / 8];
+    heights.add(contact(along, 1, 0, yaw)).add(contact(along, along, 0, yaw));
+  }
+  expect([...heights]).toEqual([expect.closeTo(0)]);
+});

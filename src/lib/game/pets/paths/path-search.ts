@@ -14,9 +14,10 @@ import {
   type PathSteps,
   type PetPathOptions,
 } from "./path-edges.ts";
-import { type PetPose, searchWayOut, type WayOut } from "./way-out-search.ts";
+import { type PetPose, SAME_FLOOR, searchWayOut, type WayOut } from "./way-out-search.ts";
 
 export type { PetPathOptions, PetPose, WayOut };
+export { SAME_FLOOR };
 
 export interface PetPathResult<Point extends PetPoint = PetPoint> {
   status: "reachable" | "blocked" | "budget" | "invalid";

@@ -16,6 +16,8 @@ export interface WayOut {
   /** The way ends so many metres from this point. */
   from: PetPoint;
   distance: number;
+  /** That on which the way ends. */
+  floorY: number;
   forwardOnly?: boolean;
 }
 
@@ -29,6 +31,8 @@ const COSTS = { backward: 1.3 * STEP, turn: 0.6 * TURN, change: 0.2 };
 const OUTWARD = { greed: 1.5, horizon: 3 };
 /** No leg is longer: a pet backs away by a metre at most, and turns the shorter way round. */
 const MAX_LEG = { metres: 0.9, turn: 2.5 };
+/** So much thicker may a rug be, in metres, but no step. */
+export const SAME_FLOOR = 0.04;
 const HALF_TURNS = [0.99 * Math.PI, -0.99 * Math.PI];
 /** Spent on finding a place to turn round once the pet would be away. */
 const PREFERENCE_QUERIES = 1500;
@@ -98,7 +102,7 @@ function* canTurnRound(state: PathState, { pose }: Node): PathSteps<boolean> {
 /** To the nearest place where the pet can turn round, or else to the nearest that is far enough. */
 export function* searchWayOut(
   state: PathState,
-  { from, distance, forwardOnly }: WayOut,
+  { from, distance, floorY, forwardOnly }: WayOut,
   start: PetPoint,
 ): PathSteps<PetPose[] | null> {
   const moves: Move[] = ["forward", "left", "right"];
@@ -117,7 +121,8 @@ export function* searchWayOut(
     if (closed.has(keyOf(node)) || !(yield* prove(state, node))) continue;
     closed.add(keyOf(node));
     state.expanded += 1;
-    if (groundDistance(node.pose, from) >= distance) {
+    const isLevel = Math.abs(node.pose.y - floorY) <= SAME_FLOOR;
+    if (isLevel && groundDistance(node.pose, from) >= distance) {
       if (yield* canTurnRound(state, node)) return cornersTo(node);
       if (!fallback) maxQueries = Math.min(maxQueries, state.queries + PREFERENCE_QUERIES);
       fallback ??= node;

@@ -1,9 +1,14 @@
 /** From a loaded room to a squad that is ready for its pets. */
+import type { Mesh, Object3D } from "three";
 import { isAbortError } from "../../../../lib/abort.ts";
 import type { PetChoice } from "../../../../lib/game/pets/catalog/pet-catalog.ts";
 import { createPetSquad, petCatalog } from "../../../../lib/game/pets/pet-runtime.ts";
 import { displayError } from "../../../../localization/display-errors.ts";
-import { architectureMeshes } from "../../../geometry/presence-geometry-runtime.ts";
+import { STANDING_LIFT } from "../../../body/standing.ts";
+import {
+  architectureMeshes,
+  findArchitectureFloor,
+} from "../../../geometry/presence-geometry-runtime.ts";
 import { openingAssets } from "../../../room-files/opening-assets.ts";
 import { collectFurniture } from "../../../room-model/room-furniture.ts";
 import { readRoomSemantics } from "../../../room-model/room-semantics.ts";
@@ -33,6 +38,12 @@ async function findSpawn(
 ) {
   const options = { signal, current, asyncPreparation: true, avoidPoints: [] };
   return pets.publishedSpawn.find(root, bounds, camera, options);
+}
+
+/** Where the search knows no place, pets may still find one. */
+function besideResident({ options }: Controller, root: Object3D, architecture: readonly Mesh[]) {
+  const floorY = () => findArchitectureFloor(root, architecture).y + STANDING_LIFT;
+  return options.getHuman()?.clone().setY(floorY());
 }
 
 /** Without the room's catalogue its pieces are still told apart, but have no categories. */
@@ -68,9 +79,10 @@ export async function createRoomSquad(
   const taken = await pets.placement.take(load);
   if (!load.current() || !isPlaceable(context) || !context.scene) return undefined;
   const { root, bounds, scene } = context;
-  const architecture = architectureMeshes(root, { orUnmarked: true });
+  const architecture = architectureMeshes(root, { allowOverlap: true, orUnmarked: true });
   if (!architecture.length) throw displayError("当前空间没有可验证的宠物落脚点");
-  const spawn = taken ? taken.point : await findSpawn(pets, context, load);
+  const found = taken ? taken.point : await findSpawn(pets, context, load);
+  const spawn = found ?? besideResident(pets, root, architecture);
   if (!spawn) throw displayError("当前空间没有足够的宠物活动位置");
   const furniture = load.current() && (await readFurniture(pets, context, signal));
   if (!furniture || !load.current()) return undefined;
@@ -85,7 +97,7 @@ export async function createRoomSquad(
     () => pets.options.getHuman() ?? spawn,
     choices,
     {
-      ...createSpawnHooks(pets, { context, owner, architecture, spawn, habitat }),
+      ...createSpawnHooks(pets, { context, owner, spawn, habitat }),
       assetBase: roamUrl(""),
       autonomy: habitat.autonomy,
       slopeAt: habitat.slopeAt,

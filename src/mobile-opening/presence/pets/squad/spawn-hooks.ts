@@ -1,10 +1,9 @@
 /** What a pet is given while it looks for its first place. */
-import type { Mesh, Vector3 } from "three";
+import type { Vector3 } from "three";
 import { abortError } from "../../../../lib/abort.ts";
 import type { PetContactPreparation } from "../../../../lib/game/pets/habitat/contact-preparation.ts";
 import type { PetHabitat } from "../../../../lib/game/pets/habitat/pet-habitat.ts";
 import type { PetSpawnOptions } from "../../../../lib/game/pets/spawn/spawn-search.ts";
-import { findArchitectureFloor } from "../../../geometry/presence-geometry-runtime.ts";
 import { type Controller, checkOwner } from "../controller.ts";
 import type { Owned } from "../pet-records.ts";
 import { nominatePetFloor, spreadPetSpawnCandidates } from "../placement/pet-spawn-candidates.ts";
@@ -13,19 +12,17 @@ import type { PlaceableContext } from "../placement/room-snapshot.ts";
 interface SpawnGround {
   context: PlaceableContext;
   owner: Owned;
-  architecture: readonly Mesh[];
+  /** On the floor of the house. */
   spawn: Vector3;
   habitat: PetHabitat;
 }
 
 const MAX_CANDIDATES = 128;
-/** Metres above the floor at which places are proposed. */
-const LIFT = 0.006;
 const OWNER_CHANGED = "Pet spawn owner changed";
 
 export function createSpawnHooks(
   { publishedSpawn, stages, dataset }: Controller,
-  { context: { root, bounds, camera }, owner, architecture, spawn, habitat }: SpawnGround,
+  { context: { root, bounds, camera }, owner, spawn, habitat }: SpawnGround,
 ): PetSpawnOptions {
   const preparations = new WeakMap<AbortSignal, PetContactPreparation | undefined>();
   const isPublished = publishedSpawn.active;
@@ -44,11 +41,10 @@ export function createSpawnHooks(
   return {
     async spawnCandidates(selection) {
       const published = publishedSpawn.nominate(root, bounds, camera, searchOf(selection)) ?? [];
-      const floorY = findArchitectureFloor(root, architecture).y;
-      const floor = nominatePetFloor(bounds, floorY + LIFT, spawn, { limit: MAX_CANDIDATES });
+      const floor = nominatePetFloor(bounds, spawn.y, spawn, { limit: MAX_CANDIDATES });
       const counts = { published: published.length, floor: floor.length };
       if (stages)
-        dataset.petSpawnNominations = JSON.stringify({ seed: spawn.toArray(), floorY, ...counts });
+        dataset.petSpawnNominations = JSON.stringify({ seed: spawn.toArray(), ...counts });
       return spreadPetSpawnCandidates([...published, ...floor], MAX_CANDIDATES);
     },
     spawnAnchor: async (selection) =>
