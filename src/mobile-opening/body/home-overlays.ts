@@ -75,14 +75,24 @@ export function overlayRead(body: OverlayBody, t: number): void {
   }
 }
 
+/** Lays the hands on the thighs, or takes them some of the way there. */
+export function restHands({ character, hipHeight, signs, reach }: OverlayBody, share = 1): void {
+  const { root, bones } = character;
+  updateWorld(root);
+  for (const side of SIDES) {
+    const bone = bones[`${side}Hand`];
+    if (!bone) continue;
+    target.set(signs[side] * 0.13, hipHeight + 0.055, 0.25).applyMatrix4(root.matrixWorld);
+    reach(side, hand.setFromMatrixPosition(bone.matrixWorld).lerp(target, share));
+  }
+}
+
 /** Leans back; on a seat the hands lie on the thighs. */
 export function overlayRelax(body: OverlayBody, t: number, isSeated: boolean): void {
-  const { character, hipHeight, signs } = body;
+  const { character } = body;
   character.rotate("Spine", -0.025);
   character.rotate("Head", 0, 0.12 * Math.sin(0.3 * t));
-  if (!isSeated) return;
-  updateWorld(character.root);
-  for (const side of SIDES) aim(body, side, signs[side] * 0.13, hipHeight + 0.055, 0.25);
+  if (isSeated) restHands(body);
 }
 
 /** Hangs the head and covers a yawn. */

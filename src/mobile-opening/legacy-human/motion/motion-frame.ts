@@ -1,4 +1,5 @@
 /** One frame of the resident's pose. */
+import { MathUtils } from "three";
 import { SIDES } from "../../../lib/game/character/character-rig.ts";
 import { updateWorld } from "../../../lib/game/character/rig-space.ts";
 import { presenceHumanMotion } from "../../../lib/game/human-motions.ts";
@@ -10,6 +11,7 @@ import {
   overlayRelax,
   overlayStretch,
   overlayTired,
+  restHands,
 } from "../../body/home-overlays.ts";
 import { smooth } from "../../body/pose-curves.ts";
 import type { ActionAnchor } from "../action-request.ts";
@@ -23,6 +25,8 @@ type Frame = Required<Omit<MotionFrame, "steppedFloor">> & Pick<MotionFrame, "st
 const STANDING_IDS = new Set(["idle", "idleLook", "stroll"]);
 /** Slow enough to count as walking still, so that braking doesn't switch the clip; m/s. */
 const SLOWEST_WALK = 0.2;
+/** From when until when a sitter's hands come onto the thighs, as shares of sitting down. */
+const HANDS_RISE = [0.4, 0.85] as const;
 const MAX_WALK_RATE = 2.5;
 
 function completeFrame(frame: MotionFrame): Frame {
@@ -121,6 +125,9 @@ function poseSeatTransition(state: MotionState, { id, anchor }: Frame, way: Moti
   for (const side of SIDES) {
     character.rotate(`${side}Arm`, -0.22 * lean, 0, -body.signs[side] * 0.08);
   }
+  // Hanging hands would go through the cushion.
+  const seated = entering ? progress : 1 - progress;
+  if (seated > HANDS_RISE[0]) restHands(body, MathUtils.smoothstep(seated, ...HANDS_RISE));
 }
 
 function poseActivity(state: MotionState, frame: Frame): void {

@@ -16,8 +16,8 @@ const STAGES = {
   swingAround: [0.48, 0.8],
   moveOver: [0.5, 0.96],
   lieBack: [0.52, 1],
-  liftFeet: [0.5, 0.66],
-  carryFeet: [0.6, 0.92],
+  liftFeet: [0.5, 0.64],
+  carryFeet: [0.61, 0.93],
   letLegsGo: [0.84, 1],
 } as const;
 /** When the hips rest on the edge, and the feet may leave the floor. */
@@ -26,6 +26,8 @@ const SEATED = 0.5;
 const INSIDE = 0.12;
 /** The feet stand this far before hips that sit on the edge, and this far apart; metres. */
 const FEET = { ahead: 0.42, apart: 0.17 };
+/** By how much the hips sink while the back goes down, so that they go on resting; metres. */
+const HIP_ROLL = 0.025;
 /** How much higher than at their end feet are carried over the edge; metres. */
 const FOOT_ARC = 0.1;
 /** Whoever comes less than this from the side comes over the foot end; metres. */
@@ -121,12 +123,14 @@ export function createBedClimb(
 
   function placeRoot(progress: number): void {
     const yaw = MathUtils.lerp(headingAt(progress), footward, stageAt("swingAround", progress));
-    rotation.identity().slerp(recline, stageAt("lieBack", progress));
+    const laid = stageAt("lieBack", progress);
+    rotation.identity().slerp(recline, laid);
     yawRotation(yaw, root.quaternion).multiply(rotation);
     root.position
       .lerpVectors(from, seat, stageAt("moveToEdge", progress))
       .lerp(to, stageAt("moveOver", progress))
       .setY(MathUtils.lerp(from.y, to.y, stageAt("sitDown", progress)))
+      .addScaledVector(UP, -HIP_ROLL * Math.sin(Math.PI * laid))
       .sub(hips.clone().applyQuaternion(root.quaternion));
     updateWorld(root);
   }

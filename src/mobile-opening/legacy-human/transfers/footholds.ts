@@ -88,6 +88,8 @@ const SEATED_RISE = 0.16;
 const RAISED = 0.03;
 /** How high a foot is lifted; metres, and for each metre of its way. */
 const LIFT = { least: 0.04, perMetre: 0.1, most: 0.1 };
+/** A foot that has hardly anywhere to go isn't lifted; metres, with a radian as a tenth of one. */
+const SHUFFLE = [0.015, 0.07] as const;
 /** How far a shoe rolls over its ball as it leaves the floor. */
 const ROLL = 25 * RADIANS;
 /** The share of the way in which a shoe that isn't lifted first comes down flat. */
@@ -179,12 +181,14 @@ const roll = new Quaternion();
 /** Where a foot is that goes from one hold to the next. */
 function inTheAir(from: Foothold, to: Foothold, share: number): Foothold {
   const way = from.ball.distanceTo(to.ball);
-  const height = Math.min(LIFT.most, LIFT.least + LIFT.perMetre * way);
+  const turn = near(to.yaw, from.yaw) - from.yaw;
+  const lifted = MathUtils.smoothstep(way + Math.abs(turn) / 10, ...SHUFFLE);
+  const height = Math.min(LIFT.most, LIFT.least + LIFT.perMetre * way) * lifted;
   const across = smooth((share - 0.08) / 0.84);
-  const yaw = MathUtils.lerp(from.yaw, near(to.yaw, from.yaw), across);
+  const yaw = from.yaw + turn * across;
   const rotation = from.rotation.clone().slerp(to.rotation, across);
   sideways.set(Math.cos(yaw), 0, -Math.sin(yaw));
-  roll.setFromAxisAngle(sideways, ROLL * Math.sin(Math.PI * Math.min(1, 1.6 * share)));
+  roll.setFromAxisAngle(sideways, lifted * ROLL * Math.sin(Math.PI * Math.min(1, 1.6 * share)));
   rotation.premultiply(roll);
   const ball = from.ball.clone().lerp(to.ball, across);
   const position = from.position.clone().lerp(to.position, across);
