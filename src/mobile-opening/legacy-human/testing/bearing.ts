@@ -14,6 +14,8 @@ type Actor = Parameters<typeof posedVertices>[0];
 
 /** A shoe this near to the ground stands on it. */
 const PLANTED = 0.01;
+/** Shoes that are less far below the hips lie there; metres. */
+const STANDING = 0.3;
 /** Skin may lie this deep in what bears it. */
 const SUNK = 0.1;
 /** The trunk is judged by its lowest skin in every square of this side. */
@@ -77,7 +79,8 @@ export function watchBearing(actor: Actor, gapOf: ReturnType<typeof createGapMet
       const lowest = skin.reduce((low, one) => (one.at.y < low.at.y ? one : low));
       const gap = gapOf(lowest.at);
       const ground = lowest.at.y - gap;
-      const planted = skin.map(({ at }) => (at.y - ground < PLANTED ? at : null));
+      const stands = joint("Hips").y - ground > STANDING;
+      const planted = skin.map(({ at }) => (stands && at.y - ground < PLANTED ? at : null));
       const moves = planted.flatMap((at, n) => {
         const before = last[n];
         return at && before ? [Math.hypot(at.x - before.x, at.z - before.z)] : [];

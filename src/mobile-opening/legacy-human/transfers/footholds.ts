@@ -66,6 +66,7 @@ const RHYTHMS = {
     [2, 0.02, 0.7],
     [3, 0.02, 0.7],
     [3, 0.02, 0.88],
+    [4, 0.02, 0.8],
     [4, 0.02, 0.92],
   ],
   from: [
@@ -106,6 +107,24 @@ export function yawOf(rotation: Quaternion): number {
   return Math.atan2(x, z);
 }
 
+/** Counts all headings on from the first, so that no shoe turns the other way round than its body. */
+function unwind({ from, to, headingAt, ...way }: Way): Way {
+  const first = headingAt(0);
+  const quarter = first + (Math.sign(near(headingAt(0.3), first) - first) * Math.PI) / 2;
+  const unwound = (share: number) => near(headingAt(share), quarter);
+  const facing = ({ Left, Right, ...stance }: Stance, heading: number): Stance => ({
+    ...stance,
+    Left: { ...Left, yaw: near(Left.yaw, heading) },
+    Right: { ...Right, yaw: near(Right.yaw, heading) },
+  });
+  return {
+    ...way,
+    from: facing(from, first),
+    to: facing(to, unwound(1)),
+    headingAt: unwound,
+  };
+}
+
 /** Null for a rig without feet. */
 export function readStance({ root, bones }: Character, floorY: number): Stance | null {
   updateWorld(root);
@@ -137,7 +156,7 @@ function firstFoot(from: Stance, to: Stance, turn: number): Side {
 }
 
 function planSteps({ from, to, headingAt }: Way, [count, begin, finish]: Rhythm): Step[] {
-  const turn = near(headingAt(1), headingAt(0)) - headingAt(0);
+  const turn = headingAt(1) - headingAt(0);
   const first = firstFoot(from, to, turn);
   const timeOf = (step: number) => MathUtils.lerp(begin, finish, step / count);
   return Array.from({ length: count }, (_, at) => {
@@ -146,7 +165,7 @@ function planSteps({ from, to, headingAt }: Way, [count, begin, finish]: Rhythm)
     const goal = to[side];
     if (at >= count - 2) return { side, start, end, to: goal };
     const facing = headingAt(end);
-    const yaw = clamp(near(goal.yaw, facing), facing - MAX_TWIST, facing + MAX_TWIST);
+    const yaw = clamp(goal.yaw, facing - MAX_TWIST, facing + MAX_TWIST);
     const place = from[side].ball.clone().lerp(goal.ball, (at + 1) / count);
     place.y = goal.ball.y;
     return { side, start, end, to: movedHold(goal, yaw, place) };
@@ -156,7 +175,7 @@ function planSteps({ from, to, headingAt }: Way, [count, begin, finish]: Rhythm)
 /** How hard it is for the body to stand on its feet between the steps; up to 1 it is easy. */
 function strainOf({ from, to, headingAt }: Way, steps: readonly Step[]): number {
   const strain = ({ yaw, position }: Foothold, share: number) => {
-    const twist = Math.abs(near(yaw, headingAt(share)) - headingAt(share));
+    const twist = Math.abs(yaw - headingAt(share));
     const hips = from.hips.clone().lerp(to.hips, smooth(share));
     return Math.max(twist / ENOUGH.twist, flatDistance(hips, position) / ENOUGH.metres);
   };
@@ -181,17 +200,18 @@ const roll = new Quaternion();
 /** Where a foot is that goes from one hold to the next. */
 function inTheAir(from: Foothold, to: Foothold, share: number): Foothold {
   const way = from.ball.distanceTo(to.ball);
-  const turn = near(to.yaw, from.yaw) - from.yaw;
+  const turn = to.yaw - from.yaw;
   const lifted = MathUtils.smoothstep(way + Math.abs(turn) / 10, ...SHUFFLE);
   const height = Math.min(LIFT.most, LIFT.least + LIFT.perMetre * way) * lifted;
   const across = smooth((share - 0.08) / 0.84);
   const yaw = from.yaw + turn * across;
-  const rotation = from.rotation.clone().slerp(to.rotation, across);
+  const ball = from.ball.clone().lerp(to.ball, across);
+  const [left, next] = [movedHold(from, yaw, ball), movedHold(to, yaw, ball)];
+  const rotation = left.rotation.slerp(next.rotation, across);
+  const position = left.position.lerp(next.position, across);
   sideways.set(Math.cos(yaw), 0, -Math.sin(yaw));
   roll.setFromAxisAngle(sideways, lifted * ROLL * Math.sin(Math.PI * Math.min(1, 1.6 * share)));
   rotation.premultiply(roll);
-  const ball = from.ball.clone().lerp(to.ball, across);
-  const position = from.position.clone().lerp(to.position, across);
   position.sub(ball).applyQuaternion(roll).add(ball);
   position.y += height * Math.sin(Math.PI * share) ** 0.8;
   return { position, rotation, ball, yaw };
@@ -200,7 +220,8 @@ function inTheAir(from: Foothold, to: Foothold, share: number): Foothold {
 type Placed = Foothold & { stands: boolean };
 
 /** Where each foot is at any share of the way, and whether it bears the body. */
-function createFootPath(way: Way): (side: Side, share: number) => Placed {
+function createFootPath(given: Way): (side: Side, share: number) => Placed {
+  const way = unwind(given);
   const { from, to } = way;
   const steps = easiestSteps(way);
   /** A heel that is up from walking comes down, unless it goes on to step. */
