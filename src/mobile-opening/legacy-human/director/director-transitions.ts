@@ -191,8 +191,9 @@ function playTween(director: Director, tween: Tween, dt: number, time: number): 
   else if (id !== "plant") position.y += Math.sin(progress * Math.PI) * TWEEN_ARC;
   quaternion.slerpQuaternions(tween.fromQ, tween.q, turnedBy(progress));
   const entering = anchor !== null;
-  const transition = { progress, entering, contactAnchor, fromPoseWeight, carry: tween.carry };
-  motion.animate({ dt, time, request, id, anchor, reducedMotion, transition });
+  const transition = { progress, entering, contactAnchor, fromPoseWeight };
+  const carry = tween.carry && (() => tween.carry?.(progress));
+  motion.animate({ dt, time, request, id, anchor, reducedMotion, transition, carry });
   if (progress === 1) finish(director, tween);
 }
 

@@ -2,6 +2,7 @@
 import { Quaternion, Vector3 } from "three";
 import { yawRotation } from "../../body/standing.ts";
 import type { DirectorFrame } from "../driver/driver-types.ts";
+import { createArrival } from "./arrival.ts";
 import { type Director, fail, SOURCE_UNAVAILABLE } from "./director-state.ts";
 import { enter } from "./director-transitions.ts";
 import { createStepInspector } from "./movement-step.ts";
@@ -26,6 +27,7 @@ export function createWalking(director: Director) {
   const { character, state, motion, reducedMotion } = director;
   const { root } = character;
   const inspectStep = createStepInspector(director);
+  const arrive = createArrival(director);
   const offset = new Vector3();
   const facing = new Vector3();
   const target = new Vector3();
@@ -96,6 +98,7 @@ export function createWalking(director: Director) {
   }
 
   return (dt: number, time: number): DirectorFrame | null => {
+    const carry = arrive(() => remainingDistance(root.position, state.path));
     const budget = accelerate(dt);
     travelled = 0;
     facing.set(0, 0, 0);
@@ -114,7 +117,7 @@ export function createWalking(director: Director) {
     const walking = outcome === "moved";
     const steppedFloor = director.room.structuralCollision?.steppedFloor;
     const speed = walking ? travelled / Math.max(dt, 1e-5) : 0;
-    const gait = { speed, walking, reducedMotion, steppedFloor };
+    const gait = { speed, walking, reducedMotion, steppedFloor, carry };
     motion.animate({ dt, time, request, id: walking ? id : "idle", ...gait });
     state.stillTime = 0;
     return null;

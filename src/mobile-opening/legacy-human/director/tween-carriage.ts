@@ -20,7 +20,7 @@ export const turnedBy = (progress: number) => smooth(progress / 0.7);
 const standingOn = ({ approach }: ActionAnchor) => approach.y - STANDING_LIFT;
 
 /** The feet of a body that stands here at ease, or sits here. */
-function stanceAt(
+export function stanceAt(
   { character, motion }: Director,
   { to, q }: Pick<Course, "to" | "q">,
   floorY: number,

@@ -20,7 +20,8 @@ import { type MotionState, sampleAuthored } from "./motion-state.ts";
 import type { MotionFrame, MotionTransition } from "./motion-types.ts";
 import { isSeatedOn, poseSeatedLegs } from "./seated-legs.ts";
 
-type Frame = Required<Omit<MotionFrame, "steppedFloor">> & Pick<MotionFrame, "steppedFloor">;
+type Optional = "steppedFloor" | "carry";
+type Frame = Required<Omit<MotionFrame, Optional>> & Pick<MotionFrame, Optional>;
 
 const STANDING_IDS = new Set(["idle", "idleLook", "stroll"]);
 /** Slow enough to count as walking still, so that braking doesn't switch the clip; m/s. */
@@ -170,10 +171,10 @@ export function animateFrame(state: MotionState, given: MotionFrame): void {
   const frame = completeFrame(given);
   stepping.undo();
   layers.peel();
-  layers.enter(modeOf(frame), frame.dt, !settling);
+  layers.enter(modeOf(frame), frame.dt, !settling, given.carry !== undefined);
   if (frame.id !== "plant" && !settling) watering?.inactive("activity-changed");
   pose(state, frame);
-  layers.finish(frame.dt, () => frame.transition?.carry?.(frame.transition.progress));
+  layers.finish(frame.dt, given.carry);
   updateWorld(character.root);
   if (!settling) stepping.follow(frame.dt, frame.steppedFloor);
   character.syncAppearance();

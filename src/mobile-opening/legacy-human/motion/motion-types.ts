@@ -14,8 +14,6 @@ export interface MotionTransition {
   contactAnchor?: ActionAnchor | null;
   /** How deep in the plant pose the body was when it began to leave. */
   fromPoseWeight?: number;
-  /** Has the last word on the pose, after the cross-fade, which would drag the feet along. */
-  carry?: ((progress: number) => void) | null;
 }
 
 /** Times in seconds, the speed over the ground in m/s. */
@@ -31,6 +29,8 @@ export interface MotionFrame {
   request?: ActionRequest | null;
   /** What the feet walk on, where floors lie a step apart. */
   steppedFloor?: StructuralCollision["steppedFloor"];
+  /** Has the last word on the pose, after the cross-fade, which would drag the feet along. */
+  carry?(): void;
 }
 
 export interface BedSample {

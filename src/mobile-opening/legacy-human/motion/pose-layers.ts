@@ -41,6 +41,7 @@ export function createPoseLayers(character: Character) {
     /** Seconds into the cross-fade, while one runs. */
     fade: null as number | null,
     wasFaded: false,
+    isCarried: false,
     hasIdleOverlay: false,
   };
 
@@ -54,12 +55,16 @@ export function createPoseLayers(character: Character) {
       state.wasFaded = state.hasIdleOverlay = false;
     },
 
-    enter(mode: string, dt: number, fades: boolean): void {
+    /** Whoever is no longer carried fades back into the mode's own pose. */
+    enter(mode: string, dt: number, fades: boolean, isCarried = false): void {
+      const isLetGo = state.isCarried && !isCarried;
+      state.isCarried = isCarried;
       if (mode === state.mode) {
         state.phase += Math.max(0, dt);
-        return;
+        if (!isLetGo) return;
       }
-      Object.assign(state, { mode, phase: 0, fade: fades ? 0 : null });
+      Object.assign(state, { mode, phase: mode === state.mode ? state.phase : 0 });
+      state.fade = fades ? 0 : null;
       fadeStart.copyFrom((at) => shown.rotations[at]);
     },
 

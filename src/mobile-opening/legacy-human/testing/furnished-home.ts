@@ -5,6 +5,8 @@ import { openSampleRoom } from "../../../../sample-world/testing/sample-room.ts"
 import { CATEGORY } from "../../body/furniture-categories.ts";
 import { CAN_FILE } from "../../body/plant-care/watering/can-model.ts";
 import { catalogFurnitureSemantics } from "../../geometry/presence-geometry-runtime.ts";
+import { prepareLegacyHumanRoom } from "../../navigation/whole-room/legacy-human-room.ts";
+import { createTolvanePlayableRoom } from "../../published-floor/tolvane-playable-floor.ts";
 import { prepareTolvaneHumanPublishedStartup } from "../../published-floor/tolvane-runtime-published-room.ts";
 import type { ResidentRoom, RoomSemantics } from "../../room-model/resident-room.ts";
 import type { PlacementOccupant, RoomContext } from "../../room-model/room-context.ts";
@@ -96,4 +98,16 @@ export async function moveIn({ context, semantics }: Furnished, movementPolicy: 
     getDirector: () => resident.driver,
   };
   return { ...resident, room, occupants, host, requests: createLegacyPlacementRequests(host) };
+}
+
+/** A resident in a room whose published sidecar tells where each bed, seat and plant is entered. */
+export async function moveIntoMeasured({ context, semantics }: Furnished) {
+  const floor = createTolvanePlayableRoom(context, { semantics });
+  const previous = await prepareLegacyHumanRoom(context, null, {
+    semanticsPreparation: { take: async () => semantics },
+    qualifyStation: (point) => floor.graph.destination(point) !== null,
+    yieldFn: async () => {},
+  });
+  const room = createTolvanePlayableRoom(context, { semantics, previous });
+  return { ...startResident(room), room };
 }

@@ -4,6 +4,7 @@ import type { BonePose } from "../../../lib/game/character/character-pose.ts";
 import { SIDES } from "../../../lib/game/character/character-rig.ts";
 import { updateWorld, worldRotation } from "../../../lib/game/character/rig-space.ts";
 import { UP, yawRotation } from "../../body/standing.ts";
+import { worldPoint } from "../../body/two-bone.ts";
 import { createStepping, type Foothold, movedHold, poseLeg, type Stance } from "./footholds.ts";
 
 export type RootPose = Pick<BonePose, "position" | "quaternion">;
@@ -19,21 +20,25 @@ const STAGES = {
   liftFeet: [0.5, 0.64],
   carryFeet: [0.61, 0.93],
   letLegsGo: [0.84, 1],
+  raiseHands: [0.25, 0.45],
+  lowerHands: [0.8, 1],
 } as const;
 /** When the hips rest on the edge, and the feet may leave the floor. */
 const SEATED = 0.5;
 /** How far inside the edge the hips rest; metres. */
-const INSIDE = 0.12;
+const INSIDE = 0.08;
 /** The feet stand this far before hips that sit on the edge, and this far apart; metres. */
-const FEET = { ahead: 0.42, apart: 0.17 };
+const FEET = { ahead: 0.46, apart: 0.17 };
 /** By how much the hips sink while the back goes down, so that they go on resting; metres. */
 const HIP_ROLL = 0.025;
+/** How far above the hips' joints the hands stay clear of the mattress; metres. */
+const HAND_RISE = 0.12;
 /** How much higher than at their end feet are carried over the edge; metres. */
 const FOOT_ARC = 0.1;
 /** Whoever comes less than this from the side comes over the foot end; metres. */
 const LEAST_ACROSS = 0.35;
 /** On the edge the body faces by this share of the way from the bed's foot out into the room. */
-const FACING_OUT = 0.4;
+const FACING_OUT = 0.55;
 
 const stageAt = (stage: keyof typeof STAGES, progress: number) =>
   MathUtils.smoothstep(progress, STAGES[stage][0], STAGES[stage][1]);
@@ -148,8 +153,23 @@ export function createBedClimb(
     });
   }
 
+  const handY = to.y + HAND_RISE;
+
+  /** Hands that hang beside the hips would go through the mattress. */
+  function keepHandsUp(progress: number): void {
+    const share = stageAt("raiseHands", progress) - stageAt("lowerHands", progress);
+    for (const side of SIDES) {
+      const hand = bones[`${side}Hand`];
+      const place = hand && worldPoint(hand);
+      if (place && place.y < handY) {
+        character.reach(side, place.setY(MathUtils.lerp(place.y, handY, share)));
+      }
+    }
+  }
+
   return (progress: number): void => {
     placeRoot(progress);
+    keepHandsUp(progress);
     if (progress < SEATED) step(progress / SEATED);
     else swingLegs(progress);
     updateWorld(root);

@@ -66,7 +66,7 @@ const RHYTHMS = {
     [2, 0.02, 0.7],
     [3, 0.02, 0.7],
     [3, 0.02, 0.88],
-    [4, 0.02, 0.8],
+    [4, 0, 0.78],
     [4, 0.02, 0.92],
   ],
   from: [
@@ -77,7 +77,7 @@ const RHYTHMS = {
   standing: [
     [2, 0.04, 0.94],
     [3, 0.04, 0.94],
-    [4, 0.04, 0.94],
+    [4, 0, 0.78],
   ],
 } as const;
 type Rhythm = (typeof RHYTHMS)["to" | "from" | "standing"][number];
@@ -93,6 +93,8 @@ const LIFT = { least: 0.04, perMetre: 0.1, most: 0.1 };
 const SHUFFLE = [0.015, 0.07] as const;
 /** How far a shoe rolls over its ball as it leaves the floor. */
 const ROLL = 25 * RADIANS;
+/** By so many metres a heel is up when a shoe has rolled off. */
+const HEEL_UP = 0.04;
 /** The share of the way in which a shoe that isn't lifted first comes down flat. */
 const FLATTENED = 0.15;
 /** The share of its length to which a standing leg may be stretched. */
@@ -194,6 +196,8 @@ function easiestSteps(way: Way): Step[] {
   return plans[easy >= 0 ? easy : strains.indexOf(Math.min(...strains))];
 }
 
+const heelOf = ({ position, ball }: Foothold) => position.y - ball.y;
+
 const sideways = new Vector3();
 const roll = new Quaternion();
 
@@ -210,7 +214,10 @@ function inTheAir(from: Foothold, to: Foothold, share: number): Foothold {
   const rotation = left.rotation.slerp(next.rotation, across);
   const position = left.position.lerp(next.position, across);
   sideways.set(Math.cos(yaw), 0, -Math.sin(yaw));
-  roll.setFromAxisAngle(sideways, lifted * ROLL * Math.sin(Math.PI * Math.min(1, 1.6 * share)));
+  // A heel that is up from walking has rolled off already.
+  const tilt = heelOf(from) - heelOf(to);
+  const rolled = ROLL * lifted * clamp(1 - tilt / HEEL_UP, 0, 1);
+  roll.setFromAxisAngle(sideways, rolled * Math.sin(Math.PI * Math.min(1, 1.6 * share)));
   rotation.premultiply(roll);
   position.sub(ball).applyQuaternion(roll).add(ball);
   position.y += height * Math.sin(Math.PI * share) ** 0.8;

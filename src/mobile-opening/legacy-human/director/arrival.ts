@@ -1,0 +1,69 @@
+/** The end of a walk: the last two steps bring the feet together, where the clip would stop in mid-stride. */
+import { MathUtils, type Vector3 } from "three";
+import type { Character } from "../../../lib/game/character/character.ts";
+import { smooth } from "../../body/pose-curves.ts";
+import { STANDING_LIFT, UP, yawRotation, yawTowards } from "../../body/standing.ts";
+import { moveBone, worldPoint } from "../../body/two-bone.ts";
+import { createStepping, readStance, type Stance, yawOf } from "../transfers/footholds.ts";
+import type { Director } from "./director-state.ts";
+import { stanceAt } from "./tween-carriage.ts";
+
+/** From this far before the goal; metres. */
+const LAST_STEPS = 0.45;
+/** Nothing is worth stepping that is nearer. */
+const SHORTEST = 0.05;
+
+interface Arrival {
+  goal: Vector3;
+  /** From where the last steps begin. */
+  length: number;
+  step(share: number): void;
+}
+
+/** The clip stoops in mid-stride, and its arms would stop there. */
+function standUpright({ bones, rest }: Character, { hips }: Stance, share: number): void {
+  for (const [bone, { quaternion }] of rest) bone.quaternion.slerp(quaternion, share);
+  if (!bones.Hips) return;
+  bones.Hips.updateWorldMatrix(true, true);
+  moveBone(bones.Hips, UP, (hips.y - worldPoint(bones.Hips).y) * share);
+}
+
+function plan(director: Director, goal: Vector3, length: number): Arrival | null {
+  const { position, quaternion } = director.character.root;
+  const floorY = position.y - STANDING_LIFT;
+  const [first, last] = [yawOf(quaternion), yawTowards(position, goal)];
+  const from = readStance(director.character, floorY);
+  const to = stanceAt(director, { to: goal, q: yawRotation(last) }, floorY);
+  if (!from || !to) return null;
+  const turn = MathUtils.euclideanModulo(last - first + Math.PI, 2 * Math.PI) - Math.PI;
+  const headingAt = (share: number) => first + turn * Math.min(1, 2 * share);
+  const stepOn = createStepping(director.character, { from, to, headingAt, seat: null });
+  return {
+    goal,
+    length,
+    step(share) {
+      standUpright(director.character, to, smooth(share));
+      stepOn(share);
+    },
+  };
+}
+
+/** Answers, before each step of a walk, what poses the legs after it; undefined leaves them to the clip. */
+export function createArrival(director: Director) {
+  const { state, room } = director;
+  let arrival: Arrival | null = null;
+  return (remaining: () => number): (() => void) | undefined => {
+    const [goal] = state.path;
+    const isNear = state.path.length === 1 && remaining() < LAST_STEPS;
+    // Where floors lie a step apart, the motion sets the feet itself.
+    if (!isNear || room.structuralCollision?.steppedFloor) {
+      arrival = null;
+      return undefined;
+    }
+    if (arrival?.goal !== goal) {
+      arrival = remaining() > SHORTEST ? plan(director, goal, remaining()) : null;
+    }
+    const current = arrival;
+    return current ? () => current.step(1 - remaining() / current.length) : undefined;
+  };
+}
