@@ -34,7 +34,7 @@ const LEAST_POT = 0.06;
 const NEARER = 0.7;
 const FARTHER = 1.35;
 const SEED_CELL = 0.04;
-const MAX_SEEDS = 600;
+const MAX_SEEDS = 250;
 
 /** Fewer would all miss the ends of a long box. */
 const COMPASS = Array.from({ length: 16 }, (_, at) => {
