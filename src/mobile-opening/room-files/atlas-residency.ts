@@ -19,7 +19,8 @@ export interface BakedTextureSource {
 }
 
 export interface AtlasResidencyOptions {
-  decode: (blob: Blob) => Promise<ImageBitmap>;
+  /** An image with a side beyond `maxSide` comes smaller. */
+  decode: (blob: Blob, maxSide: number) => Promise<ImageBitmap>;
   /** A texture configured for an atlas, with the image as its source. */
   makeTexture: (image: ImageBitmap) => Texture;
   /** Uploads pixels and mipmaps at once. */
@@ -62,7 +63,11 @@ export interface AtlasResidency {
   activate(textures: Iterable<Texture>, commit: () => void): Promise<true>;
   /** Whether an activation still belongs to this stretch of GPU life; null for an unknown operation. */
   activationStatus(operation: unknown): "current" | "retired" | null;
-  load(blob: Blob, signal?: AbortSignal, options?: { resident?: boolean }): Promise<Texture>;
+  load(
+    blob: Blob,
+    signal?: AbortSignal,
+    options?: { resident?: boolean; maxSide?: number },
+  ): Promise<Texture>;
   /** Frees every GPU copy and retires all running work; the compressed images stay. */
   releaseGPU(): void;
   /** Uploads the active atlases again; false when another release came in between. */
@@ -73,6 +78,7 @@ export interface AtlasResidency {
 interface AtlasRecord {
   /** Null once the owner has disposed the texture. */
   blob: Blob | null;
+  maxSide: number;
   bitmap: ImageBitmap | null;
   texture: Texture;
   width: number;
@@ -120,7 +126,7 @@ export function createAtlasResidency(options: AtlasResidencyOptions): AtlasResid
 
   async function openImage(record: AtlasRecord): Promise<ImageBitmap> {
     if (record.dead || !record.blob) throw abortError("Atlas disposed");
-    const image = await decode(record.blob);
+    const image = await decode(record.blob, record.maxSide);
     if (record.dead || disposed) {
       image.close();
       throw abortError("Atlas disposed");
@@ -145,9 +151,15 @@ export function createAtlasResidency(options: AtlasResidencyOptions): AtlasResid
     closeImage(record);
   }
 
-  function createRecord(blob: Blob, image: ImageBitmap, active: boolean): AtlasRecord {
+  function createRecord(
+    blob: Blob,
+    maxSide: number,
+    image: ImageBitmap,
+    active: boolean,
+  ): AtlasRecord {
     const record: AtlasRecord = {
       blob,
+      maxSide,
       bitmap: image,
       texture: makeTexture(image),
       width: image.width,
@@ -181,7 +193,11 @@ export function createAtlasResidency(options: AtlasResidencyOptions): AtlasResid
     record.patches.clear();
   }
 
-  function load(blob: Blob, signal?: AbortSignal, { resident = true } = {}): Promise<Texture> {
+  function load(
+    blob: Blob,
+    signal?: AbortSignal,
+    { resident = true, maxSide = Number.POSITIVE_INFINITY } = {},
+  ): Promise<Texture> {
     const epoch = currentEpoch;
     const check = () => {
       throwIfAborted(signal);
@@ -190,12 +206,12 @@ export function createAtlasResidency(options: AtlasResidencyOptions): AtlasResid
     return enqueue(async () => {
       await beforeWork(signal);
       check();
-      const image = await decode(blob);
+      const image = await decode(blob, maxSide);
       let record: AtlasRecord | undefined;
       try {
         if (disposed) throw abortError("Atlas disposed");
         check();
-        record = createRecord(blob, image, resident);
+        record = createRecord(blob, maxSide, image, resident);
         await beforeWork(signal);
         check();
         records.add(record);

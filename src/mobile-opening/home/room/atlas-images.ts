@@ -1,6 +1,40 @@
+import { MIB } from "../../../lib/bytes.ts";
+
+/** For the atlases of one light, on a phone that has 4 GB or doesn't tell. */
+const GPU_BYTES = 416 * MIB;
+/** Four to a pixel, and a third more for the smaller copies. */
+const BYTES_PER_PIXEL = 16 / 3;
+const USUAL_MEMORY_GB = 4;
+
+/** Up to this side, a power of two, so many square atlases fit into the device's memory. */
+export function longestAtlasSide(
+  count: number,
+  memoryGb = (navigator as { deviceMemory?: number }).deviceMemory ?? USUAL_MEMORY_GB,
+): number {
+  const bytes = GPU_BYTES * Math.min(1, memoryGb / USUAL_MEMORY_GB);
+  return 2 ** Math.floor(Math.log2(Math.sqrt(bytes / BYTES_PER_PIXEL / Math.max(1, count))));
+}
+
 /** Pixels as they were baked: the room's shader expects them neither premultiplied nor converted. */
-export function decodeAtlas(blob: Blob): Promise<ImageBitmap> {
-  return createImageBitmap(blob, { premultiplyAlpha: "none", colorSpaceConversion: "none" });
+const AS_BAKED = { premultiplyAlpha: "none", colorSpaceConversion: "none" } as const;
+
+/** Halves an image until no side is longer than `maxSide`. */
+export async function decodeAtlas(blob: Blob, maxSide: number): Promise<ImageBitmap> {
+  const image = await createImageBitmap(blob, AS_BAKED);
+  const { width, height } = image;
+  let parts = 1;
+  while (Math.max(width, height) / parts > maxSide) parts *= 2;
+  if (parts === 1) return image;
+  try {
+    return await createImageBitmap(image, {
+      ...AS_BAKED,
+      resizeWidth: Math.ceil(width / parts),
+      resizeHeight: Math.ceil(height / parts),
+      resizeQuality: "medium",
+    });
+  } finally {
+    image.close();
+  }
 }
 
 const PATCH = 3;

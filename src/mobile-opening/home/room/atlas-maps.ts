@@ -7,6 +7,7 @@ import { releaseRoomTextures } from "../../room-files/room-warmup.ts";
 import type { AtlasMapSet } from "../../scene/light/lighting.ts";
 import type { Home } from "../home.ts";
 import type { AtlasMapOperations } from "../operations.ts";
+import { longestAtlasSide } from "./atlas-images.ts";
 
 const PARALLEL_DOWNLOADS = 4;
 
@@ -41,12 +42,16 @@ export function createAtlasMaps(home: Home): AtlasMapOperations {
     }
   }
 
-  async function textureFromUrl(url: string, signal: AbortSignal, resident: boolean) {
+  async function textureFromUrl(
+    url: string,
+    signal: AbortSignal,
+    options: { resident: boolean; maxSide: number },
+  ) {
     const blob = await openingAssets.read(url, { signal, type: "blob" });
     throwIfAborted(signal);
     if (!peers.residency) return decodeDirectly(url, blob, signal);
     try {
-      const texture = await peers.residency.load(blob, signal, { resident });
+      const texture = await peers.residency.load(blob, signal, options);
       publishAtlasMemory();
       return texture;
     } catch (error) {
@@ -62,6 +67,7 @@ export function createAtlasMaps(home: Home): AtlasMapOperations {
     { onProgress, resident = true } = {},
   ) => {
     const names = atlasNames(metadata.atlases);
+    const options = { resident, maxSide: longestAtlasSide(names.length) };
     const maps: AtlasMapSet = new Map();
     let next = 0;
     onProgress?.(0, names.length);
@@ -70,7 +76,7 @@ export function createAtlasMaps(home: Home): AtlasMapOperations {
       throwIfAborted(signal);
       const { manifest_url, bindings_url } = result;
       const url = atlasUrl(metadata, bindings, state, name, manifest_url, bindings_url);
-      maps.set(name, await textureFromUrl(url, signal, resident));
+      maps.set(name, await textureFromUrl(url, signal, options));
       onProgress?.(maps.size, names.length);
     }
     /** One of the parallel downloads; it stops at its first failure, the others go on. */
