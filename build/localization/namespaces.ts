@@ -81,6 +81,8 @@ export const namespaces: Namespace[] = [
   },
   {
     name: "house-create",
+    // The bottom bar has room for one word.
+    unaliased: ["house_create.build_space"],
     sourceRevision: "e77c8e97eb2bb51448cfc5dc0608185a546f2b248150791586e3de804e86d3ca",
   },
   {

@@ -11,7 +11,7 @@ afterEach(() => site.endVisits());
 afterAll(() => site.close());
 
 test.each(Object.entries(WALKS))(
-  "%s: whole, translated and accessible in German, Thai and Japanese at 320 px",
+  "%s: whole, translated and accessible in German, Portuguese, Thai and Japanese at 320 px",
   { timeout: 600_000 },
   async (_, walk) => {
     const flaws: string[] = [];

@@ -4,7 +4,7 @@ import type { TestSite, VisitOptions } from "../harness/built-site.ts";
 import { barriers, misfits, strayChinese } from "./flaws.ts";
 
 const GERMAN = "de-DE";
-const LOCALES = [GERMAN, "th-TH", "ja-JP"];
+const LOCALES = [GERMAN, "pt-BR", "th-TH", "ja-JP"];
 /** The other rules find the same in every language. */
 const RULES_OF_WORDING = ["label-content-name-mismatch"];
 const PATIENCE_MS = 120_000;

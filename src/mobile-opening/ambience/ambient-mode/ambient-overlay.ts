@@ -39,8 +39,9 @@ function dateText(): string {
     new Intl.DateTimeFormat(displayLocale(), { ...options, timeZone: "Asia/Shanghai" }).format(
       Date.now(),
     );
-  if (displayLocale() !== "zh-CN")
-    return format({ month: "numeric", day: "numeric", weekday: "long" });
+  // In Japanese a month's number would run into the weekday.
+  const month = displayLocale() === "ja-JP" ? "long" : "numeric";
+  if (displayLocale() !== "zh-CN") return format({ month, day: "numeric", weekday: "long" });
   return `${format({ month: "long", day: "numeric" })} ${format({ weekday: "long" })}`;
 }
 
