@@ -18,8 +18,9 @@ function limbsOf(bodyHeight: number, seatHeight: number): Limb[] {
   const { knee, ankle } = sittingLegs(bodyHeight, seatHeight);
   const up = (share: number) => share * bodyHeight;
   return [
-    [[0.01, up(0.09)], [0.01, up(0.33)], up(0.06), [-0.08, 0, 0.08]],
-    [[0.01, up(0.38)], [0.01, up(0.46)], up(0.05), [0]],
+    [[0.01, up(0.09)], [0.01, up(0.33)], up(0.06), [0]],
+    [[0.01, up(0.09)], [0.01, up(0.33)], up(0.045), [-0.075, 0.075]],
+    [[-0.04, up(0.4)], [-0.04, up(0.47)], up(0.095), [0]],
     [[0.05, up(0.05)], knee, up(0.035), [-0.09, 0.09]],
     [knee, ankle, up(0.027), [-0.09, 0.09]],
   ];

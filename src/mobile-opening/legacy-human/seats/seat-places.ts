@@ -11,6 +11,8 @@ import { sittingLegs } from "./sitter.ts";
 export interface SeatPlace {
   /** On the seat, under the hips. */
   contact: Vector3;
+  /** Farther ahead on the same seat, for when something is close behind. */
+  ahead: readonly Vector3[];
   yaw: number;
   hasBack: boolean;
   /** Higher is better. */
@@ -48,7 +50,8 @@ const EDGE = 0.05;
 const MAX_TURN = 0.14;
 /** How far and in which steps somebody slides back from where they were found to fit; metres. */
 const [MAX_SLIDE, SLIDE] = [0.12, 0.02];
-const MAX_PLACES = 8;
+const LEANS = [0.03, 0.06, 0.09];
+const MAX_PLACES = 12;
 /** Two places are no nearer than this, unless they look different ways. */
 const SPACING = 0.3;
 
@@ -150,7 +153,12 @@ function scoreBack(view: SitterView, hip: Vector3, front: Vector3): number | nul
   return 2 + 4 * rise - Math.abs(middle.behind - IDEAL_BACK);
 }
 
-function examine(view: SitterView, search: SeatSearch, hip: Vector3, yaw: number) {
+function examine(
+  view: SitterView,
+  search: SeatSearch,
+  hip: Vector3,
+  yaw: number,
+): SeatPlace | null {
   const front = facing(yaw);
   if (!view.fits(hip, front)) return null;
   const back = scoreBack(view, hip, front);
@@ -163,7 +171,7 @@ function examine(view: SitterView, search: SeatSearch, hip: Vector3, yaw: number
     0.65 * hip.distanceTo(centre) -
     LOPSIDED * view.lopsidedness(hip, front) -
     Math.abs(hip.y - search.floorY - 0.46);
-  return { contact: hip, yaw, hasBack: back !== null, score } satisfies SeatPlace;
+  return { contact: hip, ahead: [], yaw, hasBack: back !== null, score };
 }
 
 /** Where the seat ends ahead of the hips, to the millimetre. */
@@ -193,16 +201,20 @@ function squareYaw(view: SitterView, search: SeatSearch, place: SeatPlace): numb
 function settle(view: SitterView, search: SeatSearch, place: SeatPlace): SeatPlace {
   const yaw = squareYaw(view, search, place);
   const front = facing(yaw);
+  const moved = (from: Vector3, by: number): Vector3 | null => {
+    const hip = from.clone().addScaledVector(front, by);
+    hip.y = view.heightAt(hip);
+    return view.isSeat(hip) && view.fits(hip, front) ? hip : null;
+  };
   let { contact } = place;
-  for (let moved = 0; place.hasBack && moved < MAX_SLIDE; moved += SLIDE) {
+  for (let slid = 0; place.hasBack && slid < MAX_SLIDE; slid += SLIDE) {
     const back = view.backBehind(contact, front, 0);
-    if (!back || back.behind < IDEAL_BACK + SLIDE) break;
-    const next = contact.clone().addScaledVector(front, -SLIDE);
-    next.y = view.heightAt(next);
-    if (!view.isSeat(next) || !view.fits(next, front)) break;
+    const next = back && back.behind >= IDEAL_BACK + SLIDE && moved(contact, -SLIDE);
+    if (!next) break;
     contact = next;
   }
-  return { ...place, contact, yaw };
+  const ahead = LEANS.map((by) => moved(contact, by)).filter((hip) => hip !== null);
+  return { ...place, contact, ahead, yaw };
 }
 
 function choose(found: SeatPlace[]): SeatPlace[] {
@@ -212,9 +224,11 @@ function choose(found: SeatPlace[]): SeatPlace[] {
   for (const place of found) {
     const isArm = place.contact.y > best.contact.y + ARM;
     if (isArm || (hasBacks && !place.hasBack)) continue;
+    // Without a back, a slightly different way may be the one that is free.
+    const sameWay = place.hasBack ? 0.7 : 0.9;
     const isTaken = places.some(
       ({ contact, yaw }) =>
-        contact.distanceTo(place.contact) < SPACING && Math.cos(yaw - place.yaw) > 0.7,
+        contact.distanceTo(place.contact) < SPACING && Math.cos(yaw - place.yaw) > sameWay,
     );
     if (!isTaken) places.push(place);
     if (places.length === MAX_PLACES) break;

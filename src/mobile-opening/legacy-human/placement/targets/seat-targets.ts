@@ -102,9 +102,12 @@ export async function findSeats(room: PlacementSite, item: FurnitureItem, task: 
   await prepareSurroundings(bounds, geometry, pace);
   const places = await runQueriesInSlices(seatPlaceSteps(search), geometry, task.current, pace);
   task.check();
-  const free = places.filter(
-    (place) => isInBuilding(room, place.contact) && isSitterClear(search, place),
-  );
+  const free = places.flatMap((place) => {
+    const contact = [place.contact, ...place.ahead].find(
+      (hip) => isInBuilding(room, hip) && isSitterClear(search, { ...place, contact: hip }),
+    );
+    return contact ? [{ ...place, contact }] : [];
+  });
   return { search, places, free };
 }
 
