@@ -19,7 +19,7 @@ before; "--seed N --count 1" shows one home again. Pets take half a minute a hom
 asked for, they live in every tenth.`;
 
 /** Milliseconds that a home may take before it counts as hung. */
-const DEADLINE = 120_000;
+const DEADLINE = 300_000;
 
 type Report = Finding[];
 

@@ -1,9 +1,9 @@
 /** How a posed body lies among things: by its joints, and by its skin as it is drawn. */
-import { type SkinnedMesh, Vector3 } from "three";
+import { type Object3D, type SkinnedMesh, Vector3 } from "three";
 import { firstCrossing, type Solid } from "./solids.ts";
 
 export interface Body {
-  root: { getObjectsByProperty(name: string, value: unknown): object[] };
+  root: Pick<Object3D, "getObjectsByProperty" | "updateMatrixWorld">;
   bones: Record<string, { getWorldPosition(target: Vector3): Vector3 } | undefined>;
 }
 
@@ -39,10 +39,23 @@ function onAxis(from: Vector3, to: Vector3, skin: Vector3): Vector3 {
   return from.clone().addScaledVector(axis, Math.max(0, Math.min(1, along)));
 }
 
-/** Where each thing cuts deepest into the body: a line from a limb's axis to its skin runs through it. */
+/**
+ * Where each thing cuts deepest into the body: a limb's axis runs through it, or a line from there to
+ * the skin.
+ */
 export function sinkings(body: Body, solids: readonly Solid[]): Sinking[] {
   const deepest = new Map<string, Sinking>();
+  function test(limb: string, from: Vector3, to: Vector3): void {
+    const hit = firstCrossing(solids, from, to);
+    const depth = hit ? from.distanceTo(to) - hit.distance : 0;
+    if (hit && depth > (deepest.get(hit.owner)?.depth ?? 0))
+      deepest.set(hit.owner, { depth, owner: hit.owner, limb });
+  }
   const skin = new Vector3();
+  body.root.updateMatrixWorld(true);
+  for (const [limb, end] of Object.entries(LIMBS)) {
+    if (limb !== end) test(limb, jointOf(body, limb), jointOf(body, end));
+  }
   for (const mesh of body.root.getObjectsByProperty("isSkinnedMesh", true) as SkinnedMesh[]) {
     const { skinIndex, skinWeight, position } = mesh.geometry.attributes;
     mesh.skeleton.update();
@@ -55,10 +68,7 @@ export function sinkings(body: Body, solids: readonly Solid[]): Sinking[] {
       if (!limb) continue;
       mesh.getVertexPosition(vertex, skin).applyMatrix4(mesh.matrixWorld);
       const inner = onAxis(jointOf(body, limb), jointOf(body, LIMBS[limb]), skin);
-      const hit = firstCrossing(solids, inner, skin);
-      const depth = hit ? inner.distanceTo(skin) - hit.distance : 0;
-      if (hit && depth > (deepest.get(hit.owner)?.depth ?? 0))
-        deepest.set(hit.owner, { depth, owner: hit.owner, limb });
+      test(limb, inner, skin);
     }
   }
   return [...deepest.values()];

@@ -1,0 +1,31 @@
+import { Vector3 } from "three";
+import { expect, test } from "vitest";
+import { createActor } from "../test-resident.ts";
+import { makeHome } from "./home.ts";
+import { createJudge } from "./judge/judge.ts";
+import type { BedTruth } from "./piece.ts";
+import { visitHome } from "./visit.ts";
+
+/** `npm run homes` visits as many as one has time for, and others each time. */
+const SEEDS = [12, 40, 60, 67];
+
+test.each(SEEDS)("nothing goes wrong in odd home %i", { timeout: 120_000 }, async (seed) => {
+  const findings = await visitHome(seed, ["beds", "seats", "plants"]);
+  expect(findings.filter(({ fault }) => fault)).toEqual([]);
+  expect(findings.length).toBeGreaterThan(1);
+});
+
+test("the judge minds who stands on the ceiling, in the bed or in the garden", () => {
+  const home = makeHome(3);
+  const judge = createJudge(home);
+  const bed = home.pieces.find(({ truth }) => truth?.kind === "bed")!;
+  const truth = bed.truth as BedTruth;
+  const inBed = truth.mattress.getCenter(new Vector3()).applyMatrix4(bed.place).setY(0);
+  const free = judge.floor.reach(new Vector3(1.2, 0, 1.5), 0.3)[0];
+  const faultAt = (place: Vector3) => judge.stands(createActor(place), place);
+  expect(faultAt(free)).toBeUndefined();
+  expect(faultAt(free.clone().setY(2.6))).toBe("stands 260 cm above the floor");
+  expect(faultAt(inBed)).toMatch(`in ${bed.form}`);
+  expect(faultAt(new Vector3(-1, 0, 1))).toBe("stands outside the house");
+  expect(judge.lies(createActor(inBed), bed, truth)).toBeDefined();
+});
