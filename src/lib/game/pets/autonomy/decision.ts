@@ -110,7 +110,8 @@ export function isDue(member: Member): boolean {
     mode,
     autonomy: { clock },
   } = member;
-  const isBusy = member.task || member.story || member.wayOut || member.deciding;
+  const { task, story, wayOut, planning, deciding } = member;
+  const isBusy = task || story || wayOut || planning || deciding;
   if (isBusy || mode === "stay" || isAirborne(member)) return false;
   if (mode === "auto") return clock >= member.until;
   return member.queued !== undefined || clock >= member.manualUntil || isStuckRunner(member);
