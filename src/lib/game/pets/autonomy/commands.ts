@@ -2,17 +2,15 @@
 import type { PetBehavior, PetGait } from "../actor/pet-actor.ts";
 import { copyPoint, finitePetPoint, type PetPoint, yawToward } from "../ground/ground-step.ts";
 import { sizeOfHeight } from "../ground/pet-size.ts";
-import { hold, interrupt, walk } from "./conduct.ts";
+import { hold, interrupt, observe, walk } from "./conduct.ts";
 import type { PetAutonomyMember as Member } from "./member.ts";
-import { path, pathFrom, planWayOut } from "./planning.ts";
-import { activitiesOf, after, isAirborne, placeOf, positionOf, whileCurrent } from "./senses.ts";
+import { path, pathFrom, planWayTo } from "./planning.ts";
+import { activitiesOf, after, isAirborne, placeOf, whileCurrent } from "./senses.ts";
 import { startStory } from "./story-runner.ts";
 
 const FOREVER = Number.POSITIVE_INFINITY;
 const BEHAVIOR_SECONDS = 20;
 const STOPPED_SECONDS = 12;
-/** Metres from a tight place. */
-const ROOM_TO_TURN = 0.65;
 
 /** A visitor who has once chosen how the pet lives is obeyed until the next command. */
 function takeCommand(member: Member, seconds: number): void {
@@ -59,16 +57,10 @@ async function send(member: Member, to: PetPoint, gait: PetGait): Promise<boolea
     return route !== undefined;
   }
   const route = await path(member, to);
-  // Where more was found than a few steps, backing out first wouldn't help.
-  if (route || member.lastPath?.status !== "blocked") return goOn(route);
-  const from = positionOf(member);
-  const poses = from && (await planWayOut(member, { from, distance: ROOM_TO_TURN }));
-  const exit = poses?.at(-1);
-  if (!poses || !exit) return false;
-  const rest = await pathFrom(member, exit, to, { initialYaw: exit.yaw });
-  if (!rest) return false;
-  member.wayOut = { poses, arrive: () => goOn(rest) };
-  return true;
+  if (route) return goOn(route);
+  const poses = await planWayTo(member, to);
+  if (poses) member.wayOut = { poses, arrive: (pet) => observe(pet) };
+  return poses !== undefined;
 }
 
 /** The pet stays under command afterwards, even if it found no way. */

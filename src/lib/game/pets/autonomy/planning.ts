@@ -27,6 +27,7 @@ const STEP_MS = 2;
 const PACE = {
   path: { seconds: 6, queries: 12 },
   wayOut: { seconds: 12, queries: 36 },
+  wayTo: { seconds: 6, queries: 36 },
 };
 
 type Route<Point = PetPoint> = Promise<Point[] | undefined>;
@@ -96,6 +97,15 @@ export async function planWayOut(
   const goal = { ...wayOut, floorY, forwardOnly: !canReverse(member) };
   const search = createWayOutSearch(from, goal, member.contact, bodyOf(member));
   return awaitRoute(member, search, { from, to: wayOut.from }, PACE.wayOut);
+}
+
+/** For a place to which no plain route was found. */
+export async function planWayTo(member: Member, to: PetPoint): Route<PetPose> {
+  const from = positionOf(member);
+  if (!from || !clearOfOthers(member, to)) return undefined;
+  const goal = { to, forwardOnly: !canReverse(member) };
+  const search = createWayOutSearch(from, goal, member.contact, bodyOf(member));
+  return awaitRoute(member, search, { from, to }, PACE.wayTo);
 }
 
 function takePlanning(member: Member) {

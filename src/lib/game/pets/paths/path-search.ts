@@ -14,7 +14,14 @@ import {
   type PathSteps,
   type PetPathOptions,
 } from "./path-edges.ts";
-import { type PetPose, SAME_FLOOR, searchWayOut, type WayOut } from "./way-out-search.ts";
+import {
+  type PetPose,
+  SAME_FLOOR,
+  searchWayOut,
+  searchWayTo,
+  type WayOut,
+  type WayTo,
+} from "./way-out-search.ts";
 
 export type { PetPathOptions, PetPose, WayOut };
 export { SAME_FLOOR };
@@ -63,9 +70,10 @@ function* findRoute(state: PathState, from: PetPoint, to: PetPoint): PathSteps<P
 function* findWayOut(
   state: PathState,
   from: PetPoint,
-  wayOut: WayOut,
+  goal: WayOut | WayTo,
 ): PathSteps<PetPathResult<PetPose>> {
-  return endSearch(state, yield* searchWayOut(state, wayOut, from));
+  const way = "to" in goal ? searchWayTo(state, goal, from) : searchWayOut(state, goal, from);
+  return endSearch(state, yield* way);
 }
 
 const beginState = (
@@ -155,11 +163,11 @@ export function createPetPathSearch(
 /** For a pet that no route leads away from where it stands. */
 export function createWayOutSearch(
   from: PetPoint,
-  wayOut: WayOut,
+  goal: WayOut | WayTo,
   contact: PetContact,
   { preparation, ...options }: Prepared = {},
 ): PetPathSearch<PetPose> {
   const limits = { maxNodes: Number.POSITIVE_INFINITY, maxQueries: 20_000 };
   const state = beginState(contact, { ...options, ...limits });
-  return createSearch(findWayOut(state, from, wayOut), preparation);
+  return createSearch(findWayOut(state, from, goal), preparation);
 }

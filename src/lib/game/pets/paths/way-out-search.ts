@@ -4,8 +4,8 @@
  * which is sure to find a way where its steps are fine enough for one.
  */
 import { MinHeap } from "../../../min-heap.ts";
-import { groundDistance, type PetPoint, pointAhead } from "../ground/ground-step.ts";
-import { canTurn, type PathState, type PathSteps, straight } from "./path-edges.ts";
+import { groundDistance, type PetPoint, pointAhead, yawToward } from "../ground/ground-step.ts";
+import { canTurn, edge, isSpent, type PathState, type PathSteps, straight } from "./path-edges.ts";
 
 /** A point of the way, and the heading there. From one to the next the pet either turns or walks. */
 export interface PetPose extends PetPoint {
@@ -19,6 +19,10 @@ export interface WayOut {
   /** That on which the way ends. */
   floorY: number;
   forwardOnly?: boolean;
+}
+
+export interface WayTo extends Pick<WayOut, "forwardOnly"> {
+  to: PetPoint;
 }
 
 const STEP = 0.1;
@@ -99,39 +103,83 @@ function* canTurnRound(state: PathState, { pose }: Node): PathSteps<boolean> {
   return false;
 }
 
+/** Answers a function that takes the next pose which the pet can reach, the most promising first. */
+function explore(
+  state: PathState,
+  start: PetPoint,
+  forwardOnly: boolean | undefined,
+  estimate: (pose: PetPose) => number,
+): () => PathSteps<Node | undefined> {
+  const moves: Move[] = ["forward", "left", "right"];
+  if (!forwardOnly) moves.push("backward");
+  const open = new MinHeap<Node>();
+  const closed = new Set<string>();
+  open.push({ pose: { ...start, yaw: state.initialYaw ?? 0 }, heading: 0, cost: 0 }, 0);
+  return function* takeNext() {
+    for (let node = open.pop(); node && !isSpent(state); node = open.pop()) {
+      // Most nodes are never taken, so each is proved only then.
+      if (closed.has(keyOf(node)) || !(yield* prove(state, node))) continue;
+      closed.add(keyOf(node));
+      state.expanded += 1;
+      for (const move of moves) {
+        const next = follow(node, move);
+        if (!closed.has(keyOf(next))) open.push(next, next.cost + estimate(next.pose));
+      }
+      return node;
+    }
+    return undefined;
+  };
+}
+
+/** From here the pet tries to go straight to its goal; metres. */
+const GOAL_REACH = 0.4;
+const TOWARD = 1.3;
+const EIGHTHS = Array.from({ length: 8 }, (_, eighth) => (eighth * Math.PI) / 4);
+
+/** What no heading makes room for needn't be looked for. */
+function* canStandAt(state: PathState, to: PetPoint): PathSteps<boolean> {
+  for (const yaw of EIGHTHS) if (yield* straight(state, to, to, yaw)) return true;
+  return false;
+}
+
+/** To a place that the plain search, which neither backs up nor looks far, doesn't find a way to. */
+export function* searchWayTo(
+  state: PathState,
+  { to, forwardOnly }: WayTo,
+  start: PetPoint,
+): PathSteps<PetPose[] | null> {
+  if (!(yield* canStandAt(state, to))) return null;
+  const takeNext = explore(state, start, forwardOnly, (pose) => TOWARD * groundDistance(pose, to));
+  for (let node = yield* takeNext(); node; node = yield* takeNext()) {
+    const { pose } = node;
+    if (groundDistance(pose, to) > GOAL_REACH) continue;
+    const arrival = yield* edge(state, pose, to, pose.yaw);
+    const yaw = yawToward(pose, to);
+    if (arrival) return [...cornersTo(node), { ...pose, yaw }, { ...arrival, yaw }];
+  }
+  return null;
+}
+
 /** To the nearest place where the pet can turn round, or else to the nearest that is far enough. */
 export function* searchWayOut(
   state: PathState,
   { from, distance, floorY, forwardOnly }: WayOut,
   start: PetPoint,
 ): PathSteps<PetPose[] | null> {
-  const moves: Move[] = ["forward", "left", "right"];
-  if (!forwardOnly) moves.push("backward");
-  const open = new MinHeap<Node>();
-  const closed = new Set<string>();
+  const { greed, horizon } = OUTWARD;
+  const takeNext = explore(state, start, forwardOnly, (pose) =>
+    Math.max(0, greed * (horizon - groundDistance(pose, from))),
+  );
   let maxQueries = state.maxQueries;
   let fallback: Node | undefined;
-  let node: Node | undefined = {
-    pose: { ...start, yaw: state.initialYaw ?? 0 },
-    heading: 0,
-    cost: 0,
-  };
-  for (; node && state.queries < maxQueries; node = open.pop()) {
-    // Most nodes are never taken, so each is proved only then.
-    if (closed.has(keyOf(node)) || !(yield* prove(state, node))) continue;
-    closed.add(keyOf(node));
-    state.expanded += 1;
+  for (let node = yield* takeNext(); node; node = yield* takeNext()) {
     const isLevel = Math.abs(node.pose.y - floorY) <= SAME_FLOOR;
     if (isLevel && groundDistance(node.pose, from) >= distance) {
       if (yield* canTurnRound(state, node)) return cornersTo(node);
-      if (!fallback) maxQueries = Math.min(maxQueries, state.queries + PREFERENCE_QUERIES);
+      if (!fallback) maxQueries = state.queries + PREFERENCE_QUERIES;
       fallback ??= node;
     }
-    for (const move of moves) {
-      const next = follow(node, move);
-      const left = Math.max(0, OUTWARD.horizon - groundDistance(next.pose, from));
-      if (!closed.has(keyOf(next))) open.push(next, next.cost + OUTWARD.greed * left);
-    }
+    if (state.queries >= maxQueries) break;
   }
   return fallback ? cornersTo(fallback) : null;
 }
