@@ -187,14 +187,13 @@ export async function prepareLegacyHumanPlacementRoom(
   const semantics = await readSemantics(context, options, owner.check);
   const furniture = collectFurniture(root, semantics ?? [], context);
   const architecture = architectureMeshes(root);
-  const geometryObjects = roomGeometryObjects(root, architecture, furniture);
-  const geometry = createGeometryQueries(geometryObjects);
+  const geometry = createGeometryQueries(roomGeometryObjects(root, architecture, furniture));
   installLegacyPlacementGeometryWorker(geometry, { root });
   observeLegacyPlacementGeometryPreparation(geometry);
   const { floorY, isEstimated } = measureFloor(root, architecture, spawn, options);
   const room = createRoomState({
     ...owner,
-    ...{ root, bounds, floorY, furniture, geometryObjects, geometry },
+    ...{ root, bounds, floorY, furniture, geometry },
     ...readNominations(plan, readLoadedRoomIdentity(context), furniture),
     options: withDefaults(context, options),
     home: spawn.clone(),

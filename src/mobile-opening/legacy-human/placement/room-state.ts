@@ -2,7 +2,7 @@
 import type { Box3, Object3D, Vector3 } from "three";
 import type { Character } from "../../../lib/game/character/character.ts";
 import type { AnchorGroup } from "../../body/furniture-categories.ts";
-import type { GeometryObject, GeometryQueries } from "../../geometry/presence-geometry-runtime.ts";
+import type { GeometryQueries } from "../../geometry/presence-geometry-runtime.ts";
 import type { FurnitureItem, UnavailableAction } from "../../room-model/resident-room.ts";
 import type { ActionAnchor } from "../action-request.ts";
 import type { FurnitureActionPlanNomination } from "../furniture-action-plan-artifact.ts";
@@ -19,8 +19,6 @@ export interface PlacementTargetPin {
   group: AnchorGroup;
   /** The target as it was taken in. */
   copy: PlacementTarget;
-  /** All of the room except this furniture; made when first needed. */
-  otherGeometry?: GeometryQueries;
 }
 
 /** Makes a variant the room's own for as long as its requester wants it. */
@@ -56,7 +54,6 @@ export interface PlacementSite extends RoomOwner {
   floorY: number;
   walkingContact: boolean;
   furniture: FurnitureItem[];
-  geometryObjects: GeometryObject[];
   geometry: GeometryQueries;
   diagnostics: PlacementDiagnostics;
   /** By `planKey`. */

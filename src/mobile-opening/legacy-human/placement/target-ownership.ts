@@ -1,7 +1,6 @@
 /** A room knows its targets by identity, and refuses one that is no longer as it took it in. */
 import { abortError } from "../../../lib/abort.ts";
 import { type AnchorGroup, useOfAction } from "../../body/furniture-categories.ts";
-import { createGeometryQueries } from "../../geometry/presence-geometry-runtime.ts";
 import type { ActionAnchor } from "../action-request.ts";
 import { passes } from "./placement-lookups.ts";
 import type {
@@ -102,15 +101,6 @@ export const isOfGroup = <Group extends AnchorGroup>(
   anchor: ActionAnchor,
   group: Group,
 ): anchor is GroupTarget[Group] => room.ownedAnchors.get(anchor)?.group === group;
-
-/** The queries over all of the room except the furniture of one of its targets. */
-export function otherGeometry(room: PointRoomState, target: PlacementTarget) {
-  const pin = room.ownedAnchors.get(target)!;
-  pin.otherGeometry ??= createGeometryQueries(
-    room.geometryObjects.filter(({ id }) => id !== target.key),
-  );
-  return pin.otherGeometry;
-}
 
 /** The making of one variant. */
 export interface VariantWork<Target> {
