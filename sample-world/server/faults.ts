@@ -1,10 +1,10 @@
 /**
  * What may go wrong with an answer: an HTTP status (429 may say when to come back), no answer at
- * all, a connection that breaks off halfway through the body, one flipped byte in its middle, or a
- * hotel's sign-in page with status 200. The last two ask the browser to keep them.
+ * all, a connection that breaks off before it or halfway through the body, one flipped byte in its
+ * middle, or a hotel's sign-in page with status 200. The last two ask the browser to keep them.
  */
 export type Fault =
-  number | { status: 429; retryAfter: number } | "stall" | "cut" | "flip" | "hotel";
+  number | { status: 429; retryAfter: number } | "stall" | "drop" | "cut" | "flip" | "hotel";
 
 export interface FaultSwitches {
   /**

@@ -1,0 +1,116 @@
+import type { Page } from "playwright";
+import type { Fault } from "../../sample-world/server/faults.ts";
+import { tapOutputs } from "../harness/audio-taps.ts";
+import type { TestSite } from "../harness/built-site.ts";
+import { pathOf, type Wanted } from "./requests.ts";
+
+export const FAULTS = [
+  404,
+  500,
+  "hotel",
+  "cut",
+  "flip",
+  "stall",
+  "drop",
+] as const satisfies Fault[];
+
+/** Longer than any deadline of the page, ms. */
+const PATIENCE = 120_000;
+const HAN = /\p{Script=Han}/u;
+
+/** What the page says is missing, and the buttons that bring it back. */
+const OFFERS = "#retryRoom, #retryLighting, .hex-feedback button, .opening-catalog-notice button";
+const SENTENCES =
+  "#loading, #retryRoom, .lighting-status, #toast.show, .npc-card [role=status], .npc-card-status, .home-dance-status, .opening-catalog-notice, .hex-feedback";
+
+interface Sight {
+  isThere: boolean;
+  isBlank: boolean;
+  sentences: string[];
+}
+
+async function look(page: Page, { isThere }: Wanted): Promise<Sight> {
+  return page.evaluate(
+    ([isThere, sentences]) => {
+      const isSeen = (element: Element) =>
+        element.checkVisibility({ opacityProperty: true, visibilityProperty: true });
+      const read = [...document.querySelectorAll(sentences)]
+        .filter(isSeen)
+        .map((element) => element.textContent!.trim())
+        .filter(Boolean);
+      const canvas = [...document.querySelectorAll("#viewport canvas, .style-sphere-canvas")];
+      return {
+        // biome-ignore lint/security/noGlobalEval: the table's own expressions
+        isThere: Boolean(eval(isThere)),
+        isBlank: read.length === 0 && !canvas.some(isSeen),
+        sentences: read,
+      };
+    },
+    [isThere, SENTENCES] as const,
+  );
+}
+
+const offers = (page: Page) => page.locator(`:is(${OFFERS}):visible:enabled`);
+
+/** Waits as long as a patient visitor; answers whether it came to that. */
+async function settle(
+  page: Page,
+  wanted: Wanted,
+  until: (sight: Sight) => boolean | Promise<boolean>,
+): Promise<boolean> {
+  for (const end = Date.now() + PATIENCE; Date.now() < end; await page.waitForTimeout(300))
+    if (await until(await look(page, wanted))) return true;
+  return false;
+}
+
+async function ask(page: Page, wanted: Wanted): Promise<void> {
+  if (!wanted.ask) return;
+  if (!wanted.onPlanet) await page.locator('#viewport[data-load-state="ready"]').waitFor();
+  await wanted.ask(page);
+}
+
+/** Visits with one kind of answer spoilt, and lists what a visitor would hold against the page. */
+export async function tryFault(site: TestSite, wanted: Wanted, fault: Fault): Promise<string[]> {
+  const flaws: string[] = [];
+  const mend = site.faults.add(wanted.pattern, fault);
+  const page = await site.visit(pathOf(wanted), {
+    locale: "de-DE",
+    savesData: true,
+    onPlanet: wanted.onPlanet,
+    before: (page) => page.addInitScript(tapOutputs),
+  });
+  const expectBack = async (step: string) => {
+    const isBack = await settle(page, wanted, ({ isThere }) => isThere);
+    if (!isBack) flaws.push(`still missing after ${step}`);
+  };
+  try {
+    await ask(page, wanted).catch((error) => flaws.push(`can't ask: ${firstLine(error)}`));
+    const hasOffer = async () => (await offers(page).count()) > 0;
+    await settle(page, wanted, async ({ isThere, sentences }) => {
+      return isThere || (sentences.length > 0 && (await hasOffer()));
+    });
+    const sight = await look(page, wanted);
+    if (sight.isBlank) flaws.push("blank");
+    if (!sight.isThere && !sight.sentences.length) flaws.push("missing without a word");
+    const foreign = sight.sentences.find((sentence) => HAN.test(sentence));
+    if (foreign) flaws.push(`speaks Chinese: ${foreign}`);
+    mend();
+    if (!sight.isThere) {
+      if (await hasOffer()) await offers(page).first().click();
+      else await wanted.ask?.(page);
+      await expectBack("trying again");
+    }
+    await page.reload();
+    await ask(page, wanted);
+    await expectBack("a reload");
+  } catch (error) {
+    flaws.push(firstLine(error));
+  } finally {
+    mend();
+    flaws.push(...site.errors.splice(0));
+    await site.endVisits();
+  }
+  return flaws;
+}
+
+const firstLine = (error: unknown) => String(error).split("\n")[0];

@@ -1,0 +1,123 @@
+import type { Page } from "playwright";
+
+/** Two pets, of which one wears a coat, live in this room. */
+const HOME = "a5bd9d6368034bd4a8a243cab9548f1c";
+
+/** What a visit asks for, and how one sees that it has come. */
+export interface Wanted {
+  name: string;
+  /** Part of its address. */
+  pattern: string | RegExp;
+  path?: string;
+  onPlanet?: true;
+  /** Needs the room's resident and pets. */
+  hasCast?: true;
+  /** Says in the page that nothing is missing, or nothing that a visitor would miss. */
+  isThere: string;
+  /** Wants it, once the room is shown, and also once more after it failed. */
+  ask?(page: Page): Promise<unknown>;
+}
+
+const viewport = (attributes: string) =>
+  `document.querySelector('#viewport${attributes}') !== null`;
+const PETS = "JSON.parse(document.querySelector('#viewport').dataset.pets ?? '{}')";
+const ROOM = viewport('[data-load-state="ready"][data-lighting-ready="true"]');
+const RESIDENT = `${ROOM} && ${viewport('[data-presence="ready"]')}`;
+const COMPANY = `${RESIDENT} && ${PETS}.selectedIds?.length === 2`;
+const NIGHT = `${ROOM} && ${viewport('[data-lighting-position="2"]')}`;
+const SOUNDS = `${ROOM} && taps.some((tap) => tap.context.state === "running")`;
+
+const press = (page: Page) => page.keyboard.press("x");
+const night = (page: Page) => page.locator("#timeSlider").press("End");
+
+async function openCard(page: Page, detail: object): Promise<void> {
+  await page.keyboard.press("Escape");
+  await page.evaluate(
+    (detail) => dispatchEvent(new CustomEvent("marquil:interact-companion", { detail })),
+    detail,
+  );
+}
+
+async function groom(page: Page): Promise<void> {
+  const id = await page.evaluate(`${PETS}.selectedIds.find((id) => id.startsWith("cat-"))`);
+  await openCard(page, { kind: "pet", id });
+  await page.locator('.npc-card [data-control="actions"]').click();
+  await page.locator('.npc-drawer [data-ui-text="舔舔毛"]').click();
+}
+
+async function dance(page: Page): Promise<void> {
+  await openCard(page, { kind: "human" });
+  await page.locator('.npc-card [data-control="dances"]').click();
+  await page.locator(".home-dance-songs button:enabled").first().click();
+}
+
+async function playMusic(page: Page): Promise<void> {
+  await press(page);
+  const music = page.locator('#musicToggle[data-state="error"]');
+  if (await music.count()) await music.click();
+}
+
+const room = (name: string, pattern: Wanted["pattern"], isThere = ROOM): Wanted => ({
+  name,
+  pattern,
+  isThere,
+});
+const cast = (name: string, pattern: Wanted["pattern"], isThere = RESIDENT): Wanted => ({
+  name,
+  pattern,
+  isThere,
+  hasCast: true,
+});
+
+export const REQUESTS: readonly Wanted[] = [
+  { ...room("list", "/space-plaza/list"), path: "/app/" },
+  room("detail", /space-plaza\/[0-9a-f]{8}-/),
+  room("share", "/space-shares/"),
+  room("results", "results.json"),
+  room("manifest", "manifest.json"),
+  room("bindings", "bindings.json"),
+  room("model", "scene.glb"),
+  room("atlas", /day_\w+_atlas/),
+  { ...room("night atlas", /(evening|night)_\w+_atlas/, NIGHT), ask: night },
+  cast("lighting", "lighting.json"),
+  cast("objects", "objects.json"),
+  cast("sidecar", "/.derived/navigation/"),
+  cast("character", "/RiggedModel/"),
+  cast("locomotion", "-locomotion.glb"),
+  cast("pet model", "user-cat/cat.glb", COMPANY),
+  cast("coat", "user-cat/coats/", COMPANY),
+  {
+    ...cast(
+      "motion pack",
+      "user-cat/motions/",
+      `${PETS}.members?.some(({ motionId }) => motionId === "Lick")`,
+    ),
+    ask: groom,
+  },
+  {
+    ...cast("dance", "/assets/motions/", viewport('[data-presence-dance*="playing"]')),
+    ask: dance,
+  },
+  {
+    ...room(
+      "music",
+      "/music/",
+      `document.querySelector('#musicToggle[data-state="playing"]') !== null`,
+    ),
+    ask: playMusic,
+  },
+  { ...room("interface sound", "/approved-v1/", SOUNDS), ask: press },
+  {
+    ...room("planet sound", /\/planet-\w+-v1\//, "true"),
+    path: "/app/",
+    onPlanet: true,
+    ask: press,
+  },
+  room(
+    "texts",
+    /de-DE-\w+\.js/,
+    `${ROOM} && !/[一-鿿]/.test(document.querySelector(".bottom-nav").textContent)`,
+  ),
+];
+
+export const pathOf = ({ path = `/app/?room=${HOME}` }: Wanted) => path;
