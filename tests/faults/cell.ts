@@ -19,19 +19,23 @@ const PATIENCE = 120_000;
 const HAN = /\p{Script=Han}/u;
 
 /** What the page says is missing, and the buttons that bring it back. */
-const OFFERS = "#retryRoom, #retryLighting, .hex-feedback button, .opening-catalog-notice button";
+const OFFERS = "#retryRoom, #retryLighting, .hex-feedback button";
+/** The music has no such button but its own. */
+const FAILURES = `${OFFERS}, #musicToggle[data-state="error"]`;
 const SENTENCES =
   "#loading, #retryRoom, .lighting-status, #toast.show, .npc-card [role=status], .npc-card-status, .home-dance-status, .opening-catalog-notice, .hex-feedback";
 
 interface Sight {
   isThere: boolean;
+  /** A button to try again can be pressed. */
+  hasOffer: boolean;
   isBlank: boolean;
   sentences: string[];
 }
 
 async function look(page: Page, { isThere }: Wanted): Promise<Sight> {
   return page.evaluate(
-    ([isThere, sentences]) => {
+    ([isThere, sentences, offers]) => {
       const isSeen = (element: Element) =>
         element.checkVisibility({ opacityProperty: true, visibilityProperty: true });
       const read = [...document.querySelectorAll(sentences)]
@@ -42,25 +46,25 @@ async function look(page: Page, { isThere }: Wanted): Promise<Sight> {
       return {
         // biome-ignore lint/security/noGlobalEval: the table's own expressions
         isThere: Boolean(eval(isThere)),
+        hasOffer: [...document.querySelectorAll(offers)].some(
+          (button) => isSeen(button) && !button.matches(":disabled"),
+        ),
         isBlank: read.length === 0 && !canvas.some(isSeen),
         sentences: read,
       };
     },
-    [isThere, SENTENCES] as const,
+    [isThere, SENTENCES, FAILURES] as const,
   );
 }
 
-const offers = (page: Page) => page.locator(`:is(${OFFERS}):visible:enabled`);
-
-/** Waits as long as a patient visitor; answers whether it came to that. */
-async function settle(
-  page: Page,
-  wanted: Wanted,
-  until: (sight: Sight) => boolean | Promise<boolean>,
-): Promise<boolean> {
-  for (const end = Date.now() + PATIENCE; Date.now() < end; await page.waitForTimeout(300))
-    if (await until(await look(page, wanted))) return true;
-  return false;
+/** Waits as long as a patient visitor, and tells what there is to be seen then. */
+async function settle(page: Page, wanted: Wanted, until: (sight: Sight) => boolean) {
+  const end = Date.now() + PATIENCE;
+  for (;;) {
+    const sight = await look(page, wanted);
+    if (until(sight) || Date.now() > end) return sight;
+    await page.waitForTimeout(300);
+  }
 }
 
 async function ask(page: Page, wanted: Wanted): Promise<void> {
@@ -80,23 +84,20 @@ export async function tryFault(site: TestSite, wanted: Wanted, fault: Fault): Pr
     before: (page) => page.addInitScript(tapOutputs),
   });
   const expectBack = async (step: string) => {
-    const isBack = await settle(page, wanted, ({ isThere }) => isThere);
-    if (!isBack) flaws.push(`still missing after ${step}`);
+    const { isThere } = await settle(page, wanted, (sight) => sight.isThere);
+    if (!isThere) flaws.push(`still missing after ${step}`);
   };
   try {
     await ask(page, wanted).catch((error) => flaws.push(`can't ask: ${firstLine(error)}`));
-    const hasOffer = async () => (await offers(page).count()) > 0;
-    await settle(page, wanted, async ({ isThere, sentences }) => {
-      return isThere || (sentences.length > 0 && (await hasOffer()));
-    });
-    const sight = await look(page, wanted);
+    const sight = await settle(page, wanted, ({ isThere, hasOffer }) => isThere || hasOffer);
     if (sight.isBlank) flaws.push("blank");
     if (!sight.isThere && !sight.sentences.length) flaws.push("missing without a word");
     const foreign = sight.sentences.find((sentence) => HAN.test(sentence));
     if (foreign) flaws.push(`speaks Chinese: ${foreign}`);
     mend();
     if (!sight.isThere) {
-      if (await hasOffer()) await offers(page).first().click();
+      const offers = page.locator(`:is(${OFFERS}):visible:enabled`);
+      if (await offers.count()) await offers.first().click();
       else await wanted.ask?.(page);
       await expectBack("trying again");
     }

@@ -52,9 +52,10 @@ async function dance(page: Page): Promise<void> {
 }
 
 async function playMusic(page: Page): Promise<void> {
-  await press(page);
-  const music = page.locator('#musicToggle[data-state="error"]');
-  if (await music.count()) await music.click();
+  const failed = page.locator('#musicToggle[data-state="error"]');
+  if (!(await failed.count())) return press(page);
+  await failed.click();
+  await page.locator(".music-sheet-toggle").click();
 }
 
 const room = (name: string, pattern: Wanted["pattern"], isThere = ROOM): Wanted => ({

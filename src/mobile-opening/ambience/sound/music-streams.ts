@@ -1,7 +1,10 @@
+import { distrustFile, readOptionalFile } from "../../../optional-assets/optional-file.ts";
 import type { StreamVolume } from "./stream-volume.ts";
 
 const MAX_STREAMS = 3;
 const STALL_MS = 8000;
+/** The longest silence of a song that is waited for. */
+const IDLE_MS = 15_000;
 
 export interface NetworkHint {
   saveData?: boolean;
@@ -17,6 +20,10 @@ export interface Stream {
   loaded: boolean;
   /** It has been started before, and so does not fade in. */
   attempted: boolean;
+  /** Its file was read anew after a failure. */
+  renewed?: boolean;
+  /** Ends the wait for its first sound. */
+  deadline?: ReturnType<typeof setTimeout>;
   /** Its element may be another stream's by now. */
   released?: true;
 }
@@ -28,6 +35,8 @@ export interface MusicStreamsOptions {
   /** Whether music may load at all. */
   allowed(): boolean;
   onCurrentFailed(stream: Stream): void;
+  /** The current stream had failed, and may well play now. */
+  onCurrentRenewed(): void;
 }
 
 /** Pauses the stream and lets it keep what it has buffered. */
@@ -69,9 +78,17 @@ export function createMusicStreams(options: MusicStreamsOptions) {
     const audio = spare.pop() ?? new options.AudioClass();
     Object.assign(audio, { preload: "none", loop: true, crossOrigin: "anonymous" });
     output.set(audio, 0);
-    const stream = { url, audio, ready: false, failed: false, loaded: false, attempted: false };
+    const stream: Stream = {
+      url,
+      audio,
+      ready: false,
+      failed: false,
+      loaded: false,
+      attempted: false,
+    };
     audio.onloadeddata = audio.oncanplay = () => becameReady(stream);
     audio.onerror = () => failed(stream);
+    audio.onprogress = () => stream.deadline && awaitSound(stream);
     cache.set(url, stream);
     return stream;
   }
@@ -84,9 +101,38 @@ export function createMusicStreams(options: MusicStreamsOptions) {
     stream.audio.load();
   }
 
+  /** For a stream that is being played: others may rest before their first byte. */
+  function awaitSound(stream: Stream) {
+    clearTimeout(stream.deadline);
+    if (stream.ready || stream.failed || stream.released) return;
+    stream.deadline = setTimeout(() => {
+      endDownload(stream);
+      failed(stream);
+    }, IDLE_MS);
+  }
+
+  function endWait(stream: Stream) {
+    clearTimeout(stream.deadline);
+    stream.deadline = undefined;
+  }
+
+  /** The browser may have kept a hotel's page in the song's place, which an audio element can't pass by. */
+  async function renew(stream: Stream) {
+    distrustFile(stream.url);
+    try {
+      await readOptionalFile(stream.url);
+    } catch {
+      return;
+    }
+    if (stream !== current || !stream.failed) return;
+    stream.renewed = true;
+    options.onCurrentRenewed();
+  }
+
   function becameReady(stream: Stream) {
     if (stream.failed) return;
     stream.ready = true;
+    endWait(stream);
     endWarmUp(stream);
     if (stream !== current) hold(stream);
     pump();
@@ -95,8 +141,14 @@ export function createMusicStreams(options: MusicStreamsOptions) {
   function failed(stream: Stream) {
     stream.failed = true;
     stream.ready = false;
+    endWait(stream);
     endWarmUp(stream);
-    if (stream === current) options.onCurrentFailed(stream);
+    const { renewed } = stream;
+    stream.renewed = false;
+    if (stream === current) {
+      options.onCurrentFailed(stream);
+      if (!renewed) void renew(stream);
+    }
     pump();
   }
 
@@ -105,7 +157,8 @@ export function createMusicStreams(options: MusicStreamsOptions) {
     endWarmUp(stream);
     cache.delete(stream.url);
     const { audio } = stream;
-    audio.onloadeddata = audio.oncanplay = audio.onerror = null;
+    endWait(stream);
+    audio.onloadeddata = audio.oncanplay = audio.onerror = audio.onprogress = null;
     output.release(audio);
     endDownload(stream);
     stream.released = true;
@@ -150,6 +203,7 @@ export function createMusicStreams(options: MusicStreamsOptions) {
       load(current);
       return current;
     },
+    awaitSound,
     /** Leaves the current stream for `next`, whose download no unfinished warm-up may slow. */
     leave(next: string | undefined) {
       if (current) hold(current);

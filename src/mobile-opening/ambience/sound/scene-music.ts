@@ -89,6 +89,7 @@ export function createSceneMusic(options: SceneMusicOptions = {}) {
       silence();
       report("error");
     },
+    onCurrentRenewed: play,
   });
 
   function report(next = state) {
@@ -138,6 +139,7 @@ export function createSceneMusic(options: SceneMusicOptions = {}) {
     interrupted = false;
     if (first) output.set(stream.audio, 0);
     report("loading");
+    streams.awaitSound(stream);
     try {
       // Both start before any wait, while the gesture still counts.
       await Promise.all([output.activate(stream.audio), stream.audio.play()]);
