@@ -84,8 +84,8 @@ export async function tryFault(site: TestSite, wanted: Wanted, fault: Fault): Pr
     before: (page) => page.addInitScript(tapOutputs),
   });
   const expectBack = async (step: string) => {
-    const { isThere } = await settle(page, wanted, (sight) => sight.isThere);
-    if (!isThere) flaws.push(`still missing after ${step}`);
+    const { isThere, sentences } = await settle(page, wanted, (sight) => sight.isThere);
+    if (!isThere) flaws.push(`still missing after ${step}: ${sentences.join(", ")}`);
   };
   try {
     await ask(page, wanted).catch((error) => flaws.push(`can't ask: ${firstLine(error)}`));

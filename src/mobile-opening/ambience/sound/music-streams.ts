@@ -20,8 +20,8 @@ export interface Stream {
   loaded: boolean;
   /** It has been started before, and so does not fade in. */
   attempted: boolean;
-  /** Its file was read anew after a failure. */
-  renewed?: boolean;
+  /** Holds its file, which was read anew after a failure. */
+  copy?: string;
   /** Ends the wait for its first sound. */
   deadline?: ReturnType<typeof setTimeout>;
   /** Its element may be another stream's by now. */
@@ -97,7 +97,7 @@ export function createMusicStreams(options: MusicStreamsOptions) {
     stream.audio.preload = "auto";
     if (stream.loaded && !stream.failed) return;
     Object.assign(stream, { loaded: true, failed: false, ready: false });
-    stream.audio.src = stream.url;
+    stream.audio.src = stream.copy ?? stream.url;
     stream.audio.load();
   }
 
@@ -119,14 +119,15 @@ export function createMusicStreams(options: MusicStreamsOptions) {
   /** The browser may have kept a hotel's page in the song's place, which an audio element can't pass by. */
   async function renew(stream: Stream) {
     distrustFile(stream.url);
-    try {
-      await readOptionalFile(stream.url);
-    } catch {
-      return;
-    }
-    if (stream !== current || !stream.failed) return;
-    stream.renewed = true;
+    const bytes = await readOptionalFile(stream.url).catch(() => null);
+    if (!bytes || stream !== current || !stream.failed) return;
+    stream.copy = URL.createObjectURL(new Blob([bytes]));
     options.onCurrentRenewed();
+  }
+
+  function dropCopy(stream: Stream) {
+    if (stream.copy) URL.revokeObjectURL(stream.copy);
+    stream.copy = undefined;
   }
 
   function becameReady(stream: Stream) {
@@ -143,11 +144,11 @@ export function createMusicStreams(options: MusicStreamsOptions) {
     stream.ready = false;
     endWait(stream);
     endWarmUp(stream);
-    const { renewed } = stream;
-    stream.renewed = false;
+    const wasRenewed = stream.copy !== undefined;
+    dropCopy(stream);
     if (stream === current) {
       options.onCurrentFailed(stream);
-      if (!renewed) void renew(stream);
+      if (!wasRenewed) void renew(stream);
     }
     pump();
   }
@@ -158,6 +159,7 @@ export function createMusicStreams(options: MusicStreamsOptions) {
     cache.delete(stream.url);
     const { audio } = stream;
     endWait(stream);
+    dropCopy(stream);
     audio.onloadeddata = audio.oncanplay = audio.onerror = audio.onprogress = null;
     output.release(audio);
     endDownload(stream);
