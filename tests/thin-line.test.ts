@@ -1,28 +1,40 @@
+import type { Page } from "playwright";
 import { expect, test } from "vitest";
-import { data } from "./harness/room-page.ts";
 import { shareSite, site, waitForRoom } from "./harness/site.ts";
 
 shareSite({ residents: true, pets: true });
+
+const RESIDENT = /AICharacter.*\.glb/;
 
 test("on a thin line the room comes first, then its resident, then pets, songs and more rooms", async () => {
   const row = site.world.rows.find(({ public_share_id: id }) => {
     const { resident, companions } = site.world.casts[id] as Record<string, { pets?: unknown[] }>;
     return (resident || companions) && companions?.pets?.length;
   })!;
+  const root = new URL(".", site.world.results[row.publication_id].model_url).href;
+  const order: string[] = [];
   const page = await site.visit(`/app/?room=${row.public_share_id}`, {
     onThinLine: true,
     withStartup: true,
+    before: async (tab: Page) => {
+      tab.on("request", (request) => {
+        if (RESIDENT.test(request.url())) order.push("resident begins");
+      });
+      tab.on("requestfinished", (request) => {
+        const url = request.url();
+        if (url.startsWith(root) && /scene\.glb|day_.*atlas/.test(url)) order.push("room comes");
+      });
+    },
   });
-  const asked = (pattern: RegExp) => site.requests.findIndex((request) => pattern.test(request));
   await waitForRoom(page, "ready");
-  expect(JSON.parse((await data(page, "roomReveal"))!).status).toBe("partial");
-  expect(asked(/AICharacter.*\.glb/)).toBe(-1);
   await page.locator('#viewport[data-presence="ready"]').waitFor({ timeout: 120_000 });
-  const later = [/assets\/pets\/.*\.glb/, /\.mp3/, /"page":2,/];
-  const resident = asked(/-locomotion\.glb/);
-  expect(resident).toBeGreaterThan(asked(/AICharacter.*\.glb/));
-  for (const pattern of later) {
-    await expect.poll(() => asked(pattern)).toBeGreaterThan(resident);
-  }
+  expect(order.at(-1)).toBe("resident begins");
+  expect(order.indexOf("resident begins")).toBeGreaterThan(order.lastIndexOf("room comes"));
+
+  const asked = (pattern: RegExp) => site.requests.findIndex((request) => pattern.test(request));
+  const clips = asked(/-locomotion\.glb/);
+  expect(clips).toBeGreaterThan(asked(RESIDENT));
+  for (const later of [/assets\/pets\/.*\.glb/, /\.mp3/, /"page":2,/])
+    await expect.poll(() => asked(later)).toBeGreaterThan(clips);
   expect(asked(/\.mp4/)).toBe(-1);
 });

@@ -269,7 +269,6 @@ export function createRoomLoad(
       if (!isThinLine()) load.residentGate.roomReady();
       ops.status("加载中…", "loading");
       await ops.downloadRoom(load, scene, fingerprint(scene));
-      load.residentGate.roomReady();
       showNewRoom(load);
       await ops.revealRoom(load, cast);
       fadeIn();
