@@ -3,7 +3,7 @@ import type { Character } from "../../../lib/game/character/character.ts";
 import type { BonePose } from "../../../lib/game/character/character-pose.ts";
 import { SIDES } from "../../../lib/game/character/character-rig.ts";
 import { updateWorld, worldRotation } from "../../../lib/game/character/rig-space.ts";
-import { UP, yawRotation } from "../../body/standing.ts";
+import { DEFAULT_HEIGHT, UP, yawRotation } from "../../body/standing.ts";
 import { worldPoint } from "../../body/two-bone.ts";
 import { createStepping, type Foothold, movedHold, poseLeg, type Stance } from "./footholds.ts";
 
@@ -27,7 +27,7 @@ const STAGES = {
 const SEATED = 0.5;
 /** How far inside the edge the hips rest; metres. */
 const INSIDE = 0.08;
-/** The feet stand this far before hips that sit on the edge, and this far apart; metres. */
+/** The feet stand this far before hips that sit on the edge, and this far apart; metres of a usual body. */
 const FEET = { ahead: 0.46, apart: 0.17 };
 /** By how much the hips sink while the back goes down, so that they go on resting; metres. */
 const HIP_ROLL = 0.025;
@@ -114,7 +114,7 @@ export function createBedClimb(
 
   const headingAt = (progress: number) =>
     MathUtils.lerp(heading, onEdge, stageAt("turnAway", progress));
-  const sitting = sittingStance(flat, seat, onEdge);
+  const sitting = sittingStance(flat, seat, onEdge, character.height / DEFAULT_HEIGHT);
   const step = createStepping(character, {
     from: stance,
     to: sitting,
@@ -177,10 +177,12 @@ export function createBedClimb(
 }
 
 /** Both shoes flat on the floor before hips that sit here. */
-function sittingStance(stance: Stance, hips: Vector3, yaw: number): Stance {
-  const ahead = new Vector3(0, 0, FEET.ahead).applyAxisAngle(UP, yaw).add(hips);
+function sittingStance(stance: Stance, hips: Vector3, yaw: number, scale: number): Stance {
+  const ahead = new Vector3(0, 0, FEET.ahead * scale).applyAxisAngle(UP, yaw).add(hips);
   const holdOf = (hold: Foothold, sign: number) => {
-    const ball = new Vector3((sign * FEET.apart) / 2, 0, 0).applyAxisAngle(UP, yaw).add(ahead);
+    const ball = new Vector3((sign * FEET.apart * scale) / 2, 0, 0)
+      .applyAxisAngle(UP, yaw)
+      .add(ahead);
     return movedHold(hold, yaw, ball.setY(hold.ball.y));
   };
   return {

@@ -55,8 +55,8 @@ interface Step {
 const RADIANS = Math.PI / 180;
 /** A shoe comes down at most this far from where the hips then face. */
 const MAX_TWIST = 40 * RADIANS;
-/** How far the hips may turn away from a shoe that stands, and how far they may go from it. */
-const ENOUGH = { twist: 45 * RADIANS, metres: 0.55 };
+/** How far the hips may turn away from a shoe that stands, and go from it, in lengths of the legs. */
+const ENOUGH = { twist: 45 * RADIANS, legs: 0.6 };
 /**
  * How many steps there may be, and from when until when, as shares of the way. The first that don't
  * strain the legs are taken: few, and while the body is over its feet.
@@ -127,19 +127,31 @@ function unwind({ from, to, headingAt, ...way }: Way): Way {
   };
 }
 
-/** Null for a rig without feet. */
-export function readStance({ root, bones }: Character, floorY: number): Stance | null {
-  updateWorld(root);
-  const [left, right] = SIDES.map((side): Foothold | null => {
-    const [foot, toe] = [bones[`${side}Foot`], bones[`${side}ToeBase`]];
-    if (!foot || !toe) return null;
-    const [position, ball] = [worldPoint(foot), worldPoint(toe)];
-    const rotation = worldRotation(foot, new Quaternion());
-    return { position, ball, rotation, yaw: yawTowards(position, ball) };
-  });
-  return left && right && bones.Hips
-    ? { Left: left, Right: right, hips: worldPoint(bones.Hips), floorY }
-    : null;
+const legOf = ({ bones }: Pick<Character, "bones">, side: Side) =>
+  measureLimb(bones, [`${side}UpLeg`, `${side}Leg`, `${side}Foot`]);
+
+/** From the ankle to the toes of a rig that has no bone for them, in the root's frame; metres. */
+const TOES = new Vector3(0, -0.05, 0.1);
+
+function readHold(character: Character, side: Side): Foothold | null {
+  const { root, bones } = character;
+  const foot = legOf(character, side)?.joints[2];
+  if (!foot) return null;
+  const toe = bones[`${side}ToeBase`];
+  const position = worldPoint(foot);
+  const ball = toe
+    ? worldPoint(toe)
+    : TOES.clone().applyQuaternion(worldRotation(root, new Quaternion())).add(position);
+  const rotation = worldRotation(foot, new Quaternion());
+  return { position, ball, rotation, yaw: yawTowards(position, ball) };
+}
+
+/** Null for a rig without legs. */
+export function readStance(character: Character, floorY: number): Stance | null {
+  updateWorld(character.root);
+  const [Left, Right] = SIDES.map((side) => readHold(character, side));
+  const { Hips } = character.bones;
+  return Left && Right && Hips ? { Left, Right, hips: worldPoint(Hips), floorY } : null;
 }
 
 /** A shoe that stands as this one does, but elsewhere. */
@@ -176,10 +188,11 @@ function planSteps({ from, to, headingAt }: Way, [count, begin, finish]: Rhythm)
 
 /** How hard it is for the body to stand on its feet between the steps; up to 1 it is easy. */
 function strainOf({ from, to, headingAt }: Way, steps: readonly Step[]): number {
+  const legs = Math.max(...[from, to].map(({ hips, floorY }) => hips.y - floorY));
   const strain = ({ yaw, position }: Foothold, share: number) => {
     const twist = Math.abs(yaw - headingAt(share));
     const hips = from.hips.clone().lerp(to.hips, smooth(share));
-    return Math.max(twist / ENOUGH.twist, flatDistance(hips, position) / ENOUGH.metres);
+    return Math.max(twist / ENOUGH.twist, flatDistance(hips, position) / (ENOUGH.legs * legs));
   };
   return Math.max(
     strain(from[steps[1].side], steps[1].start),
@@ -274,9 +287,6 @@ function leanOver({ root, bones }: Character, feet: readonly Placed[], share: nu
   if (bones.Head) turnBone(bones.Head, new Quaternion().setFromAxisAngle(axis, -0.6 * lean));
 }
 
-const legOf = ({ bones }: Character, side: Side) =>
-  measureLimb(bones, [`${side}UpLeg`, `${side}Leg`, `${side}Foot`])!;
-
 /** Bends a leg to where its foot is. With less than full weight it keeps some of the pose that it had. */
 export function poseLeg(
   character: Character,
@@ -284,7 +294,7 @@ export function poseLeg(
   { position, rotation }: Pick<Foothold, "position" | "rotation">,
   weight = 1,
 ): void {
-  const leg = legOf(character, side);
+  const leg = legOf(character, side)!;
   const posed = leg.joints.map(({ quaternion }) => quaternion.clone());
   const ahead = new Vector3(0, 0, 1).transformDirection(character.root.matrixWorld);
   solveLimb(leg, position, ahead);
@@ -308,7 +318,7 @@ export function createStepping(character: Character, way: Way): (share: number) 
       leanOver(character, feet, smooth(rise / SEATED_RISE));
     }
     const drops = feet.map((foot, at) =>
-      foot.stands ? overshoot(legOf(character, SIDES[at]), foot) : 0,
+      foot.stands ? overshoot(legOf(character, SIDES[at])!, foot) : 0,
     );
     moveBone(bones.Hips!, UP, -Math.max(0, ...drops));
     for (const [at, side] of SIDES.entries()) poseLeg(character, side, feet[at]);

@@ -74,51 +74,43 @@ function measureEnds(options: WalkContactOptions): Ends | RefusedPose {
   });
 }
 
-/** The feet's part of the way, which is planned anew whenever the body turns back. */
+/** The feet's part of the way, which is planned anew when the body turns back. */
 function createFootwork({ character, anchor, id }: PoseTrial, { start, end, stances }: Ends) {
-  const { root } = character;
-  const [from, to] = [start.get(root)!.quaternion, end.get(root)!.quaternion];
-  const isSeat = isSeatedOn(anchor, id);
-  let begun = 0;
+  const [standing, lying] = [start, end].map((pose) => pose.get(character.root)!);
+  const seat = isSeatedOn(anchor, id) ? (["from", "to"] as const) : [null, null];
   let goal = 0;
-  let pose: ((share: number) => void) | null = null;
-  let climb: ((progress: number) => void) | null = null;
-  const progressAt = (share: number) => MathUtils.lerp(begun, goal, share);
+  let pose: ((progress: number) => void) | null = null;
+
+  function climb(here: Stance, flat: Stance): typeof pose {
+    const stance = goal === 1 ? here : flat;
+    return createBedClimb(character, { standing, lying, stance, flat, bed: anchor.nodes });
+  }
+
+  function stepFrom(begun: number, from: Stance, to: Stance): typeof pose {
+    const rotation = new Quaternion();
+    const headingAt = (share: number) => {
+      const progress = MathUtils.lerp(begun, goal, share);
+      rotation.slerpQuaternions(standing.quaternion, lying.quaternion, smooth(progress));
+      return yawOf(rotation);
+    };
+    const isUnderWay = begun > 0 && begun < 1;
+    const step = createStepping(character, { from, to, headingAt, seat: seat[goal], isUnderWay });
+    return (progress) => step((progress - begun) / (goal - begun));
+  }
+
   return {
     /** The body still shows `progress`, and goes on from there. */
     setOut(progress: number, towards: 0 | 1): void {
-      if ((pose ?? climb) && towards === goal) return;
-      [begun, goal] = [progress, towards];
-      const stance = stances[goal];
-      const here = stance && readStance(character, stances[1 - goal]!.floorY);
-      if (id === "sleep") {
-        if (!here || (climb && progress < 1)) return;
-        const [standing, lying] = [start.get(root)!, end.get(root)!];
-        const flat = stances[0]!;
-        const feet = goal === 1 ? here : flat;
-        climb = createBedClimb(character, {
-          standing,
-          lying,
-          stance: feet,
-          flat,
-          bed: anchor.nodes,
-        });
-        return;
-      }
-      const rotation = new Quaternion();
-      pose =
-        here &&
-        createStepping(character, {
-          from: here,
-          to: stance,
-          headingAt: (share) =>
-            yawOf(rotation.slerpQuaternions(from, to, smooth(progressAt(share)))),
-          seat: !isSeat ? null : goal === 1 ? "to" : "from",
-          isUnderWay: begun > 0 && begun < 1,
-        });
+      const isNew = pose === null || towards !== goal;
+      // Half way into a bed one goes back over its edge as one came.
+      const isTurnedBack = pose !== null && id === "sleep" && progress < 1;
+      goal = towards;
+      const [flat, resting] = stances;
+      if (!isNew || isTurnedBack || !flat || !resting) return;
+      const here = readStance(character, stances[1 - goal]!.floorY)!;
+      pose = id === "sleep" ? climb(here, flat) : stepFrom(progress, here, stances[goal]!);
     },
-    show: (progress: number) =>
-      climb ? climb(progress) : pose?.((progress - begun) / (goal - begun)),
+    show: (progress: number) => pose?.(progress),
   };
 }
 
