@@ -85,10 +85,12 @@ function isInBuilding({ options }: PlacementSite, contact: Vector3): boolean {
 }
 
 /** Of the floor under a piece, which may not be as high as the rest. */
-function floorUnder({ geometry }: PlacementSite, { bounds }: FurnitureItem): number {
+function floorUnder({ geometry, floorY }: PlacementSite, { bounds }: FurnitureItem): number {
   const { x, z } = centreOf({ bounds });
   const below = geometry.down(x, z, bounds.min.y + SUNK, bounds.min.y - 1, true);
-  return below.find(({ kind }) => kind === "architecture")?.y ?? bounds.min.y;
+  const floor = below.find(({ kind }) => kind === "architecture");
+  // Where the building isn't marked, only the room's own height is known.
+  return floor?.y ?? (Math.abs(floorY - bounds.min.y) <= SUNK ? floorY : bounds.min.y);
 }
 
 /** The places on a piece of furniture where this resident has room to sit, the best first. */
