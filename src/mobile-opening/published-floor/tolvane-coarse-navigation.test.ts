@@ -145,9 +145,10 @@ describe("in a plain room", () => {
     const tiles = [0, 2].flatMap((x) =>
       [0, 2].map((z) => block(-1, [ends[x], -0.1, ends[z]], [ends[x + 1], 0, ends[z + 1]])),
     );
-    const { structuralCollision } = createTolvanePlayableRoom(boxRoom([], { floors: tiles }));
+    const room = createTolvanePlayableRoom(boxRoom([], { floors: tiles }));
     const points = [at(0, 0, 0.5), at(0, 1, 0.5), at(1, 0, 0.5)];
-    expect(points.map(structuralCollision.wallClear)).toEqual([true, true, true]);
+    expect(points.map(room.structuralCollision.wallClear)).toEqual([true, true, true]);
+    expect(points.map(room.graph.destination)).not.toContain(null);
   });
 
   it("tests bare points against walls only, and without a body", () => {

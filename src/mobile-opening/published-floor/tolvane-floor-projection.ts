@@ -107,7 +107,9 @@ export function createTolvaneFloorProjection(
   const floorOrSeam = (point: Vector3, depth: number) =>
     heightAt(point.x, point.z, depth) ??
     heightOverSeam(point, 1, 0, depth) ??
-    heightOverSeam(point, 0, 1, depth);
+    heightOverSeam(point, 0, 1, depth) ??
+    // Where four tiles meet, both ways run along a seam.
+    heightOverSeam(point, 0.8, 0.6, depth);
 
   return {
     project(point) {
