@@ -133,7 +133,8 @@ function explore(
 
 /** From here the pet tries to go straight to its goal; metres. */
 const GOAL_REACH = 0.4;
-const TOWARD = 1.3;
+/** Over the way behind: a visitor waits for the answer. */
+const TOWARD = 3;
 const EIGHTHS = Array.from({ length: 8 }, (_, eighth) => (eighth * Math.PI) / 4);
 
 /** What no heading makes room for needn't be looked for. */
