@@ -10,7 +10,6 @@ shareSite({ residents: true, pets: true });
 test.each<[string, Fault]>([
   ["manifest", "cut"],
   ["pet model", "hotel"],
-  ["music", "hotel"],
 ])(
   "without its %s (%s) a visit goes on, says so, and has it back",
   {

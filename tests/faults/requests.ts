@@ -55,7 +55,8 @@ async function playMusic(page: Page): Promise<void> {
   const failed = page.locator('#musicToggle[data-state="error"]');
   if (!(await failed.count())) return press(page);
   await failed.click();
-  await page.locator(".music-sheet-toggle").click();
+  // It may have come back by itself, and the press would end it.
+  if (await failed.count()) await page.locator(".music-sheet-toggle").click();
 }
 
 const room = (name: string, pattern: Wanted["pattern"], isThere = ROOM): Wanted => ({
