@@ -114,7 +114,7 @@ export async function warmRoom(
     pause,
   };
   const begun = now();
-  const target = new WebGLRenderTarget(4, 4, { depthBuffer: true, stencilBuffer: false });
+  const target = createCanvasLikeTarget(renderer);
   try {
     await pause();
     await compile(run, "compile-upload", target, async (validate) => {
@@ -136,6 +136,15 @@ export async function warmRoom(
     owner.release();
     target.dispose();
   }
+}
+
+/**
+ * A target that the canvas's own programs draw into. Three.js lets a target say which colours it
+ * wants only if it is marked as a headset's; for others it would compile each material once more.
+ */
+function createCanvasLikeTarget({ outputColorSpace: colorSpace }: WebGLRenderer) {
+  const target = new WebGLRenderTarget(4, 4, { colorSpace, internalFormat: "RGBA8" });
+  return Object.assign(target, { isXRRenderTarget: true });
 }
 
 function emptyReport(): RoomWarmupReport {

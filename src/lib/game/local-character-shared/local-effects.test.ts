@@ -1,5 +1,6 @@
 import {
   Bone,
+  Box3,
   BufferGeometry,
   Float32BufferAttribute,
   type Material,
@@ -7,10 +8,12 @@ import {
   ShaderLib,
   Skeleton,
   SkinnedMesh,
+  Triangle,
   Vector3,
 } from "three";
 import { describe, expect, test } from "vitest";
 import { openSamplePerson } from "../../../../sample-world/testing/sample-person.ts";
+import { linearCongruence } from "../../linear-congruence.ts";
 import { humanoidBones, skinnedMeshes } from "../character/character-rig.ts";
 import { cloneCharacterModel } from "../character/clone-character-model.ts";
 import { findArms, weighArms } from "./arm-weights.ts";
@@ -172,6 +175,46 @@ describe("arms", () => {
     skinning.dispose();
     expect(top.geometry).toBe(authored);
     expect(fourOf(authored.attributes.skinIndex, 0)).toEqual([0, 0, 0, 0]);
+  });
+
+  test("each vertex of a loose top finds the nearest skin, and a second figure fits it alike", async () => {
+    const { root, bones } = await open("dazoziva-casual");
+    const [top, body] = [meshOf(root, "racerback_crop_sport"), meshOf(root, "body")];
+    const random = linearCongruence(7);
+    const { position } = top.geometry.attributes;
+    for (let vertex = 0; vertex < position.count; vertex++)
+      position.setX(vertex, position.getX(vertex) + 0.4 * random() ** 4);
+    root.updateMatrixWorld(true);
+    const skin = verticesOf(body);
+    const index = body.geometry.index!;
+    const triangles = Array.from({ length: index.count / 3 }, (_, face) => {
+      const [a, b, c] = [0, 1, 2].map((corner) => skin[index.getX(face * 3 + corner)]);
+      return new Triangle(a, b, c);
+    });
+    const closest = new Vector3();
+    const gaps = verticesOf(top).map((point) =>
+      Math.min(
+        ...triangles.map((each) => each.closestPointToPoint(point, closest).distanceTo(point)),
+      ),
+    );
+    const reach = 0.08 * new Box3().setFromPoints(skin).getSize(new Vector3()).y;
+    const near = gaps.filter((gap) => gap < reach);
+    expect(near.length).toBeLessThan(gaps.length);
+
+    const copy = cloneCharacterModel(root);
+    const first = createLimbSkinning(root, bones);
+    expect(first.fittedGarment).toMatchObject({
+      transferred: near.length,
+      maxDistance: expect.closeTo(Math.max(...near), 6),
+    });
+    createLimbSkinning(copy, humanoidBones(copy));
+    const fitOf = (model: Object3D) => {
+      const { attributes } = meshOf(model, "racerback_crop_sport").geometry;
+      return ["skinIndex", "skinWeight", "limbPreserve"].map((name) => attributes[name].array);
+    };
+    const before = fitOf(root);
+    first.dispose();
+    expect(fitOf(copy)).toEqual(before);
   });
 
   test("a planning copy has the drawn vertices, even while the original falls back", async () => {
