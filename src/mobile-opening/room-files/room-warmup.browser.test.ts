@@ -55,7 +55,7 @@ function answerCompletion(answer: unknown) {
     name === COMPLETION_STATUS_KHR ? answer : driver.getProgramParameter.call(gl, program, name);
 }
 
-test("a warm room draws without a new shader or upload, and is as it was", async () => {
+test("each material of a room is compiled once, and then draws without an upload, and the room is as it was", async () => {
   const { model, wall, glass, parent } = createRoom();
   const stages: string[] = [];
   const report = await warmRoom(renderer, scene, model, camera, undefined, (stage) =>
@@ -74,6 +74,7 @@ test("a warm room draws without a new shader or upload, and is as it was", async
 
   const { geometries, textures } = renderer.info.memory;
   const programs = renderer.info.programs!.length;
+  expect(programs).toBe(2);
   wall.visible = true;
   renderer.render(new Scene().add(model), camera);
   expect(renderer.info.memory).toEqual({ geometries, textures });

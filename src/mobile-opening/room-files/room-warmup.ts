@@ -1,5 +1,6 @@
 import {
   type Camera,
+  type ColorSpace,
   type Object3D,
   type Scene,
   type Texture,
@@ -142,7 +143,8 @@ export async function warmRoom(
  * A target that the canvas's own programs draw into. Three.js lets a target say which colours it
  * wants only if it is marked as a headset's; for others it would compile each material once more.
  */
-function createCanvasLikeTarget({ outputColorSpace: colorSpace }: WebGLRenderer) {
+function createCanvasLikeTarget({ outputColorSpace }: WebGLRenderer) {
+  const colorSpace = outputColorSpace as ColorSpace;
   const target = new WebGLRenderTarget(4, 4, { colorSpace, internalFormat: "RGBA8" });
   return Object.assign(target, { isXRRenderTarget: true });
 }
