@@ -8,6 +8,10 @@ import { createStepping, readStance, type Stance, yawOf } from "../transfers/foo
 import type { Director } from "./director-state.ts";
 import { stanceAt } from "./tween-carriage.ts";
 
+/** Of a walker before its goal; m/s². */
+export const BRAKING = 2.8;
+/** How fast a walker turns to where it goes; a second. */
+export const TURN_RATE = 12;
 /** From this far before the goal; metres. */
 const LAST_STEPS = 0.45;
 /** Nothing is worth stepping that is nearer. */
@@ -28,14 +32,30 @@ function standUpright({ bones, rest }: Character, { hips }: Stance, share: numbe
   moveBone(bones.Hips, UP, (hips.y - worldPoint(bones.Hips).y) * share);
 }
 
+/** By how much a walker will have turned on arrival: the last bend may be too short to follow. */
+function turnToCome({ character, state }: Director, length: number): number {
+  const first = yawOf(character.root.quaternion);
+  let yaw = first;
+  let from = character.root.position;
+  let left = length;
+  for (const to of state.path) {
+    const next = Math.max(0, left - from.distanceTo(to));
+    const seconds = 2 * (Math.sqrt(left) - Math.sqrt(next)) * Math.sqrt(1 / (2 * BRAKING));
+    const turn = MathUtils.euclideanModulo(yawTowards(from, to) - yaw + Math.PI, 2 * Math.PI);
+    if (left > next) yaw += (turn - Math.PI) * (1 - Math.exp(-TURN_RATE * seconds));
+    [from, left] = [to, next];
+  }
+  return yaw - first;
+}
+
 function plan(director: Director, goal: Vector3, length: number): Arrival | null {
   const { position, quaternion } = director.character.root;
   const floorY = position.y - STANDING_LIFT;
-  const [first, last] = [yawOf(quaternion), yawTowards(position, goal)];
+  const first = yawOf(quaternion);
+  const turn = turnToCome(director, length);
   const from = readStance(director.character, floorY);
-  const to = stanceAt(director, { to: goal, q: yawRotation(last) }, floorY);
+  const to = stanceAt(director, { to: goal, q: yawRotation(first + turn) }, floorY);
   if (!from || !to) return null;
-  const turn = MathUtils.euclideanModulo(last - first + Math.PI, 2 * Math.PI) - Math.PI;
   const headingAt = (share: number) => first + turn * Math.min(1, 2 * share);
   const stepOn = createStepping(director.character, { from, to, headingAt, seat: null });
   return {
@@ -53,10 +73,9 @@ export function createArrival(director: Director) {
   const { state, room } = director;
   let arrival: Arrival | null = null;
   return (remaining: () => number): (() => void) | undefined => {
-    const [goal] = state.path;
-    const isNear = state.path.length === 1 && remaining() < LAST_STEPS;
+    const goal = state.path.at(-1);
     // Where floors lie a step apart, the motion sets the feet itself.
-    if (!isNear || room.structuralCollision?.steppedFloor) {
+    if (!goal || remaining() > LAST_STEPS || room.structuralCollision?.steppedFloor) {
       arrival = null;
       return undefined;
     }

@@ -2,7 +2,7 @@
 import { Quaternion, Vector3 } from "three";
 import { yawRotation } from "../../body/standing.ts";
 import type { DirectorFrame } from "../driver/driver-types.ts";
-import { createArrival } from "./arrival.ts";
+import { BRAKING, createArrival, TURN_RATE } from "./arrival.ts";
 import { type Director, fail, SOURCE_UNAVAILABLE } from "./director-state.ts";
 import { enter } from "./director-transitions.ts";
 import { createStepInspector } from "./movement-step.ts";
@@ -10,10 +10,8 @@ import { createStepInspector } from "./movement-step.ts";
 const MANUAL_SPEED = 1.22;
 const LEISURE_SPEED = 1.04;
 const ACCELERATION = 3.4;
-const BRAKING = 2.8;
 /** Braking alone would never arrive. */
 const CRAWL_SPEED = 0.015;
-const TURN_RATE = 12;
 const SUB_STEP = 0.005;
 const MAX_SUB_STEPS = 4096;
 const NOTHING = 1e-10;

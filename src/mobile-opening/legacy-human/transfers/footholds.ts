@@ -99,6 +99,8 @@ const HEEL_UP = 0.04;
 const FLATTENED = 0.15;
 /** The share of its length to which a standing leg may be stretched. */
 const STRETCH = 0.995;
+/** The hips come down no further than this for a foot that is left too far behind; metres. */
+const MOST_DROP = 0.16;
 
 const near = (yaw: number, other: number) =>
   other + MathUtils.euclideanModulo(yaw - other + Math.PI, 2 * Math.PI) - Math.PI;
@@ -320,7 +322,7 @@ export function createStepping(character: Character, way: Way): (share: number) 
     const drops = feet.map((foot, at) =>
       foot.stands ? overshoot(legOf(character, SIDES[at])!, foot) : 0,
     );
-    moveBone(bones.Hips!, UP, -Math.max(0, ...drops));
+    moveBone(bones.Hips!, UP, -Math.min(MOST_DROP, Math.max(0, ...drops)));
     for (const [at, side] of SIDES.entries()) poseLeg(character, side, feet[at]);
     updateWorld(root);
   };
