@@ -84,6 +84,18 @@ describe("floor", () => {
     expect(floorOf(...room, vase, ...pieces)).toEqual([0, "merged-geometry"]);
   });
 
+  test.each([0.04, 0.3])("is the home's, though trees stand in a garden %d m lower", (depth) => {
+    const walls = [-2.4, 2.4].map((x) => box(0.2, 2.5, 4, 0, BUILDING, x));
+    const garden = box(14, 0.05, 14, -depth - 0.05, BUILDING);
+    const tree = (id: number, x: number) =>
+      box(1.2, 3, 1.2, -depth, { sourceInstance: id, interactionRoot: true }, x);
+    const pieces = [0, 1].map((id) => furniture(id, 0));
+    const trees = [-5, 5].map((x, at) => tree(at + 2, x));
+    const merged = box(5, 0.3, 4, -0.3, BUILDING);
+    for (const house of [box(5, 0.1, 4, -0.1, BUILDING), merged])
+      expect(floorOf(house, garden, ...walls, ...pieces, ...trees)[0]).toBe(0);
+  });
+
   test("is the lowest thin slab", () => {
     const slab = (top: number, height = 0.1) => box(5, height, 4, top - height, BUILDING);
     expect(floorOf(slab(3), slab(0.02), wall())).toEqual([0.02, "separate-floor"]);

@@ -8,6 +8,8 @@ export interface ArchitectureFloor {
   node: Mesh;
   y: number;
   box: Box3;
+  /** Where on the plan one lives, at any height: see `planOfHome`. */
+  home: Box3;
   /** A slab of its own, or a level found among the merged building geometry. */
   method: "separate-floor" | "merged-geometry";
 }
@@ -22,6 +24,11 @@ const BAND = 0.025;
 const FOOT_TOLERANCE = 0.08;
 /** Nothing counts for more than an armchair would, or a platform would be the floor for its bed; m². */
 const LARGEST_SHARE = 0.7;
+/** So far a garden reaches beyond the walls, on three sides at least; metres. */
+const GARDEN_MARGIN = 0.3;
+/** Less of all things stands between columns than within the walls of a home, or there is less room; m². */
+const LEAST_AT_HOME = 0.2;
+const SMALLEST_HOME = 4;
 
 /** A node's own source instance: negative marks the building, others a furniture instance. */
 export function ownSourceInstance({ userData }: Object3D): unknown {
@@ -67,30 +74,32 @@ export function architectureMeshes(
   return meshes;
 }
 
-type Corners = readonly [Vector3, Vector3, Vector3];
-
 /** Visits the flat, upward world triangles of a mesh. The corners are reused from call to call. */
-function visitUpwardTriangles(mesh: Mesh, visit: (corners: Corners, area: number) => void) {
+function visitUpwardTriangles(
+  mesh: Mesh,
+  visit: (a: Vector3, b: Vector3, c: Vector3, area: number) => void,
+) {
   const { index, attributes } = mesh.geometry;
-  const corners: Corners = [new Vector3(), new Vector3(), new Vector3()];
-  const side = new Vector3();
-  const normal = new Vector3();
+  const [a, b, c, normal, side] = Array.from({ length: 5 }, () => new Vector3());
+  const read = (corner: Vector3, at: number) =>
+    corner
+      .fromBufferAttribute(attributes.position, index ? index.getX(at) : at)
+      .applyMatrix4(mesh.matrixWorld);
   const count = (index ?? attributes.position).count;
   for (let first = 0; first + 2 < count; first += 3) {
-    corners.forEach((corner, offset) => {
-      const vertex = index ? index.getX(first + offset) : first + offset;
-      corner.fromBufferAttribute(attributes.position, vertex).applyMatrix4(mesh.matrixWorld);
-    });
-    const [a, b, c] = corners;
+    read(a, first);
+    read(b, first + 1);
+    read(c, first + 2);
     normal.subVectors(b, a).cross(side.subVectors(c, a));
+    if (normal.y <= 0) continue;
     const area = normal.length() / 2;
-    if (area > MIN_TRIANGLE_AREA && normal.y / (2 * area) > UPRIGHT) visit(corners, area);
+    if (area > MIN_TRIANGLE_AREA && normal.y / (2 * area) > UPRIGHT) visit(a, b, c, area);
   }
 }
 
 function upwardArea(mesh: Mesh): number {
   let sum = 0;
-  visitUpwardTriangles(mesh, (_, area) => {
+  visitUpwardTriangles(mesh, (_a, _b, _c, area) => {
     sum += area;
   });
   return sum;
@@ -98,8 +107,10 @@ function upwardArea(mesh: Mesh): number {
 
 const footprint = ({ min, max }: Box3) => (max.x - min.x) * (max.z - min.z);
 
+type Level = Omit<ArchitectureFloor, "home">;
+
 /** Thin slabs of a floor's size, the lowest first; at equal height the larger one. */
-function floorSlabs(meshes: readonly Mesh[]): ArchitectureFloor[] {
+function floorSlabs(meshes: readonly Mesh[]): Level[] {
   return meshes
     .map((node) => ({ node, box: new Box3().setFromObject(node) }))
     .filter(({ box }) => box.max.y - box.min.y < 0.12 && footprint(box) > 0.5)
@@ -108,27 +119,22 @@ function floorSlabs(meshes: readonly Mesh[]): ArchitectureFloor[] {
     .map((slab) => ({ ...slab, y: slab.box.max.y, method: "separate-floor" }));
 }
 
-interface Level extends ArchitectureFloor {
-  area: number;
-}
-
 /** The building's flat levels, the largest first. */
-function flatLevels(meshes: readonly Mesh[]): Level[] {
-  const levels = new Map<number, Level>();
+function flatLevels(meshes: readonly Mesh[]): (Level & { area: number })[] {
+  const levels = new Map<number, Level & { area: number }>();
   for (const node of meshes) {
-    visitUpwardTriangles(node, (corners, area) => {
-      const [a, b, c] = corners.map((corner) => corner.y);
-      if (Math.max(a, b, c) - Math.min(a, b, c) > BAND) return;
-      const y = (a + b + c) / 3;
+    visitUpwardTriangles(node, (a, b, c, area) => {
+      if (Math.max(a.y, b.y, c.y) - Math.min(a.y, b.y, c.y) > BAND) return;
+      const y = (a.y + b.y + c.y) / 3;
       const key = Math.round(y / BAND);
-      const level = levels.get(key) ?? {
-        ...{ node, y, area: 0, box: new Box3() },
-        method: "merged-geometry",
-      };
-      levels.set(key, level);
+      let level = levels.get(key);
+      if (!level) {
+        level = { node, y, area: 0, box: new Box3(), method: "merged-geometry" };
+        levels.set(key, level);
+      }
       level.area += area;
       level.y += ((y - level.y) * area) / level.area;
-      for (const corner of corners) level.box.expandByPoint(corner);
+      level.box.expandByPoint(a).expandByPoint(b).expandByPoint(c);
     });
   }
   return [...levels.values()].sort((a, b) => b.area - a.area);
@@ -146,34 +152,97 @@ function standingThings(model: Object3D, meshes: readonly Mesh[]): Box3[] {
     .filter(({ min, max }) => max.y - min.y > 0.15);
 }
 
-/** How much stands on a level, in square metres of its ground. */
-function loadOf({ y, box }: Level, things: readonly Box3[]): number {
-  const centre = new Vector3();
+/** A box at all heights. */
+const planOf = ({ min, max }: Box3) =>
+  new Box3(min.clone().setY(-Infinity), max.clone().setY(Infinity));
+
+/** How much stands on a plan, in square metres of its ground. `share` tells how much of a thing does. */
+function loadOf(plan: Box3, things: readonly Box3[], share = (_thing: Box3) => 1): number {
   return things
-    .filter(({ min }) => Math.abs(min.y - y) <= FOOT_TOLERANCE)
-    .filter((thing) => box.containsPoint(thing.getCenter(centre).setY(box.min.y)))
-    .reduce((sum, thing) => sum + Math.min(footprint(thing), LARGEST_SHARE), 0);
+    .filter((thing) => plan.containsPoint(thing.getCenter(new Vector3())))
+    .reduce((sum, thing) => sum + share(thing) * Math.min(footprint(thing), LARGEST_SHARE), 0);
+}
+
+/** The extent of all that meshes have above a height. */
+function extentAbove(meshes: readonly Mesh[], y: number): Box3 {
+  const extent = new Box3();
+  const point = new Vector3();
+  for (const { geometry, matrixWorld } of meshes) {
+    const { position } = geometry.attributes;
+    for (let vertex = 0; vertex < position.count; vertex += 1) {
+      point.fromBufferAttribute(position, vertex).applyMatrix4(matrixWorld);
+      if (point.y > y) extent.expandByPoint(point);
+    }
+  }
+  return extent;
 }
 
 /**
- * The floor of a model whose `architectureMeshes` are given: the level that is large and bears much
- * furniture, which ceilings, window ledges and the ground outside don't. In an empty room it is the
- * lowest slab of its own, else the largest level near the bottom. Fails with a text for the visitor.
+ * Where one lives, at any height. A garden around the house may lie as high as the floor, and trees and
+ * benches stand in it; but it reaches beyond the walls, which are what rises above half the height.
+ */
+function planOfHome(building: Box3, meshes: readonly Mesh[], things: readonly Box3[]): Box3 {
+  const { min, max } = building;
+  const walls = extentAbove(meshes, (min.y + max.y) / 2);
+  const beyond = [
+    ...[walls.min.x - min.x, max.x - walls.max.x],
+    ...[walls.min.z - min.z, max.z - walls.max.z],
+  ];
+  const [home, all] = [planOf(walls), planOf(building)];
+  const hasGarden =
+    beyond.filter((metres) => metres > GARDEN_MARGIN).length >= 3 &&
+    footprint(walls) > SMALLEST_HOME &&
+    loadOf(home, things) > LEAST_AT_HOME * loadOf(all, things);
+  return hasGarden ? home : all;
+}
+
+/** How much has its feet at a level. */
+const loadOn = ({ y, box }: Level, things: readonly Box3[], home: Box3) =>
+  loadOf(planOf(box).intersect(home), things, ({ min }) =>
+    Math.max(0, 1 - Math.abs(min.y - y) / FOOT_TOLERANCE),
+  );
+
+function highestBy<Item>(items: readonly Item[], score: (item: Item) => number): Item | undefined {
+  let [most, best]: [number, Item | undefined] = [0, undefined];
+  for (const item of items) {
+    const own = score(item);
+    if (own > most) [most, best] = [own, item];
+  }
+  return best;
+}
+
+/** The level that is large and bears much, else the lowest slab, else the largest level near the bottom. */
+function chooseLevel(meshes: readonly Mesh[], things: readonly Box3[], home: Box3, bottom: number) {
+  const slabs = floorSlabs(meshes);
+  const slab = highestBy(slabs, (each) => loadOn(each, things, home));
+  // Where nearly all stands on one slab, the many triangles of walls needn't be read.
+  const isPlain =
+    slab &&
+    footprint(slab.box) > 0.5 * footprint(home) &&
+    loadOn(slab, things, home) > 0.8 * loadOf(home, things);
+  if (isPlain) return slab;
+  const slabAt = ({ y }: Level) => slabs.find((each) => Math.abs(each.y - y) < BAND);
+  const levels = flatLevels(meshes).filter((level) => level.area >= 1.5 || slabAt(level));
+  const loaded = highestBy(
+    levels,
+    (level) => loadOn(level, things, home) * Math.min(level.area, footprint(home)),
+  );
+  if (loaded) return slabAt(loaded) ?? loaded;
+  const isLow = ({ y }: Level) => y <= bottom + 1;
+  return slabs.find(isLow) ?? levels.find(isLow) ?? slabs[0];
+}
+
+/**
+ * The floor of a model whose `architectureMeshes` are given: what ceilings, window ledges and the ground
+ * outside are not, the level on which people's things stand. Fails with a text for the visitor.
  */
 export function findArchitectureFloor(model: Object3D, meshes: readonly Mesh[]): ArchitectureFloor {
   model.updateWorldMatrix(true, true);
-  const building = new Box3();
-  for (const mesh of meshes) building.expandByObject(mesh);
+  const building = meshes.reduce((box, mesh) => box.expandByObject(mesh), new Box3());
   if (building.isEmpty()) throw displayError("场景缺少可验证的地面，无法安全进入漫游");
-  const slabs = floorSlabs(meshes);
-  const slabAt = ({ y }: Level) => slabs.find((slab) => Math.abs(slab.y - y) < BAND);
-  const levels = flatLevels(meshes).filter((level) => level.area >= 1.5 || slabAt(level));
   const things = standingThings(model, meshes);
-  const scores = new Map(levels.map((level) => [level, loadOf(level, things) * level.area]));
-  const [loaded] = [...levels].sort((a, b) => scores.get(b)! - scores.get(a)!);
-  if (loaded && scores.get(loaded)) return slabAt(loaded) ?? loaded;
-  const isLow = ({ y }: ArchitectureFloor) => y <= building.min.y + 1;
-  const floor = slabs.find(isLow) ?? levels.find(isLow) ?? slabs[0];
+  const home = planOfHome(building, meshes, things);
+  const floor = chooseLevel(meshes, things, home, building.min.y);
   if (!floor) throw displayError("场景缺少可验证的平坦地面，无法安全进入漫游");
-  return floor;
+  return { ...floor, box: floor.box.intersect(home), home };
 }

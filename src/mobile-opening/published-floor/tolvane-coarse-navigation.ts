@@ -1,7 +1,8 @@
-import { type Box3, type Mesh, type Object3D, type Triangle, Vector3 } from "three";
+import { type Box3, type Mesh, type Object3D, Vector3 } from "three";
 import { architectureMeshes } from "../geometry/presence-geometry-runtime.ts";
 import { isFinitePoint, MAX_STEP, STANDING_LIFT } from "../room-model/floor-graph-port.ts";
 import type { FurnitureItem, StructuralCollision } from "../room-model/resident-room.ts";
+import type { Faces } from "./coarse/band-triangles.ts";
 import { FLOOR_TOLERANCE, findFloorLevels } from "./coarse/floor-levels.ts";
 import { ObstacleMap, type Spot } from "./coarse/obstacle-map.ts";
 import { straightRoute } from "./coarse/straight-route.ts";
@@ -17,7 +18,7 @@ export interface CoarseNavigationOptions {
   floorY: number;
   project: ProjectToFloor;
   /** Those of the projection. Without them the room has one floor. */
-  faces?: readonly Triangle[];
+  faces?: Faces;
   isCurrent(): boolean;
   characterHeight?: number;
   /** What the room's action plan says of its structure. It is noted; the live triangles decide. */
@@ -77,7 +78,7 @@ export function createTolvaneCoarseNavigation({
   bounds,
   floorY,
   project,
-  faces = [],
+  faces = new Float32Array(),
   isCurrent,
   characterHeight,
   structuralGeometry,

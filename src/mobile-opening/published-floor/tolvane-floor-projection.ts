@@ -1,7 +1,7 @@
-import { type Box3, type Mesh, Triangle, Vector3 } from "three";
+import { type Box3, type Mesh, Vector3 } from "three";
 import { isFinitePoint, MAX_STEP, STANDING_LIFT } from "../room-model/floor-graph-port.ts";
-import { visitBand } from "./coarse/band-triangles.ts";
-import { FLOOR_TOLERANCE, withoutGarden } from "./coarse/floor-levels.ts";
+import { type Faces, findLevelFaces } from "./coarse/band-triangles.ts";
+import { FLOOR_TOLERANCE } from "./coarse/floor-levels.ts";
 import { isOverPlan } from "./coarse/wall-tests.ts";
 
 /** Answers the root point at the same x and z, or null where there is no floor. */
@@ -10,34 +10,18 @@ export type ProjectToFloor = (point: Vector3) => Vector3 | null;
 export interface FloorProjection {
   project: ProjectToFloor;
   /** All level faces of the building within a step of the room's floor. */
-  faces: readonly Triangle[];
+  faces: Faces;
   readonly diagnostics: { triangles: number };
 }
 
-const MIN_NORMAL_Y = 0.95;
 const BUCKETS_A_SIDE = 32;
 /** Gaps between boards and slabs up to this width are stepped over; metres. */
 const WIDEST_SEAM = 0.12;
 const SEAM_PROBE = 0.01;
 
-function findLevelFaces(architecture: readonly Mesh[], floorY: number): readonly Triangle[] {
-  const faces: Triangle[] = [];
-  const scratch = new Triangle();
-  const normal = new Vector3();
-  for (const mesh of architecture) {
-    visitBand(mesh, floorY - MAX_STEP, floorY + MAX_STEP, (points, a, b, c) => {
-      scratch.a.fromArray(points, a);
-      scratch.b.fromArray(points, b);
-      scratch.c.fromArray(points, c);
-      if (scratch.getNormal(normal).y >= MIN_NORMAL_Y) faces.push(scratch.clone());
-    });
-  }
-  return withoutGarden(faces, floorY);
-}
-
 /** The level faces within a step of the floor, sorted into buckets by where they lie on the plan. */
 function createFloorFaces(architecture: readonly Mesh[], { min, max }: Box3, floorY: number) {
-  const buckets = Array.from({ length: BUCKETS_A_SIDE ** 2 }, (): Triangle[] => []);
+  const buckets = Array.from({ length: BUCKETS_A_SIDE ** 2 }, (): number[] => []);
   const slot = (value: number, low: number, high: number) =>
     Math.max(
       0,
@@ -45,13 +29,16 @@ function createFloorFaces(architecture: readonly Mesh[], { min, max }: Box3, flo
     );
   const column = (x: number) => slot(x, min.x, max.x);
   const row = (z: number) => slot(z, min.z, max.z);
-  const faces = findLevelFaces(architecture, floorY);
+  const faces = findLevelFaces(architecture, floorY - MAX_STEP, floorY + MAX_STEP);
+  let hasLower = false;
 
-  for (const face of faces) {
-    const columns = [face.a, face.b, face.c].map(({ x }) => column(x));
-    const rows = [face.a, face.b, face.c].map(({ z }) => row(z));
-    for (let down = Math.min(...rows); down <= Math.max(...rows); down += 1) {
-      for (let across = Math.min(...columns); across <= Math.max(...columns); across += 1) {
+  for (let face = 0; face < faces.length; face += 9) {
+    const [ax, ay, az, bx, , bz, cx, , cz] = faces.subarray(face, face + 9);
+    hasLower ||= ay < floorY - FLOOR_TOLERANCE;
+    const lastColumn = column(Math.max(ax, bx, cx));
+    const lastRow = row(Math.max(az, bz, cz));
+    for (let down = row(Math.min(az, bz, cz)); down <= lastRow; down += 1) {
+      for (let across = column(Math.min(ax, bx, cx)); across <= lastColumn; across += 1) {
         buckets[down * BUCKETS_A_SIDE + across].push(face);
       }
     }
@@ -61,22 +48,25 @@ function createFloorFaces(architecture: readonly Mesh[], { min, max }: Box3, flo
   function heightAt(x: number, z: number, depth: number): number | undefined {
     let highest: number | undefined;
     for (const face of buckets[row(z) * BUCKETS_A_SIDE + column(x)] ?? []) {
-      const y = heightOn(face, x, z);
+      const y = heightOn(faces, face, x, z);
       if (y >= floorY - depth && y <= floorY + MAX_STEP) highest = Math.max(highest ?? y, y);
     }
     return highest;
   }
 
-  return { faces, heightAt };
+  return { faces, hasLower, heightAt };
 }
 
 /** NaN beside the face. */
-function heightOn({ a, b, c }: Triangle, x: number, z: number): number {
-  const area = (b.x - a.x) * (c.z - a.z) - (c.x - a.x) * (b.z - a.z);
-  const u = ((x - a.x) * (c.z - a.z) - (c.x - a.x) * (z - a.z)) / area;
-  const v = ((b.x - a.x) * (z - a.z) - (x - a.x) * (b.z - a.z)) / area;
+function heightOn(faces: Faces, face: number, x: number, z: number): number {
+  const [ax, ay, az] = [faces[face], faces[face + 1], faces[face + 2]];
+  const [bx, by, bz] = [faces[face + 3] - ax, faces[face + 4] - ay, faces[face + 5] - az];
+  const [cx, cy, cz] = [faces[face + 6] - ax, faces[face + 7] - ay, faces[face + 8] - az];
+  const area = bx * cz - bz * cx;
+  const u = ((x - ax) * cz - (z - az) * cx) / area;
+  const v = (bx * (z - az) - bz * (x - ax)) / area;
   const isOver = Math.min(u, v, 1 - u - v) >= -1e-9;
-  return isOver ? a.y + u * (b.y - a.y) + v * (c.y - a.y) : Number.NaN;
+  return isOver ? ay + u * by + v * cy : Number.NaN;
 }
 
 /** Finds the building's own floor under a point. Rugs are furniture, and don't raise it. */
@@ -86,8 +76,7 @@ export function createTolvaneFloorProjection(
   floorY: number,
   isCurrent: () => boolean,
 ): FloorProjection {
-  const { faces, heightAt } = createFloorFaces(architecture, bounds, floorY);
-  const hasLower = faces.some(({ a }) => a.y < floorY - FLOOR_TOLERANCE);
+  const { faces, hasLower, heightAt } = createFloorFaces(architecture, bounds, floorY);
 
   function bank({ x, z }: Vector3, dx: number, dz: number, reach: number, depth: number) {
     for (let gap = SEAM_PROBE; gap <= reach; gap += SEAM_PROBE) {
@@ -121,6 +110,6 @@ export function createTolvaneFloorProjection(
       return y === undefined ? null : new Vector3(point.x, y + STANDING_LIFT, point.z);
     },
     faces,
-    diagnostics: { triangles: faces.length },
+    diagnostics: { triangles: faces.length / 9 },
   };
 }

@@ -56,9 +56,11 @@ const FURNITURE_STEP_RANGE = 0.3;
 function measureFloor(root: Object3D, isCurrent: () => boolean) {
   root.updateWorldMatrix(true, true);
   const architecture = loadedArchitecture(root);
-  const floorY = architecture.length ? findArchitectureFloor(root, architecture).y : Number.NaN;
+  if (!architecture.length) throw new Error(FLOOR_UNAVAILABLE);
+  const { y: floorY, home } = findArchitectureFloor(root, architecture);
   if (!Number.isFinite(floorY)) throw new Error(FLOOR_UNAVAILABLE);
-  const bounds = architecture.reduce((box, mesh) => box.expandByObject(mesh), new Box3());
+  const building = architecture.reduce((box, mesh) => box.expandByObject(mesh), new Box3());
+  const bounds = building.intersect(home);
   const projection = createTolvaneFloorProjection(architecture, bounds, floorY, isCurrent);
   return { architecture, floorY, bounds, isCurrent, ...projection };
 }

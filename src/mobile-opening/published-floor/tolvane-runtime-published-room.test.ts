@@ -45,18 +45,35 @@ describe("a room with a floor", () => {
     ).rejects.toThrow("navigation-artifact-startup-point-changed");
   });
 
-  it.each([0.2, 0.5])("lives in the house, not in the garden %d m below", async (depth) => {
-    const house = block(-1, [-2, -0.1, -2], [2, 0, 2]);
+  it.each([0, 0.04, 0.2, 0.5])("lives in the house, not in the garden %d m below", (depth) => {
+    const house = [
+      block(-1, [-2, -0.1, -2], [2, 0, 2]),
+      block(-1, [-2.1, -0.1, -2], [-2, 2.5, 2]),
+      block(-1, [2, -0.1, -2], [2.1, 2.5, 1]),
+    ];
     const garden = block(-2, [-6, -depth - 0.1, -6], [6, -depth, 6]);
     const pieces = [-1.5, 1.5].map((x, key) => {
       const piece = block(key, [x - 0.4, 0, -2], [x + 0.4, 0.8, -1.4]);
       piece.userData.interactionRoot = true;
       return piece;
     });
-    const { graph } = createTolvanePlayableRoom(boxRoom(pieces, { floors: [house, garden] }));
-    expect(new Set(graph.nodes.map(({ point }) => Math.round(100 * point.y)))).toEqual(
-      new Set([1]),
-    );
+    const { graph } = createTolvanePlayableRoom(boxRoom(pieces, { floors: [...house, garden] }));
+    expect(graph.nodes.length).toBeGreaterThan(10);
+    for (const { point } of graph.nodes)
+      expect([Math.abs(point.x) < 2, point.y]).toEqual([true, expect.closeTo(0.006)]);
+  });
+
+  it("walks off a platform that bears most things, and on the floor around it", () => {
+    const walls = [-3, 3].map((x) => block(-1, [x - 0.1, 0, -2.5], [x + 0.1, 2.5, 2.5]));
+    const floors = [
+      block(-1, [-3, -0.1, -2.5], [3, 0, 2.5]),
+      block(-2, [-2, 0, -1.5], [2, 0.12, 1.5]),
+    ];
+    const sofa = block(1, [-1.5, 0.12, -1.2], [0.5, 0.9, -0.3]);
+    sofa.userData.interactionRoot = true;
+    const { graph, floorY } = createTolvanePlayableRoom(boxRoom([sofa, ...walls], { floors }));
+    expect(floorY).toBeCloseTo(0.12);
+    expect(graph.route(at(0, 1), at(2.5, 2))?.at(-1)?.y).toBeCloseTo(0.006);
   });
 
   it("puts a free step on the floor, and leaves a step to furniture its own height", () => {

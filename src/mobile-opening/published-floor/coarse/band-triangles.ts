@@ -1,4 +1,4 @@
-import { Box3, type Mesh, Vector3 } from "three";
+import { Box3, type Mesh, Triangle, Vector3 } from "three";
 
 /** Hears a triangle as three offsets into world positions, in the winding that is shown. */
 export type TriangleVisit = (points: Float32Array, a: number, b: number, c: number) => void;
@@ -21,6 +21,9 @@ function worldPositions({ geometry, matrixWorld }: Mesh): Float32Array {
   return points;
 }
 
+const cornerCount = ({ geometry: { index, attributes } }: Mesh): number =>
+  (index ?? attributes.position).count;
+
 /** Visits the triangles of a mesh, shown or hidden, that reach between two heights. */
 export function visitBand(mesh: Mesh, low: number, high: number, visit: TriangleVisit): void {
   const { index, attributes } = mesh.geometry;
@@ -29,7 +32,7 @@ export function visitBand(mesh: Mesh, low: number, high: number, visit: Triangle
   if (max.y < low || min.y > high) return;
   const points = worldPositions(mesh);
   const faces = index?.array;
-  const corners = (index ?? attributes.position).count;
+  const corners = cornerCount(mesh);
   const second = mesh.matrixWorld.determinant() < 0 ? 2 : 1;
   for (let first = 0; first + 2 < corners; first += 3) {
     const a = 3 * (faces ? faces[first] : first);
@@ -39,5 +42,44 @@ export function visitBand(mesh: Mesh, low: number, high: number, visit: Triangle
       Math.max(points[a + 1], points[b + 1], points[c + 1]) >= low &&
       Math.min(points[a + 1], points[b + 1], points[c + 1]) <= high;
     if (reaches) visit(points, a, b, c);
+  }
+}
+
+/** Triangles in the world, nine coordinates each: a heavy floor as objects takes seconds to collect. */
+export type Faces = Float32Array;
+
+/** The least upward part of a level face's normal. */
+const LEVEL = 0.95;
+
+/** All level faces of some meshes between two heights. */
+export function findLevelFaces(meshes: readonly Mesh[], low: number, high: number): Faces {
+  const most = meshes.reduce((sum, mesh) => sum + cornerCount(mesh), 0);
+  const faces = new Float32Array(3 * most);
+  let size = 0;
+  const face = new Triangle();
+  const normal = new Vector3();
+  for (const mesh of meshes) {
+    visitBand(mesh, low, high, (points, a, b, c) => {
+      face.a.fromArray(points, a);
+      face.b.fromArray(points, b);
+      face.c.fromArray(points, c);
+      if (!(face.getNormal(normal).y >= LEVEL)) return;
+      face.a.toArray(faces, size);
+      face.b.toArray(faces, size + 3);
+      face.c.toArray(faces, size + 6);
+      size += 9;
+    });
+  }
+  return faces.slice(0, size);
+}
+
+/** The triangle is reused. */
+export function* trianglesOf(faces: Faces): Iterable<Triangle> {
+  const triangle = new Triangle();
+  for (let face = 0; face < faces.length; face += 9) {
+    triangle.a.fromArray(faces, face);
+    triangle.b.fromArray(faces, face + 3);
+    triangle.c.fromArray(faces, face + 6);
+    yield triangle;
   }
 }

@@ -1,6 +1,7 @@
-import { Box3, type Triangle, Vector3 } from "three";
+import { Box3, Vector3 } from "three";
 import { clamp } from "../../../lib/numbers.ts";
 import { STANDING_LIFT } from "../../room-model/floor-graph-port.ts";
+import { type Faces, trianglesOf } from "./band-triangles.ts";
 import type { ObstacleMap, Spot } from "./obstacle-map.ts";
 
 /** How far above or below a floor's height a face still belongs to it; metres. */
@@ -10,9 +11,7 @@ const LOWEST_STEP = 0.03;
 /** Skirtings, ledges and plinths are no floor, however flat; metres. */
 const NARROWEST_FLOOR = 0.4;
 const MESH = NARROWEST_FLOOR / 3;
-const SAME_FLOOR = 0.02;
-const GARDEN_MARGIN = 0.3;
-const GARDEN_EVENNESS = 0.05;
+const SAME_FLOOR = 0.04;
 
 /** The floors of a room whose parts lie a step apart. */
 export interface FloorLevels {
@@ -20,34 +19,6 @@ export interface FloorLevels {
   heights: readonly number[];
   /** For each cell of the plan, which of them lies there. */
   under: Uint8Array;
-}
-
-const boxOf = (faces: readonly Triangle[]) =>
-  new Box3().setFromPoints(faces.flatMap(({ a, b, c }) => [a, b, c]));
-
-/** The garden lies around a home, where a bathroom or a balcony lies beside the rest. */
-export function withoutGarden(faces: readonly Triangle[], floorY: number): readonly Triangle[] {
-  const lower = new Map<number, Triangle[]>();
-  const home: Triangle[] = [];
-  for (const face of faces) {
-    const isLower = face.a.y < floorY - FLOOR_TOLERANCE;
-    const level = Math.round(face.a.y / GARDEN_EVENNESS);
-    if (!isLower) home.push(face);
-    else if (!lower.get(level)?.push(face)) lower.set(level, [face]);
-  }
-  if (!lower.size) return faces;
-  const { min, max } = boxOf(home);
-  const rooms = [...lower.values()].filter((level) => {
-    const outer = boxOf(level);
-    const beyond = [
-      min.x - outer.min.x,
-      outer.max.x - max.x,
-      min.z - outer.min.z,
-      outer.max.z - max.z,
-    ];
-    return beyond.filter((metres) => metres > GARDEN_MARGIN).length < 3;
-  });
-  return [...home, ...rooms.flat()];
 }
 
 type LineVisit = (first: number, stride: number, length: number) => void;
@@ -58,10 +29,10 @@ function visitRowsAndColumns({ columns, rows }: ObstacleMap, visit: LineVisit): 
 }
 
 /** The highest face in each cell; minus infinity where there is none. */
-function drawHeights(map: ObstacleMap, faces: readonly Triangle[]): Float32Array {
+function drawHeights(map: ObstacleMap, faces: Faces): Float32Array {
   const heights = new Float32Array(map.columns * map.rows).fill(-Infinity);
   const normal = new Vector3();
-  for (const face of faces) {
+  for (const face of trianglesOf(faces)) {
     const { a, b, c } = face;
     const [lowest, highest] = [Math.min(a.y, b.y, c.y), Math.max(a.y, b.y, c.y)];
     face.getNormal(normal);
@@ -112,22 +83,28 @@ const isApart = (y: number, floorY: number) => y > -Infinity && Math.abs(y - flo
  * spares most rooms the drawing of all floors.
  */
 function mayLieApart(
-  faces: readonly Triangle[],
+  faces: Faces,
   floorY: number,
   standingAt: (spot: Spot) => { y: number } | null,
 ): boolean {
-  const net = new Set<string>();
+  const net = new Map<string, boolean>();
   const box = new Box3();
-  for (const { a, b, c } of faces) {
+  const look = (i: number, j: number) => {
+    const knot = `${i} ${j}`;
+    let isThere = net.get(knot);
+    if (isThere === undefined) {
+      const y = standingAt({ x: i * MESH, z: j * MESH })?.y ?? -Infinity;
+      isThere = isApart(y - STANDING_LIFT, floorY);
+      net.set(knot, isThere);
+    }
+    return isThere;
+  };
+  for (const { a, b, c } of trianglesOf(faces)) {
     if (![a, b, c].some(({ y }) => isApart(y, floorY))) continue;
     const { min, max } = box.setFromPoints([a, b, c]);
     for (let i = Math.ceil(min.x / MESH); i * MESH <= max.x; i += 1) {
       for (let j = Math.ceil(min.z / MESH); j * MESH <= max.z; j += 1) {
-        const y = standingAt({ x: i * MESH, z: j * MESH })?.y;
-        if (y === undefined || !isApart(y - STANDING_LIFT, floorY)) continue;
-        net.add(`${i} ${j}`);
-        const others = [`${i - 1} ${j}`, `${i} ${j - 1}`, `${i - 1} ${j - 1}`];
-        if (others.every((knot) => net.has(knot))) return true;
+        if (look(i, j) && look(i - 1, j) && look(i, j - 1) && look(i - 1, j - 1)) return true;
       }
     }
   }
@@ -137,7 +114,7 @@ function mayLieApart(
 /** Most rooms have one. */
 export function findFloorLevels(
   map: ObstacleMap,
-  faces: readonly Triangle[],
+  faces: Faces,
   floorY: number,
   standingAt: (spot: Spot) => { y: number } | null,
 ): FloorLevels {

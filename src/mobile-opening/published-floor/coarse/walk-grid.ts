@@ -45,8 +45,9 @@ function measureClearance(map: ObstacleMap, columns: number, rows: number, limit
 }
 
 /**
- * The connected floor that has most of a room's own level, as a lattice of numbered nodes. A body that stands on a node
- * can step to each of its eight neighbours; pockets behind and inside furniture have no nodes.
+ * The connected floor that has most of a room's own level, as a lattice of numbered nodes. A body that
+ * stands on a node can step to each of its eight neighbours; pockets behind and inside furniture have
+ * no nodes.
  */
 export class WalkGrid {
   /** How many nodes the floor has. */
