@@ -8,7 +8,7 @@ export interface ArchitectureFloor {
   node: Mesh;
   y: number;
   box: Box3;
-  /** Where on the plan one lives, at any height: see `planOfHome`. */
+  /** As `findHome` answers it. */
   home: Box3;
   /** A slab of its own, or a level found among the merged building geometry. */
   method: "separate-floor" | "merged-geometry";
@@ -232,16 +232,24 @@ function chooseLevel(meshes: readonly Mesh[], things: readonly Box3[], home: Box
   return slabs.find(isLow) ?? levels.find(isLow) ?? slabs[0];
 }
 
+function survey(model: Object3D, meshes: readonly Mesh[]) {
+  model.updateWorldMatrix(true, true);
+  const building = meshes.reduce((box, mesh) => box.expandByObject(mesh), new Box3());
+  const things = standingThings(model, meshes);
+  return { building, things, home: planOfHome(building, meshes, things) };
+}
+
+/** The part of the plan on which one lives, at any height: the building without the garden around it. */
+export const findHome = (model: Object3D, meshes: readonly Mesh[]): Box3 =>
+  survey(model, meshes).home;
+
 /**
  * The floor of a model whose `architectureMeshes` are given: what ceilings, window ledges and the ground
  * outside are not, the level on which people's things stand. Fails with a text for the visitor.
  */
 export function findArchitectureFloor(model: Object3D, meshes: readonly Mesh[]): ArchitectureFloor {
-  model.updateWorldMatrix(true, true);
-  const building = meshes.reduce((box, mesh) => box.expandByObject(mesh), new Box3());
+  const { building, things, home } = survey(model, meshes);
   if (building.isEmpty()) throw displayError("场景缺少可验证的地面，无法安全进入漫游");
-  const things = standingThings(model, meshes);
-  const home = planOfHome(building, meshes, things);
   const floor = chooseLevel(meshes, things, home, building.min.y);
   if (!floor) throw displayError("场景缺少可验证的平坦地面，无法安全进入漫游");
   return { ...floor, box: floor.box.intersect(home), home };

@@ -6,6 +6,7 @@ export {
   type ArchitectureFloor,
   architectureMeshes,
   findArchitectureFloor,
+  findHome,
 } from "./architecture-floor.ts";
 export {
   type BedGeometryQueries,

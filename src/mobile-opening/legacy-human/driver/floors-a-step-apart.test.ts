@@ -6,22 +6,25 @@ import { block, boxRoom } from "../../room-model/testing/box-room.ts";
 import { type Furnished, moveIn } from "../testing/furnished-home.ts";
 import { FRAME, jointOf, onFloor } from "../testing/test-resident.ts";
 
-const STOOL = "1";
+const PIECE = "1";
 const EDGE = 1;
 
-/** A room and, behind a doorway, a small one with a stool, whose floor lies higher or lower. */
-function homeWithStep(step: number): Furnished {
-  const stool = block(1, [2.2, step, -1.6], [2.7, step + 0.45, -1.1]);
+/** A room and, behind a doorway, a small one whose floor lies higher or lower, with one piece in it. */
+function homeWithStep(
+  step: number,
+  piece = block(1, [2.2, step, -1.6], [2.7, step + 0.45, -1.1]),
+  category: string = CATEGORY.chair,
+): Furnished {
   const floors = [
     block(-1, [-2, -0.5, -2], [EDGE, 0, 2]),
     block(-1, [EDGE, -0.5, -2], [3, step, 2]),
   ];
   const walls = [-2, 0.4].map((z) => block(-2, [EDGE - 0.1, -0.5, z], [EDGE, 2.5, z + 1.6]));
-  const { min, max } = new Box3().setFromObject(stool);
+  const { min, max } = new Box3().setFromObject(piece);
   const bounds = { min: min.toArray(), max: max.toArray() };
-  const row = { sourceInstance: STOOL, category: CATEGORY.chair, bounds };
+  const row = { sourceInstance: PIECE, category, bounds };
   return {
-    context: boxRoom([stool, ...walls], { floors }),
+    context: boxRoom([piece, ...walls], { floors }),
     semantics: [row] as unknown as RoomSemantics,
   };
 }
@@ -59,11 +62,17 @@ it.each([-0.27, -0.15, 0.07, 0.12, 0.2])(
       });
     }
 
-    expect(await requests.start({ id: "relax", key: STOOL }, { wait: true })).toBe(true);
-    walkUntil(() => driver.atFurniture(STOOL));
+    expect(await requests.start({ id: "relax", key: PIECE }, { wait: true })).toBe(true);
+    walkUntil(() => driver.atFurniture(PIECE));
     expect(jointOf(character, "LeftFoot").y).toBeCloseTo(step + soles[0].height, 1);
     expect(walkTo(onFloor(-1, 0)).accepted).toBe(true);
     walkUntil(() => driver.state.terminal);
     expect(at.y).toBeCloseTo(0.006);
   },
 );
+
+it("measures from the bed's own floor whether one can climb into it", async () => {
+  const bed = block(1, [1.9, 0.25, -1.9], [2.9, 1, 0.1]);
+  const { requests } = await moveIn(homeWithStep(0.25, bed, CATEGORY.bed), "walk");
+  expect(await requests.start({ id: "sleep", key: PIECE }, { wait: true })).toBe(true);
+});

@@ -2,7 +2,6 @@
  * Crossing a step between two floors of the building: the front paws stand on one and the hind paws on
  * the other, so the body tilts, and rises little by little as the short probes of a route ask of it.
  */
-import { Box3 } from "three";
 import { HIGHEST_STEP, type PetPoint } from "../ground/ground-step.ts";
 import { allowedHit, type Body, type Ground } from "./ground.ts";
 import { type PetSurfaceHit, SUPPORT_NORMAL_Y } from "./pet-geometry.ts";
@@ -14,7 +13,6 @@ const SAME_FLOOR = 0.03;
 const UNEVENNESS = 0.02;
 /** A skirting or a low wall is no floor: that goes on for so far, to three sides at least; metres. */
 const BREADTH = 0.2;
-const GARDEN_MARGIN = 0.3;
 /** From a pet's middle to its front and hind paws, and to the farthest ground that it needs; for size 1. */
 const PAWS = 0.25;
 const SOLES = 0.4;
@@ -54,36 +52,18 @@ function surfaceAt(ground: Ground, { x, y, z }: PetPoint): PetSurfaceHit | undef
   return hit && allowedHit(ground, hit) ? hit : undefined;
 }
 
-/** Whether a mesh reaches beyond all the rest of the building on three sides: then it is the garden. */
-function isGarden({ geometry }: Ground, key: string): boolean {
-  const meshes = geometry.meshDescriptors().filter(({ kind }) => kind === "architecture");
-  const own = meshes.find(({ meshKey }) => meshKey === key)?.queryBounds;
-  const rest = new Box3();
-  for (const { meshKey, queryBounds } of meshes) if (meshKey !== key) rest.union(queryBounds);
-  if (!own || rest.isEmpty()) return false;
-  const beyond = [
-    rest.min.x - own.min.x,
-    own.max.x - rest.max.x,
-    rest.min.z - own.min.z,
-    own.max.z - rest.max.z,
-  ];
-  return beyond.filter((metres) => metres > GARDEN_MARGIN).length >= 3;
-}
-
 function findFloors(ground: Ground, { x, y, z }: PetPoint): number[] {
-  const floors: PetSurfaceHit[] = [];
+  const floors: number[] = [];
   for (const [dx, dz] of AROUND) {
     const spot = { x: x + dx, y, z: z + dz };
     const found = surfaceAt(ground, spot);
-    if (!found || floors.some((floor) => isSame(found, floor.y))) continue;
+    if (!found || floors.some((floor) => isSame(found, floor))) continue;
     const sides = SIDES.filter(([aside, along]) =>
       isSame(surfaceAt(ground, { x: spot.x + aside, y, z: spot.z + along }), found.y),
     );
-    if (sides.length >= 3) floors.push(found);
+    if (sides.length >= 3) floors.push(found.y);
   }
-  floors.sort((a, b) => b.y - a.y);
-  if (floors.length > 1 && isGarden(ground, floors.at(-1)!.meshKey)) floors.pop();
-  return floors.map((floor) => floor.y);
+  return floors;
 }
 
 /** Answers the heights of the floors around a pet; nearly everywhere there is one. */

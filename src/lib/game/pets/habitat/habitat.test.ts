@@ -88,9 +88,13 @@ test("a pet stands on the floor and on a bed, but not in it, over an edge, or on
 });
 
 test("a pet climbs down into a lower room, not into the garden around the house", () => {
-  const house: Block = ["house", [-2, -0.5, -2], [0, 0, 2]];
+  const house: Block[] = [
+    ["floor", [-3, -0.5, -2], [0, 0, 2]],
+    ["wall", [-3, 0, -2], [0, 2.5, -1.9]],
+    ["wall", [-3, 0, -2], [-2.9, 2.5, 2]],
+  ];
   const heightBelow = (name: string, min: Triple, max: Triple) => {
-    const room = roomOfBlocks(house, [name, min, max]);
+    const room = roomOfBlocks(...house, [name, min, max]);
     room.children[0].removeFromParent();
     for (const mesh of room.children) mesh.userData.sourceInstance = -1;
     return habitatOf(room).habitat.contact(0, 0, -0.05, Math.PI / 2, 0.66);

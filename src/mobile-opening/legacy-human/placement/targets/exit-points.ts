@@ -62,13 +62,14 @@ const HEAD = { hips: 0.51, aboveHips: 0.4, radius: 0.088 };
 export const bodyHeight = ({ options }: PlacementSite) =>
   finiteOr(options.getCharacter?.()?.height, DEFAULT_HEIGHT);
 
+/** Of the floor that one walks on at a piece, which may lie a step from the room's own. */
+export const walkedFloorY = ({ options, floorY }: PlacementSite, item: FurnitureItem) =>
+  options.floorHeightAt?.(centreOf(item)) ?? floorY;
+
 export const wateringReach = (room: PlacementSite, item: FurnitureItem, approach?: Vector3) =>
   inspectPlantWateringReach(
     { ...item, approach },
-    {
-      height: bodyHeight(room),
-      floorY: room.options.floorHeightAt?.(centreOf(item)) ?? room.floorY,
-    },
+    { height: bodyHeight(room), floorY: walkedFloorY(room, item) },
   );
 
 const grid = (origin: Vector3, forward: Vector3, { along, across }: typeof BESIDE_BED) =>

@@ -11,7 +11,7 @@ import type { PlacementTarget, PointPlacementRoom, Signal } from "../placement-t
 import { walkingFloorPoint } from "../room-floor.ts";
 import { beginTask, type PointRoomState, type RoomTask } from "../room-state.ts";
 import { anchorCurrent, own, rememberFailure } from "../target-ownership.ts";
-import { approachBy, exitPoint, homeForShow } from "./exit-points.ts";
+import { approachBy, exitPoint, homeForShow, walkedFloorY } from "./exit-points.ts";
 import { lyingPose, orientationFrame } from "./lying-pose.ts";
 import { buildPlannedTarget, usableNomination } from "./planned-targets.ts";
 import { plantRefusal, wateringStance } from "./plant-targets.ts";
@@ -62,8 +62,8 @@ const measureBed: Measure = async (room, item, task) => {
   const onUnavailable = (given: string) => {
     reason = given || reason;
   };
-  const { geometry, floorY, home: near } = room;
-  const question = { geometry, floorY, near, onUnavailable };
+  const { geometry, home: near } = room;
+  const question = { geometry, floorY: walkedFloorY(room, item), near, onUnavailable };
   const bed = await nominateLegacyBedSupport(item, { ...task, ...question });
   task.check();
   if (!bed) return reason;

@@ -11,6 +11,7 @@ import { yieldPresenceFrame } from "../../../../lib/game/presence-frame.ts";
 import { displayError } from "../../../../localization/display-errors.ts";
 import {
   createSurfaceSupport,
+  findHome,
   type GeometryObject,
 } from "../../../geometry/presence-geometry-runtime.ts";
 import { createPresenceGeometryWorker } from "../../../geometry/presence-geometry-worker.ts";
@@ -44,7 +45,7 @@ export function habitatOfRoom(
     })),
   ];
   const { seatGeometry, batchQueries } = createSurfaceSupport(objects, bounds);
-  const { min, max } = bounds;
+  const { min, max } = findHome(root, architecture).intersect(bounds);
   const boundary = (x: number, z: number, radius: number) =>
     x >= min.x + radius && x <= max.x - radius && z >= min.z + radius && z <= max.z - radius;
   return {
