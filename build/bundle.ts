@@ -3,7 +3,7 @@ import { build, type InlineConfig, type Plugin, type Rolldown } from "vite";
 import type { DeploymentOrigins } from "../src/distribution/deployment-origins.ts";
 import { decodersByAddress } from "./decoders.ts";
 import { localization } from "./localization/plugin.ts";
-import { moduleScripts, openingStyles, threeDelivery } from "./site.ts";
+import { accountShell, moduleScripts, openingStyles, threeDelivery } from "./site.ts";
 import { threeSources } from "./three-sources.ts";
 
 export const repository = resolve(import.meta.dirname, "..");
@@ -12,6 +12,8 @@ export const repository = resolve(import.meta.dirname, "..");
 export interface BundleSettings {
   origins?: Partial<DeploymentOrigins>;
   constants?: Partial<Record<BuildConstant, unknown>>;
+  /** Source of the account product, seen from the repository; without it all visitors are guests. */
+  accountShell?: string;
 }
 
 /** Which phone app a build is, whose, and for which bakes; each is read where `src/` declares it. */
@@ -84,9 +86,11 @@ export function bundleModules(
 ): Promise<BuiltFile[]> {
   const folder = posix.dirname(threeDelivery);
   const hashed = `${folder}/[name]-[hash].js`;
+  const sources = { ...moduleScripts };
+  if (settings.accountShell) sources[accountShell] = settings.accountShell;
   const input = outputs.map((output) => [
     output.replace(/\.js$/, ""),
-    resolve(repository, moduleScripts[output]),
+    resolve(repository, sources[output]),
   ]);
   return bundle(
     {

@@ -7,6 +7,9 @@ import { supportedLocales } from "../src/localization/locales.ts";
 /** The resident's code. The home asks for it when a room has a cast, and the page doesn't. */
 export const presenceDelivery = "mobile-opening/room-presence-delivery.js";
 
+/** The account product, which answers what the page may not know. See the `accountShell` setting. */
+export const accountShell = "assets/opening-shell.js";
+
 /** Module scripts at fixed addresses. What they share goes into common chunks beside them. */
 export const moduleScripts: Record<string, string> = {
   "mobile-i18n.js": "src/localization/mobile-i18n.ts",
@@ -17,7 +20,7 @@ export const moduleScripts: Record<string, string> = {
   "mobile-opening/startup-entry-delivery.js": "src/mobile-opening/startup/startup-entry.ts",
   [presenceDelivery]: "src/mobile-opening/presence/room-presence.ts",
   "mobile-opening/opening-viewport.js": "src/mobile-opening/boot/opening-viewport.ts",
-  "assets/opening-shell.js": "sample-world/account-shell/opening-shell.ts",
+  [accountShell]: "src/web-app/guest-shell.ts",
 };
 
 /** What the launch film needs; the page's other scripts may arrive while it plays. */

@@ -22,8 +22,11 @@ function reviewedBakes({ rows, results, seed }: WorldIndex): ReviewedBakes {
   return { models: Object.fromEntries(models), lamp: calibrateLamp(seed) };
 }
 
-/** The constants of a site that is built for this world. */
-export const worldConstants = (world: WorldIndex) => ({ __REVIEWED_BAKES__: reviewedBakes(world) });
+/** The settings of a site that is built for this world. */
+export const worldSettings = (world: WorldIndex) => ({
+  accountShell: "sample-world/account-shell/opening-shell.ts",
+  constants: { __REVIEWED_BAKES__: reviewedBakes(world) },
+});
 
 export function calibrateLamp(seed: number): LampCalibration {
   const { instance, x, z, height, radius } = SWITCHED_LAMP;

@@ -4,7 +4,7 @@ import { readFile } from "node:fs/promises";
 import { createServer } from "node:net";
 import { join, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
-import { worldConstants } from "../../sample-world/reviewed-bakes.ts";
+import { worldSettings } from "../../sample-world/reviewed-bakes.ts";
 import { localOrigins } from "../../sample-world/server/origins.ts";
 import { startServer } from "../../sample-world/server/server.ts";
 import type { WorldIndex } from "../../sample-world/world-format.ts";
@@ -21,7 +21,7 @@ export async function run(): Promise<void> {
   await buildSite({
     outDir: siteDir,
     origins: localOrigins(port),
-    constants: worldConstants(world),
+    ...worldSettings(world),
   });
   const { origins } = await startServer({ siteDir, worldDir, port });
   console.log(`Open ${origins.productWeb}/app/ (Ctrl-C ends it)`);

@@ -42,6 +42,8 @@ export interface ServerOptions {
   pets?: boolean;
   /** Publishes a heavy copy of the first row's room in its place. */
   heavyRoom?: HeavyRoomOptions;
+  /** The website is the built site and nothing else; only the services behind it are played. */
+  siteOnly?: boolean;
   /** Turns the policy for optional files on. The site must have been built with this world's pins. */
   pinned?: boolean;
 }
@@ -137,7 +139,7 @@ async function makeFirstHeavy(
 /** Each role answers under its own name; whatever has no role gets the pages. */
 function byHost(
   origins: DeploymentOrigins,
-  { siteDir, worldDir }: ServerOptions,
+  { siteDir, worldDir, siteOnly }: ServerOptions,
   world: WorldIndex,
   backend: Backend,
   releases: readonly object[],
@@ -146,7 +148,9 @@ function byHost(
   const assign = (handler: Handler, ...roles: (keyof DeploymentOrigins)[]) => {
     for (const role of roles) hosts.set(new URL(origins[role]).host, handler);
   };
-  const pages = siteFiles([siteDir, join(worldDir, "site")], origins, world);
+  const pages = siteOnly
+    ? builtFiles([siteDir])
+    : siteFiles([siteDir, join(worldDir, "site")], origins, world);
   const store = storeFiles(worldDir, origins);
   assign(store, "cnModelStore", "globalModelStore", "cnRoomBakeStore");
   assign(
@@ -205,30 +209,42 @@ function storeFiles(worldDir: string, origins: DeploymentOrigins): Handler {
   };
 }
 
+/** A page below `/app/` that keeps its address looks for the release's files there. */
+const releasePath = (pathname: string) => pathname.replace(/^\/app\/(?!$|index\.html$)/, "/");
+
+/** As any file server offers them. */
+function builtFiles(folders: readonly string[]): Handler {
+  return async (request) => {
+    const file = await findFile(folders, releasePath(new URL(request.url).pathname));
+    if (!file) return new Response("Not found", { status: 404 });
+    return pageFileResponse(request, file.name, file.bytes);
+  };
+}
+
+/** With the data files and the settings that a deployment brings. */
 function siteFiles(
   folders: readonly string[],
   origins: DeploymentOrigins,
   world: WorldIndex,
 ): Handler {
+  const built = builtFiles(folders);
   const weatherEndpoint = JSON.stringify(`${origins.contentService}/weather`);
+  const settings = `\nglobalThis.MARQUIL_WEATHER_ENDPOINT=${weatherEndpoint};\n`;
   return async (request) => {
     const { pathname } = new URL(request.url);
     if (pathname === "/")
       return new Response(null, { status: 302, headers: { location: "/app/" } });
     if (pathname.includes("/opening-api/")) return onRequest({ request });
-    // A page below `/app/` that keeps its address looks for the release's files there.
-    const path = pathname.replace(/^\/app\/(?!$|index\.html$)/, "/");
+    const path = releasePath(pathname);
     if (path === "/mobile-opening/scene-catalog.json") return sceneCatalog(world);
-    const file = await findFile(folders, path);
-    if (!file)
-      return (
-        socialFile(path, world, origins.cnModelStore) ?? new Response("Not found", { status: 404 })
-      );
-    if (!pathname.endsWith("/runtime-config.js")) {
-      return pageFileResponse(request, file.name, file.bytes);
-    }
-    const settings = `\nglobalThis.MARQUIL_WEATHER_ENDPOINT=${weatherEndpoint};\n`;
-    const script = Buffer.concat([file.bytes, Buffer.from(settings)]);
-    return fileResponse(request, file.name, script);
+    const data = socialFile(path, world, origins.cnModelStore);
+    if (data) return data;
+    const script = path.endsWith("/runtime-config.js") && (await findFile(folders, path));
+    if (!script) return built(request);
+    return fileResponse(
+      request,
+      script.name,
+      new Uint8Array(Buffer.concat([script.bytes, Buffer.from(settings)])),
+    );
   };
 }

@@ -6,7 +6,7 @@ import { buildSite } from "../../build/build-site.ts";
 import { repository } from "../../build/bundle.ts";
 import { pinOptionalAssets } from "../../build/optional-assets.ts";
 import { generateWorld } from "../../sample-world/generate.ts";
-import { worldConstants } from "../../sample-world/reviewed-bakes.ts";
+import { worldSettings } from "../../sample-world/reviewed-bakes.ts";
 
 declare module "vitest" {
   interface ProvidedContext {
@@ -26,9 +26,11 @@ export default async function setup(project: TestProject): Promise<() => Promise
   const world = await generateWorld({ outDir: worldDir, scale: WORLD_SCALE });
   // Generated files may differ by a byte from machine to machine, so this run's own are pinned.
   const __OPTIONAL_ASSETS__ = pinOptionalAssets([join(worldDir, "site")]);
+  const { accountShell, constants } = worldSettings(world);
   await buildSite({
     outDir: siteDir,
-    constants: { ...worldConstants(world), __OPTIONAL_ASSETS__ },
+    accountShell,
+    constants: { ...constants, __OPTIONAL_ASSETS__ },
   });
   project.provide("siteDir", siteDir);
   project.provide("worldDir", worldDir);

@@ -1,0 +1,60 @@
+/**
+ * Stands where the account product belongs, in a site that is built without one, and lets everybody
+ * look around as a guest. What an account product must answer, with the details in `PageEvents`:
+ *
+ * - `startup-prepare` with a `startup-session`, and `startup-login-request` with a sign-in sheet
+ *   (`login-visible`, `login-hidden`) and at its end a `startup-enter`: the start waits for both.
+ * - `plaza-account-probe` with a `plaza-account-state`, `recommendation-scope-request` with a
+ *   `recommendation-scope`, `current-character-request` with a `current-character`; and each of these
+ *   answers again whenever somebody signs in or out, after a `plaza-account-changed`.
+ * - `opening-action` with its screen between two `opening-panel`, or an `opening-shell-error`.
+ * - `open-companions` with a choice of people or pets in the given place.
+ *
+ * What else it may answer, the page does without: `plaza-account-request` (comments and favourites),
+ * `opening-favorite-observe`, `space-interactions-request`, the requests about places, and the author
+ * spaces.
+ */
+import { onPageEvent, sendPageEvent } from "../lib/page-events.ts";
+
+function reportSession(): void {
+  sendPageEvent("marquil:startup-session", { status: "anonymous" });
+}
+
+function letIn(): void {
+  sendPageEvent("marquil:startup-enter", { reason: "guest" });
+  // A phone shell may have begun a sign-in of its own, which the page waits for.
+  document.documentElement.removeAttribute("data-tolvane-entry-login-pending");
+  sendPageEvent("marquil:entry-login-settled", undefined);
+}
+
+const reportScope = () => sendPageEvent("marquil:recommendation-scope", { scope: "guest" });
+const reportState = () =>
+  sendPageEvent("marquil:plaza-account-state", { ready: true, authenticated: false });
+const reportCharacter = () =>
+  sendPageEvent("marquil:current-character", { choice: null, ownedChoices: [], status: "guest" });
+
+/** The page says that the screen can't be opened. */
+function refuse(phase: string): void {
+  sendPageEvent("marquil:opening-shell-error", { phase });
+}
+
+onPageEvent("marquil:startup-prepare", reportSession);
+onPageEvent("marquil:startup-login-request", letIn);
+onPageEvent("marquil:plaza-account-probe", reportState);
+onPageEvent("marquil:recommendation-scope-request", reportScope);
+onPageEvent("marquil:current-character-request", reportCharacter);
+// After the event has reached all its listeners, which would hear the answer before the question.
+onPageEvent("marquil:opening-action", ({ action }) => queueMicrotask(() => refuse(action)));
+onPageEvent("marquil:open-companions", ({ onBack }) => {
+  onBack?.();
+  refuse("companions");
+});
+
+reportScope();
+reportState();
+reportCharacter();
+// The page may have asked before this script was there. Hearing of the session, it may ask again.
+const { startupLogin, startupSession } =
+  document.querySelector<HTMLElement>(".phone")?.dataset ?? {};
+if (startupLogin === "requested") letIn();
+else if (startupSession) reportSession();
