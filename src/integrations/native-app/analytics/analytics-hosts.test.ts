@@ -2,7 +2,10 @@ import { describe, expect, test, vi } from "vitest";
 import * as records from "../../../../sample-world/phone-shell/sample-records.ts";
 import type { DistributionId } from "../../../distribution/distributions.ts";
 import { linearCongruence } from "../../../lib/linear-congruence.ts";
+import { onPageEvent } from "../../../lib/page-events.ts";
 import { without } from "../../../lib/record-forms.ts";
+import { beginPlazaJourney } from "../../../mobile-opening/plaza/plaza-journey.ts";
+import * as experiences from "../../../mobile-opening/social/experience-observation.ts";
 import type { NativePlatform } from "../native-shell.ts";
 import { inPhoneShell, settle } from "../test-shell.ts";
 import { createAnalyticsHosts } from "./analytics-hosts.ts";
@@ -36,6 +39,36 @@ function openApp(distribution: DistributionId, sdkRecord = (record: object) => r
     ...hosts,
   }));
 }
+
+test("what the page itself reports of a visit passes", () => {
+  const page = new EventTarget();
+  vi.stubGlobal("window", page);
+  const refused = new Map<string, boolean>();
+  onPageEvent(
+    "tolvane:social-observation",
+    ({ name, properties }) => {
+      const event = eventOf(name, { ...properties, viewer_kind: "account" });
+      const isRefused = !normalizeNativeBusinessEvent(event, Date.now(), true);
+      refused.set(name, isRefused || refused.get(name) === true);
+    },
+    { target: page },
+  );
+  const surface = "opening";
+  const doc = { visibilityState: "visible" } as Document;
+  beginPlazaJourney("quick_build", "scene_detail", { target: page, doc }).cancel();
+  experiences.traceCharacterAction({ id: "wave", run: () => true }, { pet: {} }).wrapped.run();
+  experiences.instantExperience("character_interaction", { surface, target: "pet", stage: "hit" });
+  experiences.beginExperience("space_dance", { surface, target: "person" }).stage("stopped");
+  const tv = { object_kind: experiences.objectGroup("tv"), action_code: "tv" };
+  experiences.beginExperience("space_object_interaction", { surface, ...tv }).stage("accepted");
+  expect(Object.fromEntries(refused)).toEqual({
+    plaza_journey: false,
+    character_action: false,
+    character_interaction: false,
+    space_dance: false,
+    space_object_interaction: false,
+  });
+});
 
 test("events pass only in their exact shape and while they are fresh", () => {
   const now = Date.now();

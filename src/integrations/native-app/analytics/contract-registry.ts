@@ -23,6 +23,8 @@ export const SOCIAL_FAMILY = "social_browse_v1";
 
 const id: PropertyRule = { type: "string", pattern: "[\\w-]+", minLength: 1, maxLength: 64 };
 const flag: PropertyRule = { type: "integer", minimum: 0, maximum: 1 };
+/** From one of the page's fixed tables, such as that of the furniture's kinds. */
+const code: PropertyRule = { type: "string", pattern: "[a-z_]+", minLength: 1, maxLength: 32 };
 const duration_ms: PropertyRule = { type: "integer", minimum: 0, maximum: 86_400_000 };
 const word = (...words: string[]): PropertyRule => ({ type: "string", enum: words });
 
@@ -43,6 +45,9 @@ const entry = {
   presentation_mode: word("opening"),
   visit_id: id,
 };
+const target = word("person", "pet");
+/** What a visitor does in a room, from "requested" on. */
+const experience = { surface: word("opening"), operation_id: id, stage: code };
 
 export const contractRegistry: ReadonlyMap<unknown, EventContract> = new Map(
   Object.entries({
@@ -89,5 +94,29 @@ export const contractRegistry: ReadonlyMap<unknown, EventContract> = new Map(
       source: word("feed"),
       direction: word("next", "previous"),
     }),
+    plaza_journey: contract(
+      {
+        journey_id: id,
+        journey: word("browse", "detail", "quick_build"),
+        entry: word("plaza_grid", "scene_detail"),
+        stage: word("begin", "shown", "exit"),
+        visible: flag,
+      },
+      { result: word("entered", "returned", "canceled") },
+    ),
+    plaza_tile_impression: contract({
+      view_id: id,
+      share_id: id,
+      position: { type: "integer", minimum: 0, maximum: 100_000 },
+    }),
+    character_action: contract({ ...experience, target, action_kind: code, action_code: code }),
+    character_interaction: contract({
+      surface: experience.surface,
+      target,
+      stage: code,
+      view_id: id,
+    }),
+    space_object_interaction: contract({ ...experience, object_kind: code, action_code: code }),
+    space_dance: contract({ ...experience, target }),
   }),
 );
