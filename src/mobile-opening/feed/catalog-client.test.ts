@@ -109,6 +109,10 @@ test("only links of the catalogue's own kind read it", async () => {
     expect.stringMatching(/feed\/scene-catalog\.json$/),
     expect.anything(),
   );
+  const missing = { fetchImpl: async () => new Response(null, { status: 404 }) };
+  await expect(catalogShare({ kind: "algorithm", id: task }, missing)).rejects.toThrow(
+    "空间暂时无法加载，请重试",
+  );
 });
 
 const bundled = "a5bd9d6368034bd4a8a243cab9548f1c";

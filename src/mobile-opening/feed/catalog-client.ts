@@ -125,7 +125,13 @@ export async function loadCatalog(
   url: string,
   { locale, ...options }: CatalogReadOptions = {},
 ): Promise<CatalogRoom[]> {
-  const body = await readResource(url, { ...options, type: "json", business: true });
+  const reading = readResource(url, { ...options, type: "json", business: true });
+  const body = await reading.catch((error) => {
+    // The site lacks its file, which says nothing about the link that a visitor came with.
+    throw (error as { status?: unknown }).status === 404
+      ? shareError("空间暂时无法加载，请重试")
+      : error;
+  });
   return normalizeCatalog(body, { locale });
 }
 
