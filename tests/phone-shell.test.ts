@@ -132,11 +132,15 @@ test("a video is saved only in a format of the phone's, and never by a direct ca
   expect(shell.device.album).toHaveLength(1);
 });
 
-test("the link that launched the app leads to its room", async () => {
+test("the link that launched the app leads to its room, once in a run", async () => {
   const shell = phone("android-cn");
   shell.device.launchUrl = `marquil://room?room=${roomId(1)}`;
   const page = await startApp(shell, "/mobile-opening/index.html");
   await page.waitForURL(({ search }) => search === `?room=${roomId(1)}&env=prod`);
+  const other = `${site.origins.nativeApp}/mobile-opening/index.html?room=${roomId(0)}`;
+  await page.goto(other);
+  await waitForRoom(page, "ready");
+  expect(page.url()).toContain(other);
 });
 
 describe.each(["android-cn", "ios-global"] as const)("in the app %s", (distribution) => {

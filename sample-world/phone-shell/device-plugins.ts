@@ -96,11 +96,7 @@ export function devicePlugins(device: Device, emit: Emit): Record<string, Operat
         buildNumber: String(APP_BUILD),
       }),
       activity: () => ({ isActive: device.isActive }),
-      launchLink() {
-        const url = device.launchUrl;
-        device.launchUrl = undefined;
-        return { url };
-      },
+      launchLink: () => ({ url: device.launchUrl }),
       ...logged("minimise"),
     },
     BrowserSheet: {

@@ -12,7 +12,7 @@ export function createDevice(distribution: DistributionId, builtAt: number) {
     /** When the build's analytics records were made. */
     builtAt,
     isActive: true,
-    /** Given out once, as at a real start. */
+    /** Given to every page of the run. */
     launchUrl: undefined as string | undefined,
     clipboard: "",
     secure: new Map<string, string>(),

@@ -1,5 +1,7 @@
 /** The start of the page in the phone shell, as an ordered list of steps. */
+import { sha256Hex } from "../../lib/digest.ts";
 import { onPageLeft, sendPageEvent } from "../../lib/page-events.ts";
+import { tabStorage } from "../../lib/storage.ts";
 import { bindClipboardOpeningSafety } from "../../mobile-opening/social/sharing/clipboard-opening-safety.ts";
 import { createShareClipboardEntry } from "../../mobile-opening/social/sharing/clipboard-room-entry.ts";
 import { createAnalyticsHosts } from "./analytics/analytics-hosts.ts";
@@ -24,6 +26,7 @@ import type { NativeRuntimeInfo } from "./shell-plugins.ts";
 export * from "./service-language-capabilities.ts";
 
 const OPENING_PAGE = "/mobile-opening/index.html";
+const USED_LAUNCH_LINK = "marquil-used-launch-link";
 const ANDROID_BACKGROUND = `html[data-native-platform="android"],
 html[data-native-platform="android"] body { background-color: var(--zul-native-background, #0c0d10) }`;
 
@@ -114,6 +117,18 @@ function goBack({ hasHistory }: { hasHistory: boolean }): void {
   else app.minimise().catch(ignore);
 }
 
+/**
+ * A shell may give the link that launched it at every page of a run, and each time it would lead back
+ * to the same room. Only a digest is kept: the link may bring the answer to a sign-in.
+ */
+async function isFirstUse(launchLink: string): Promise<boolean> {
+  const digest = await sha256Hex(new TextEncoder().encode(launchLink)).catch(ignore);
+  if (!digest) return true;
+  const isFirst = tabStorage.get(USED_LAUNCH_LINK) !== digest;
+  tabStorage.set(USED_LAUNCH_LINK, digest);
+  return isFirst;
+}
+
 async function followShell(bridge: NativeAppHost, google: GoogleOAuth, binding: NativeRoomEntry) {
   const roomQuery = (url: string) => nativeRoomLinkQuery(url, nativeProfile());
   const open = (url: string) =>
@@ -132,7 +147,7 @@ async function followShell(bridge: NativeAppHost, google: GoogleOAuth, binding: 
   await browser.addListener("closed", () => google.dismiss().catch(ignore));
   await app.addListener("linkOpened", ({ url }) => open(url));
   const launch = await app.launchLink();
-  if (launch?.url) await open(launch.url);
+  if (launch?.url && (await isFirstUse(launch.url))) await open(launch.url);
   const isActive = (await app.activity().catch(ignore))?.isActive === true;
   tellAnalytics(isActive);
   binding.start(isActive);
