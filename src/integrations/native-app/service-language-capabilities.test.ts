@@ -1,22 +1,18 @@
 import { createHash } from "node:crypto";
 import { expect, test } from "vitest";
+import { readCatalogs, releaseFiles } from "../../../build/localization/catalogs.ts";
 import {
   serviceCapabilitySource,
   serviceLanguageCapabilities,
 } from "./service-language-capabilities.ts";
 
-const digestWithout = (omitted?: string) =>
-  createHash("sha256")
-    .update(
-      JSON.stringify(serviceLanguageCapabilities, (key, value) =>
-        key === omitted ? undefined : value,
-      ),
-    )
-    .digest("hex");
+const digest = (text: string) => createHash("sha256").update(text).digest("hex");
 
-test("the table is the one that its digests name", () => {
+test("the table names the published registry of languages and itself", () => {
+  const registry = releaseFiles(readCatalogs()).get("registry.json")!;
   expect(serviceCapabilitySource).toMatchObject({
-    registrySha256: digestWithout("basis"),
-    authoringSha256: digestWithout(),
+    registryVersion: JSON.parse(registry).version,
+    registrySha256: digest(registry),
+    authoringSha256: digest(JSON.stringify(serviceLanguageCapabilities)),
   });
 });

@@ -46,7 +46,8 @@ export const serviceCapabilitySource = Object.freeze({
   schemaVersion: 1,
   policyVersion: "2026-10-27.1",
   registryVersion: "2026-10-14.1",
-  /** Of the table as JSON, without its `basis` notes and with them. */
-  registrySha256: "29017710fab56b06177d289d5217f5903bbb672ebaa28ddca14a3abf1a5cb88e",
+  /** Of the published `localization/registry.json`. */
+  registrySha256: "1bdb1031d96ef3bbd95c1ee1cdea15a87551404a86616500ce8c40362e8e20c8",
+  /** Of the table above as JSON. */
   authoringSha256: "1d1b6866deb40e4a343d0d13723828617183953e7ad516245549f2fef7fa44ce",
 });
