@@ -1,5 +1,6 @@
 import { onPageEvent } from "../../src/lib/page-events.ts";
 import styles from "./sheet.css?inline";
+import { shellTexts } from "./texts.ts";
 
 export interface Sheet {
   title: string;
@@ -48,6 +49,13 @@ export function openSheet(sheet: Sheet): Promise<string | undefined> {
 function isOutside({ target, detail, clientX: x, clientY: y }: MouseEvent, dialog: HTMLElement) {
   const { left, right, top, bottom } = dialog.getBoundingClientRect();
   return target === dialog && detail < 2 && (x < left || x > right || y < top || y > bottom);
+}
+
+/** To the documents that every account screen names, in a tab of their own: the visit goes on. */
+export function legalLink(): HTMLElement {
+  const href = new URL("../mobile.html", import.meta.url).href;
+  const link = Object.assign(element("a", shellTexts().legal), { href, target: "_blank" });
+  return Object.assign(link, { className: "sample-legal", rel: "noopener" });
 }
 
 export function element<Tag extends keyof HTMLElementTagNameMap>(tag: Tag, text: string) {
