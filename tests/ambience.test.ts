@@ -85,14 +85,14 @@ test("the sheet is used by keyboard; the night has its own song, and a chosen on
   expect(await song()).not.toBe(byDay);
 });
 
-test("a lost track and a lost weather answer are silence and a few words", async () => {
+test("a lost track is silence and a few words, and lost weather leaves none on the board", async () => {
   const page = await site.visit("/oauth/google/callback/index.html", { savesData: true });
-  await page.route(/\/music\/|\/weather\?|\/approved-v1\//, (route) => route.abort());
+  await page.route(/\/music\/|\/v1\/forecast|\/approved-v1\//, (route) => route.abort());
   const row = site.world.rows.find(({ location }) => location?.city === RAINY_CITY)!;
   await page.goto(new URL(`/app/?room=${row.public_share_id}`, page.url()).href);
   await waitForRoom(page, "ready");
   await page.click("#ambientToggle");
-  await page.getByText("天气未知").waitFor();
+  await page.locator(".scene-weather").waitFor({ state: "hidden" });
   expect(await music(page)).toBe("error");
   expect(await page.locator("#toast").textContent()).toBe(
     "这首音乐暂时无法播放，点击音乐按钮可重试",

@@ -1,5 +1,4 @@
 import { officialRooms } from "../../src/mobile-opening/feed/official-rooms.ts";
-import { seedOf } from "../random.ts";
 import type { PlazaWireRow, WorldIndex } from "../world-format.ts";
 
 /** `/app/?id=` with this opens an official room that the plaza doesn't list. */
@@ -66,21 +65,3 @@ export function startupArt(origin: string): Response {
 
 export const packageReleases = (releases: readonly object[]) =>
   Response.json({ schemaVersion: 1, releases });
-
-/** Codes of the usual WMO table, with degrees Celsius: clear, cloudy, drizzle, rain, fog, snow. */
-const WEATHERS = [
-  [0, 24],
-  [2, 21],
-  [53, 17],
-  [63, 15],
-  [45, 12],
-  [0, 19],
-  [73, -2],
-];
-
-/** Every city has a weather of its own, and keeps it. */
-export function weather(request: Request): Response {
-  const city = new URL(request.url).searchParams.get("city") ?? "";
-  const [code, temperature] = WEATHERS[seedOf(city) % WEATHERS.length];
-  return Response.json({ code, temperature });
-}

@@ -20,6 +20,8 @@ const names = {
   cnRoomBakeStore: "rooms",
   staticAssetStore: "static",
   contentService: "content",
+  weatherForecast: "weather",
+  weatherPlaces: "weather-places",
 } satisfies Partial<Record<keyof DeploymentOrigins, string>>;
 
 /**

@@ -11,7 +11,7 @@ import { type HeavyRoomOptions, publishHeavyRoom } from "../heavy-room/publish-h
 import type { WorldIndex } from "../world-format.ts";
 import { type Backend, createBackend } from "./backend.ts";
 import { selfSignedCertificate } from "./certificate.ts";
-import { packageReleases, sceneCatalog, startupArt, weather } from "./content.ts";
+import { packageReleases, sceneCatalog, startupArt } from "./content.ts";
 import { faultyAnswer, preflight, readRequest, send } from "./exchange.ts";
 import { createFaults, type FaultSwitches } from "./faults.ts";
 import { fileResponse, findFile, pageFileResponse } from "./files.ts";
@@ -20,6 +20,7 @@ import { localOrigins } from "./origins.ts";
 import { pinnedFiles } from "./pinned-files.ts";
 import { withSocial } from "./social.ts";
 import { socialFile } from "./social-files.ts";
+import { forecast, searchPlaces } from "./weather.ts";
 import { readWorld, withoutPets, withRowCount, withStores } from "./world.ts";
 
 export interface ServerOptions {
@@ -160,10 +161,11 @@ function byHost(
   );
   assign((request) => {
     const { pathname } = new URL(request.url);
-    if (pathname === "/weather") return weather(request);
     if (pathname !== "/data-console/content/startup-art/manifest.json") return pages(request);
     return startupArt(origins.contentService);
   }, "contentService");
+  assign(forecast, "weatherForecast");
+  assign(searchPlaces, "weatherPlaces");
   assign(shareReceiver(origins), "cnShare", "globalShare");
   assign(
     async (request) => inLanguageOf(request, await backend.handle(request)),
@@ -221,15 +223,13 @@ function builtFiles(folders: readonly string[]): Handler {
   };
 }
 
-/** With the data files and the settings that a deployment brings. */
+/** With the data files that a deployment brings. */
 function siteFiles(
   folders: readonly string[],
   origins: DeploymentOrigins,
   world: WorldIndex,
 ): Handler {
   const built = builtFiles(folders);
-  const weatherEndpoint = JSON.stringify(`${origins.contentService}/weather`);
-  const settings = `\nglobalThis.MARQUIL_WEATHER_ENDPOINT=${weatherEndpoint};\n`;
   return async (request) => {
     const { pathname } = new URL(request.url);
     if (pathname === "/")
@@ -237,14 +237,6 @@ function siteFiles(
     if (pathname.includes("/opening-api/")) return onRequest({ request });
     const path = releasePath(pathname);
     if (path === "/mobile-opening/scene-catalog.json") return sceneCatalog(world);
-    const data = socialFile(path, world, origins.cnModelStore);
-    if (data) return data;
-    const script = path.endsWith("/runtime-config.js") && (await findFile(folders, path));
-    if (!script) return built(request);
-    return fileResponse(
-      request,
-      script.name,
-      new Uint8Array(Buffer.concat([script.bytes, Buffer.from(settings)])),
-    );
+    return socialFile(path, world, origins.cnModelStore) ?? built(request);
   };
 }

@@ -31,6 +31,9 @@ export interface DeploymentOrigins {
   contentService: string;
   /** Serves the web-view script of the mini-program's host. */
   miniProgramSdk: string;
+  /** The public weather service: its forecasts, and its search for a city's coordinates. */
+  weatherForecast: string;
+  weatherPlaces: string;
   /** Where the phone shell serves the app's own pages. */
   nativeApp: string;
 }
@@ -40,7 +43,10 @@ export const SHELL_SCHEME = "tolvane:";
 
 declare const __DEPLOYMENT_ORIGINS__: Partial<DeploymentOrigins> | undefined;
 
-/** Reserved names that lead nowhere: a build without settings of its own reaches no one's servers. */
+/**
+ * Reserved names that lead nowhere: a build without settings of its own reaches no one's servers but
+ * the public weather service's, which any page may ask.
+ */
 const reserved: DeploymentOrigins = {
   productWeb: "https://www.tolvane.example",
   makerWeb: "https://www.halvorn.example",
@@ -61,6 +67,8 @@ const reserved: DeploymentOrigins = {
   staticAssetStore: "https://static.tolvane.example",
   contentService: "https://content.tolvane.example",
   miniProgramSdk: "https://sdk.mini-program.example",
+  weatherForecast: "https://api.open-meteo.com",
+  weatherPlaces: "https://geocoding-api.open-meteo.com",
   nativeApp: "https://localhost",
 };
 

@@ -2,7 +2,7 @@ import { Cloud, CloudRain, CloudSnow, Moon, Sun } from "lucide";
 import { build, icon } from "../../../localization/markup.ts";
 import { setUiText } from "../../../localization/ui-text.ts";
 import type { PublicLocation } from "../../feed/public-location.ts";
-import { isDaytime, weatherDescription } from "./weather-labels.ts";
+import { weatherDescription } from "./weather-labels.ts";
 import {
   WEATHER_FRESH_MS,
   type Weather,
@@ -21,7 +21,7 @@ const MARKUP = `<details class="scene-weather" hidden>
   </p>
 </details>`;
 
-/** The weather of the room's city on the time board. A room without a city shows none. */
+/** The weather of the room's city on the time board. A city without an answer shows none. */
 export function createWeatherPanel(
   board: HTMLElement,
   { onChange, service }: { onChange(weather: Partial<Weather>): void; service: WeatherService },
@@ -32,13 +32,12 @@ export function createWeatherPanel(
   let weather: Weather | undefined;
   let reading: AbortController | undefined;
   let askedAt = 0;
-  let day = true;
   setUiText(part("a"), "天气数据 · Open-Meteo");
   board.append(details);
 
   function render() {
-    const description = weatherDescription(weather?.code, day);
-    details.hidden = !place;
+    const description = weatherDescription(weather?.code, weather?.isDay);
+    details.hidden = !weather && !reading;
     part("i").innerHTML = icon(ICONS[description.icon]);
     setUiText(part("span"), reading && !weather ? "天气…" : description.label);
     part("b").textContent = weather ? `${Math.round(weather.temperature)}°` : "";
@@ -78,12 +77,9 @@ export function createWeatherPanel(
       change(undefined);
       if (place) await read(place);
     },
-    /** The shown minutes of the day. They come once a minute, and so also renew an old answer. */
-    setMinutes(minutes: number) {
+    /** The board's clock moves once a minute, which is when an old answer is renewed. */
+    setMinutes(_minutes: number) {
       if (place && !reading && Date.now() - askedAt >= WEATHER_FRESH_MS) void read(place);
-      if (day === isDaytime(minutes)) return;
-      day = !day;
-      render();
     },
     state: (): Partial<Weather> => ({ ...weather }),
     close() {

@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from "vitest";
+import { deploymentOrigins } from "../../../distribution/deployment-origins.ts";
 import { tabStorage } from "../../../lib/storage.ts";
 import { weatherDescription } from "./weather-labels.ts";
 import { createWeatherPanel } from "./weather-panel.ts";
@@ -14,34 +15,86 @@ test("codes are numbers, and only the clear sky knows the night", () => {
   expect(labels).toEqual(["晴夜", "阴天", "天气未知", "雷雨", "天气未知"]);
 });
 
-test("a public page asks no service without https", () => {
-  const endpoints = ["a.example", "localhost"].map((host) =>
-    weatherEndpointFor(host, "http://w.example/"),
-  );
-  expect(endpoints).toEqual([undefined, "http://w.example/"]);
+test("the product's own pages ask the public service, others only the server that they name", () => {
+  const { productWeb, weatherForecast, weatherPlaces } = deploymentOrigins;
+  const own = { forecast: `${weatherForecast}/v1/forecast`, places: `${weatherPlaces}/v1/search` };
+  expect(weatherEndpointFor(new URL(productWeb).hostname)).toEqual(own);
+  expect(weatherEndpointFor("a.example")).toBeUndefined();
+  expect(weatherEndpointFor("a.example", "http://w.example/")).toBeUndefined();
+  expect(weatherEndpointFor("127.0.0.1", "http://w.example/")).toEqual({
+    forecast: "http://w.example/v1/forecast",
+    places: "http://w.example/v1/search",
+  });
 });
 
-test("the panel shows the last city asked for, keeps answers, and gives up on a stalled one", async () => {
-  const fetcher = vi.fn<typeof fetch>(async (url, { signal } = {}) => {
-    if (/city=wet/.test(String(url))) return Response.json({ code: 63, temperature: 14.6 });
-    return new Promise((_, reject) => signal?.addEventListener("abort", reject));
+const endpoint = weatherEndpointFor("a.example", "https://w.example/");
+
+/** A service that knows two cities called Wet, and answers anything for odd ones. */
+function createFetcher(odd: Record<string, () => Response | Promise<Response>> = {}) {
+  return vi.fn<typeof fetch>(async (address, { signal } = {}) => {
+    const { pathname, searchParams } = new URL(String(address));
+    const name = searchParams.get("name") ?? "";
+    if (name === "silent")
+      return new Promise((_, reject) => signal?.addEventListener("abort", reject));
+    if (odd[name]) return odd[name]();
+    if (pathname === "/v1/forecast") {
+      const current = { temperature_2m: 14.6, weather_code: 0, is_day: 0 };
+      if (searchParams.get("latitude") === "60") current.weather_code = 63;
+      return Response.json({ latitude: 60, longitude: 5, current });
+    }
+    const results = [
+      { name: "Wet", latitude: 1, longitude: 2, country_code: "US" },
+      { name: "Wet", latitude: 60, longitude: 5, country_code: "NO" },
+    ];
+    return Response.json({ results });
   });
+}
+
+function openPanel(fetcher: typeof fetch) {
   const board = document.createElement("div");
-  const service = createWeatherService({
-    endpoint: "https://w.example/",
-    storage: tabStorage,
-    fetcher,
-  });
+  const service = createWeatherService({ endpoint, storage: tabStorage, fetcher });
   const panel = createWeatherPanel(board, { service, onChange() {} });
-  const shown = () => [board.querySelector("summary")!.textContent, panel.state().code];
-  await Promise.all([panel.show({ city: "silent" }), panel.show({ city: "wet" })]);
-  expect(shown()).toEqual(["有雨15°", 63]);
+  const shown = () =>
+    board.querySelector("details")!.hidden ? "" : board.querySelector("summary")!.textContent;
+  return { panel, shown };
+}
+
+test("the panel shows the last city asked for, keeps answers, and gives up on a stalled one", async () => {
+  const fetcher = createFetcher();
+  const { panel, shown } = openPanel(fetcher);
+  const wet = { city: "Wet", country_code: "NO" };
+  await Promise.all([panel.show({ city: "silent" }), panel.show(wet)]);
+  expect([shown(), panel.state().code]).toEqual(["有雨15°", 63]);
 
   vi.useFakeTimers();
   void panel.show({ city: "silent" });
-  expect(shown()).toEqual(["天气…", undefined]);
+  expect([shown(), panel.state().code]).toEqual(["天气…", undefined]);
   await vi.advanceTimersByTimeAsync(8000);
-  expect(shown()).toEqual(["天气未知", undefined]);
-  await panel.show({ city: "wet" });
-  expect([panel.state().code, fetcher.mock.calls.length]).toEqual([63, 3]);
+  expect([shown(), panel.state().code]).toEqual(["", undefined]);
+  await panel.show(wet);
+  expect([panel.state().code, fetcher.mock.calls.length]).toEqual([63, 4]);
+
+  // An old answer is renewed without asking again where the city lies.
+  vi.setSystemTime(Date.now() + 21 * 60_000);
+  panel.setMinutes(720);
+  await vi.waitFor(() => expect(fetcher).toHaveBeenCalledTimes(5));
+  await panel.show({ city: "Wet", country_code: "US" });
+  expect(shown()).toBe("晴夜15°");
+});
+
+test("what the service doesn't know, refuses or never said leaves the board without weather", async () => {
+  const odd = {
+    nowhere: () => Response.json({ generationtime_ms: 0.4 }),
+    refused: () => Response.json({ error: true, reason: "Too many requests" }, { status: 429 }),
+    "sign in to this network": () => new Response("<html>", { status: 200 }),
+    unreachable: () => Promise.reject(new TypeError()),
+    nonsense: () => Response.json({ results: [null, { latitude: "1", longitude: 2 }] }),
+  };
+  const { panel, shown } = openPanel(createFetcher(odd));
+  for (const city of Object.keys(odd)) {
+    await panel.show({ city });
+    expect([city, shown()]).toEqual([city, ""]);
+  }
+  await panel.show({ city: "Wet", country_code: "FR" });
+  expect(shown()).toBe("");
 });
