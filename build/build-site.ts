@@ -11,6 +11,7 @@ import {
   bundleStyles,
   repository,
 } from "./bundle.ts";
+import { contentSecurityPolicy } from "./content-security-policy.ts";
 import { readDecoderFiles } from "./decoders.ts";
 import { optionalAssetPolicy } from "./optional-assets.ts";
 import {
@@ -19,6 +20,7 @@ import {
   moduleScripts,
   openingStyles,
   pages,
+  policyFile,
   presenceDelivery,
 } from "./site.ts";
 import { checkLeftOut } from "./three-sources.ts";
@@ -64,6 +66,8 @@ export async function buildSite(options: SiteOptions = {}): Promise<BuiltSite> {
   for (const [output, page] of Object.entries(pages)) {
     files.set(output, await buildPage(output, page));
   }
+  const built = Object.keys(pages).map((output) => String(files.get(output)));
+  files.set(policyFile, contentSecurityPolicy(built, options.origins));
   if (options.outDir) await writeSite(files, options.outDir);
   return { files, openingScripts };
 }

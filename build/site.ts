@@ -56,6 +56,9 @@ export const openingStyles = {
   output: "mobile-opening/opening-delivery.css",
 };
 
+/** The value of the `Content-Security-Policy` header that the site's pages are to be sent with. */
+export const policyFile = "content-security-policy.txt";
+
 export interface SitePage {
   /** See `page-template.ts` for what a template may ask of the build. */
   template: string;

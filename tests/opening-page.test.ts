@@ -1,7 +1,8 @@
 import { readFileSync } from "node:fs";
 import { basename, join } from "node:path";
 import { afterEach, beforeEach, expect, inject, test } from "vitest";
-import { gzippedKilobytes, inlineScripts } from "../build/commands/size.ts";
+import { gzippedKilobytes } from "../build/commands/size.ts";
+import { inlineScripts } from "../build/content-security-policy.ts";
 import { waitForPlanet } from "./harness/room-page.ts";
 import { keepScreenshot, openSite, type TestSite, waitForRoom } from "./harness/site.ts";
 
@@ -81,7 +82,7 @@ test.each([
 test("the first picture needs less than 352 kB of script, gzipped", async () => {
   const read = (path: string) => readFileSync(join(inject("siteDir"), path), "utf8");
   const markup = read("app/index.html");
-  const scripts = new Map([["inline", inlineScripts(markup)]]);
+  const scripts = new Map([["inline", inlineScripts(markup).join("\n")]]);
   const page = await site.visit("/oauth/google/callback/", { onPlanet: true });
   // What the page doesn't name itself never arrives, and the account product brings its own.
   await page.route("**/*.js", (route) => {

@@ -22,8 +22,17 @@ afterAll(async () => {
   await rm(folder, { recursive: true });
 });
 
-test("a site without anything but its services leads from the film to a room and back", async () => {
-  const page = await site.visit("/app/", { withStartup: true, onPlanet: true });
+test("a site without anything but its services leads from the film to a room and back, under its policy", async () => {
+  const refused: string[] = [];
+  const page = await site.visit("/app/", {
+    withStartup: true,
+    onPlanet: true,
+    before: async (opened) => {
+      opened.on("console", (message) => {
+        if (/Content Security Policy/.test(message.text())) refused.push(message.text());
+      });
+    },
+  });
   await page.locator(".dravenly-startup").waitFor();
   await waitForPlanet(page);
   expect(await page.locator("dialog[open]").count()).toBe(0);
@@ -31,5 +40,5 @@ test("a site without anything but its services leads from the film to a room and
   await waitForRoom(page, "ready");
   await page.locator("#homeNav").click();
   await waitForPlanet(page);
-  expect(site.errors).toEqual([]);
+  expect([...refused, ...site.errors]).toEqual([]);
 });

@@ -1,5 +1,6 @@
 import { gzipSync } from "node:zlib";
 import { buildSite } from "../build-site.ts";
+import { inlineScripts } from "../content-security-policy.ts";
 
 /** `npm run size`: kilobytes, gzipped, of each script that a first room needs. */
 export async function run(): Promise<void> {
@@ -7,7 +8,7 @@ export async function run(): Promise<void> {
   const sizes = [
     {
       name: "inside the page",
-      size: gzippedKilobytes(inlineScripts(files.get("app/index.html")!)),
+      size: gzippedKilobytes(inlineScripts(String(files.get("app/index.html"))).join("\n")),
     },
     ...["mobile-opening/runtime-config.js", ...openingScripts].map((name) => ({
       name,
@@ -19,9 +20,3 @@ export async function run(): Promise<void> {
 }
 
 export const gzippedKilobytes = (content: string | Uint8Array) => gzipSync(content).length / 1000;
-
-/** The text of all scripts that stand in the page itself. */
-export function inlineScripts(page: string | Uint8Array): string {
-  const scripts = page.toString().matchAll(/<script[^>]*>(.*?)<\/script>/gs);
-  return Array.from(scripts, ([, script]) => script).join("\n");
-}

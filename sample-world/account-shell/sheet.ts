@@ -1,3 +1,4 @@
+import { publicAssetPath } from "../../src/every-page/mobile-deployment-paths.ts";
 import { onPageEvent } from "../../src/lib/page-events.ts";
 import styles from "./sheet.css?inline";
 import { shellTexts } from "./texts.ts";
@@ -53,7 +54,7 @@ function isOutside({ target, detail, clientX: x, clientY: y }: MouseEvent, dialo
 
 /** To the documents that every account screen names, in a tab of their own: the visit goes on. */
 export function legalLink(): HTMLElement {
-  const href = new URL("../mobile.html", import.meta.url).href;
+  const href = publicAssetPath("/mobile.html");
   const link = Object.assign(element("a", shellTexts().legal), { href, target: "_blank" });
   return Object.assign(link, { className: "sample-legal", rel: "noopener" });
 }

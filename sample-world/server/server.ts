@@ -1,7 +1,9 @@
+import { readFileSync } from "node:fs";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import { createServer as createSecureServer } from "node:https";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
+import { policyFile } from "../../build/site.ts";
 import {
   type DeploymentOrigins,
   deploymentOrigins,
@@ -150,7 +152,7 @@ function byHost(
     for (const role of roles) hosts.set(new URL(origins[role]).host, handler);
   };
   const pages = siteOnly
-    ? builtFiles([siteDir])
+    ? underPolicy(siteDir, builtFiles([siteDir]))
     : siteFiles([siteDir, join(worldDir, "site")], origins, world);
   const store = storeFiles(worldDir, origins);
   assign(store, "cnModelStore", "globalModelStore", "cnRoomBakeStore");
@@ -220,6 +222,16 @@ function builtFiles(folders: readonly string[]): Handler {
     const file = await findFile(folders, releasePath(new URL(request.url).pathname));
     if (!file) return new Response("Not found", { status: 404 });
     return pageFileResponse(request, file.name, file.bytes);
+  };
+}
+
+/** With the header that the build has written for its pages. */
+function underPolicy(siteDir: string, files: Handler): Handler {
+  const policy = readFileSync(join(siteDir, policyFile), "utf8");
+  return async (request) => {
+    const response = await files(request);
+    response.headers.set("content-security-policy", policy);
+    return response;
   };
 }
 
