@@ -1,11 +1,7 @@
 import { deploymentOrigins } from "../../../distribution/deployment-origins.ts";
 import { linkAbort } from "../../../lib/abort.ts";
 import type { SafeStorage } from "../../../lib/storage.ts";
-import { isRecord } from "../../../lib/strict-records.ts";
-import { resolvedShellLocale } from "../../../localization/shell-display-locale.ts";
 
-const STORAGE_KEY = "marquil-weather-v2";
-const KEPT_PLACES = 24;
 const DEADLINE_MS = 8000;
 export const WEATHER_FRESH_MS = 20 * 60_000;
 
@@ -31,12 +27,13 @@ export interface WeatherEndpoint {
   places: string;
 }
 
-interface Position {
-  latitude: number;
-  longitude: number;
+export interface WeatherSource {
+  endpoint: WeatherEndpoint;
+  storage?: SafeStorage;
+  fetcher: typeof fetch;
+  /** How long an answer holds. */
+  freshMs: number;
 }
-
-type Kept = WeatherPlace & Position & { at: number; weather: Weather };
 
 const { productWeb, nativeApp, weatherForecast, weatherPlaces } = deploymentOrigins;
 const OWN_HOSTS = [productWeb, nativeApp].map((origin) => new URL(origin).hostname);
@@ -64,89 +61,25 @@ export function weatherEndpointFor(
   return endpointOf(base, base);
 }
 
-function readWeather(answer: unknown): Weather | undefined {
-  const current = isRecord(answer) && answer.current;
-  if (!isRecord(current)) return undefined;
-  const { weather_code: code, temperature_2m: temperature, is_day } = current;
-  if (!Number.isInteger(code) || !Number.isFinite(temperature)) return undefined;
-  return { code: code as number, temperature: temperature as number, isDay: is_day !== 0 };
-}
-
-/** The best match comes first, but a city of that name may lie in another country. */
-function readPosition(answer: unknown, country: string): Position | undefined {
-  const results = isRecord(answer) && Array.isArray(answer.results) ? answer.results : [];
-  const isThere = (result: unknown): result is Position =>
-    isRecord(result) &&
-    Number.isFinite(result.latitude) &&
-    Number.isFinite(result.longitude) &&
-    (!/^[a-z]{2}$/i.test(country) || result.country_code === country.toUpperCase());
-  const found = results.find(isThere);
-  return found && { latitude: found.latitude, longitude: found.longitude };
-}
-
 export function createWeatherService(options: {
   storage?: SafeStorage;
   endpoint?: WeatherEndpoint;
   fetcher?: typeof fetch;
 }) {
   const { storage, endpoint, fetcher = fetch } = options;
-
-  function kept(): Kept[] {
-    try {
-      const all: unknown = JSON.parse(storage?.get(STORAGE_KEY) ?? "[]");
-      return Array.isArray(all) ? (all as Kept[]).filter(isRecord) : [];
-    } catch {
-      return [];
-    }
-  }
-
-  async function ask(address: string, query: object, signal: AbortSignal): Promise<unknown> {
-    const url = new URL(address);
-    for (const [name, value] of Object.entries(query)) url.searchParams.set(name, String(value));
-    const response = await fetcher(url.href, { signal, credentials: "omit" });
-    return response.ok ? response.json() : undefined;
-  }
-
-  async function findPlace({ city, country }: WeatherPlace, signal: AbortSignal) {
-    // Rooms name their city in the visitor's language.
-    const language = resolvedShellLocale().slice(0, 2);
-    const query = { name: city, count: 10, language, format: "json" };
-    return readPosition(await ask(endpoint!.places, query, signal), country);
-  }
-
-  async function readNow(
-    place: WeatherPlace,
-    known: Position | undefined,
-    signal: AbortSignal,
-  ): Promise<Weather | undefined> {
-    const position = known ?? (await findPlace(place, signal));
-    if (!position) return undefined;
-    const { latitude, longitude } = position;
-    const query = { latitude, longitude, current: "temperature_2m,weather_code,is_day" };
-    const weather = readWeather(await ask(endpoint!.forecast, query, signal));
-    if (!weather) return undefined;
-    const others = kept().filter((one) => !isSame(one, place));
-    const all = [...others, { ...place, latitude, longitude, at: Date.now(), weather }];
-    storage?.set(STORAGE_KEY, JSON.stringify(all.slice(-KEPT_PLACES)));
-    return weather;
-  }
-
   return {
     available: endpoint !== undefined,
     /** Undefined when there is no usable answer in time. */
     async read(place: WeatherPlace, signal?: AbortSignal): Promise<Weather | undefined> {
       if (!endpoint) return undefined;
-      const known = kept().find((one) => isSame(one, place));
-      if (known && Math.abs(Date.now() - known.at) < WEATHER_FRESH_MS) return known.weather;
+      const source = { endpoint, storage, fetcher, freshMs: WEATHER_FRESH_MS };
       const work = linkAbort(signal, DEADLINE_MS);
-      return readNow(place, known, work.signal)
+      return import("./weather-reading.ts")
+        .then(({ readWeather }) => readWeather(source, place, work.signal))
         .catch(() => undefined)
         .finally(work.release);
     },
   };
 }
-
-const isSame = (one: WeatherPlace, other: WeatherPlace) =>
-  one.city === other.city && one.country === other.country;
 
 export type WeatherService = ReturnType<typeof createWeatherService>;

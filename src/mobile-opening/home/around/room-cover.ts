@@ -1,5 +1,6 @@
 import { config } from "../../../distribution/deployment-config.ts";
 import { miniShareLocator } from "../../social/mini-program/mini-share-card.ts";
+import { captureRoomShareCover } from "../../social/mini-program/room-share-capture.ts";
 import { createRoomSharePublisher } from "../../social/mini-program/room-share-publisher.ts";
 import { currentRoomReady, pageVisible, panelActive } from "../guards.ts";
 import type { Home } from "../home.ts";
@@ -32,21 +33,8 @@ export function startRoomCovers(home: Home): () => void {
       scene: { ...locator, env: config.shareEnvironment },
       key: `${JSON.stringify(locator)}|${fingerprint}|${revision}`,
       active: isWanted,
-      async capture() {
-        const { captureRoomShareCover } = await import(
-          "../../social/mini-program/room-share-capture.ts"
-        );
-        // Another room may have come before the code did.
-        if (!isWanted()) return "";
-        return captureRoomShareCover({
-          renderer,
-          scene,
-          root,
-          bounds,
-          liveCamera: camera,
-          staticRoom,
-        });
-      },
+      capture: () =>
+        captureRoomShareCover({ renderer, scene, root, bounds, liveCamera: camera, staticRoom }),
     });
   }
 

@@ -20,7 +20,7 @@ export interface RoomCover {
   scene: MiniShareLocator & { env?: string };
   /** Changes with the room, its files and its revision. */
   key: string;
-  capture(): string | Promise<string>;
+  capture(): string;
   /** The room is still the one to publish. */
   active(): boolean;
 }
@@ -61,7 +61,7 @@ export function createRoomSharePublisher({
       const sdk = await load(host);
       if (!isWanted() || !sdk?.postMessage) return false;
       if ((await askIsMiniProgram(sdk, timeoutMs)) !== true || !isWanted()) return false;
-      const jpeg = await capture();
+      const jpeg = capture();
       if (!isWanted() || !isCoverPicture(jpeg)) return false;
       sdk.postMessage({ data: { type: "marquil-room-cover", version: 1, scene, ticket, jpeg } });
       sentKey = key;

@@ -1,0 +1,81 @@
+/** Asks the public weather service. Answers are kept on the device, as visitors come back to a room. */
+import type { SafeStorage } from "../../../lib/storage.ts";
+import { isRecord } from "../../../lib/strict-records.ts";
+import { resolvedShellLocale } from "../../../localization/shell-display-locale.ts";
+import type { Weather, WeatherPlace, WeatherSource } from "./weather-service.ts";
+
+const STORAGE_KEY = "marquil-weather-v2";
+const KEPT_PLACES = 24;
+
+interface Position {
+  latitude: number;
+  longitude: number;
+}
+
+type Kept = WeatherPlace & Position & { at: number; weather: Weather };
+
+/** The sky over a place as the forecast's `current` tells it. */
+function weatherOf(answer: unknown): Weather | undefined {
+  const current = isRecord(answer) && answer.current;
+  if (!isRecord(current)) return undefined;
+  const { weather_code: code, temperature_2m: temperature, is_day } = current;
+  if (!Number.isInteger(code) || !Number.isFinite(temperature)) return undefined;
+  return { code: code as number, temperature: temperature as number, isDay: is_day !== 0 };
+}
+
+/** The best match comes first, but a city of that name may lie in another country. */
+function positionOf(answer: unknown, country: string): Position | undefined {
+  const results = isRecord(answer) && Array.isArray(answer.results) ? answer.results : [];
+  const isThere = (result: unknown): result is Position =>
+    isRecord(result) &&
+    Number.isFinite(result.latitude) &&
+    Number.isFinite(result.longitude) &&
+    (!/^[a-z]{2}$/i.test(country) || result.country_code === country.toUpperCase());
+  const found = results.find(isThere);
+  return found && { latitude: found.latitude, longitude: found.longitude };
+}
+
+function keptIn(storage?: SafeStorage): Kept[] {
+  try {
+    const all: unknown = JSON.parse(storage?.get(STORAGE_KEY) ?? "[]");
+    return Array.isArray(all) ? (all as Kept[]).filter(isRecord) : [];
+  } catch {
+    return [];
+  }
+}
+
+const isSame = (one: WeatherPlace, other: WeatherPlace) =>
+  one.city === other.city && one.country === other.country;
+
+/** Undefined for a place that nobody knows; fails where the service does. */
+export async function readWeather(
+  { endpoint, storage, fetcher, freshMs }: WeatherSource,
+  place: WeatherPlace,
+  signal: AbortSignal,
+): Promise<Weather | undefined> {
+  async function ask(address: string, query: object): Promise<unknown> {
+    const url = new URL(address);
+    for (const [name, value] of Object.entries(query)) url.searchParams.set(name, String(value));
+    const response = await fetcher(url.href, { signal, credentials: "omit" });
+    return response.ok ? response.json() : undefined;
+  }
+  async function findPlace() {
+    // Rooms name their city in the visitor's language.
+    const language = resolvedShellLocale().slice(0, 2);
+    const query = { name: place.city, count: 10, language, format: "json" };
+    return positionOf(await ask(endpoint.places, query), place.country);
+  }
+
+  const known = keptIn(storage).find((one) => isSame(one, place));
+  if (known && Math.abs(Date.now() - known.at) < freshMs) return known.weather;
+  const position = known ?? (await findPlace());
+  if (!position) return undefined;
+  const { latitude, longitude } = position;
+  const query = { latitude, longitude, current: "temperature_2m,weather_code,is_day" };
+  const weather = weatherOf(await ask(endpoint.forecast, query));
+  if (!weather) return undefined;
+  const others = keptIn(storage).filter((one) => !isSame(one, place));
+  const all = [...others, { ...place, latitude, longitude, at: Date.now(), weather }];
+  storage?.set(STORAGE_KEY, JSON.stringify(all.slice(-KEPT_PLACES)));
+  return weather;
+}
