@@ -32,6 +32,7 @@ const endpoint = weatherEndpointFor("a.example", "https://w.example/");
 /** A service that knows two cities called Wet, and answers anything for odd ones. */
 function createFetcher(odd: Record<string, () => Response | Promise<Response>> = {}) {
   return vi.fn<typeof fetch>(async (address, { signal } = {}) => {
+    signal?.throwIfAborted();
     const { pathname, searchParams } = new URL(String(address));
     const name = searchParams.get("name") ?? "";
     if (name === "silent")
@@ -67,9 +68,10 @@ test("the panel shows the last city asked for, keeps answers, and gives up on a 
   expect([shown(), panel.state().code]).toEqual(["有雨15°", 63]);
 
   vi.useFakeTimers();
-  void panel.show({ city: "silent" });
+  const givenUp = panel.show({ city: "silent" });
   expect([shown(), panel.state().code]).toEqual(["天气…", undefined]);
   await vi.advanceTimersByTimeAsync(8000);
+  await givenUp;
   expect([shown(), panel.state().code]).toEqual(["", undefined]);
   await panel.show(wet);
   expect([panel.state().code, fetcher.mock.calls.length]).toEqual([63, 4]);
