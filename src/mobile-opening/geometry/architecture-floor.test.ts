@@ -92,8 +92,10 @@ describe("floor", () => {
     const pieces = [0, 1].map((id) => furniture(id, 0));
     const trees = [-5, 5].map((x, at) => tree(at + 2, x));
     const merged = box(5, 0.3, 4, -0.3, BUILDING);
-    for (const house of [box(5, 0.1, 4, -0.1, BUILDING), merged])
+    for (const house of [box(5, 0.1, 4, -0.1, BUILDING), merged]) {
       expect(floorOf(house, garden, ...walls, ...pieces, ...trees)[0]).toBe(0);
+      expect(floorOf(house, garden, ...walls)[0]).toBe(0);
+    }
   });
 
   test("is the lowest thin slab", () => {

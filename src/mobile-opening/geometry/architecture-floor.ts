@@ -228,8 +228,9 @@ function chooseLevel(meshes: readonly Mesh[], things: readonly Box3[], home: Box
     (level) => loadOn(level, things, home) * Math.min(level.area, footprint(home)),
   );
   if (loaded) return slabAt(loaded) ?? loaded;
-  const isLow = ({ y }: Level) => y <= bottom + 1;
-  return slabs.find(isLow) ?? levels.find(isLow) ?? slabs[0];
+  const isLikely = ({ y, box }: Level) =>
+    y <= bottom + 1 && footprint(box.clone().intersect(home)) > 0.5 * footprint(box);
+  return slabs.find(isLikely) ?? levels.find(isLikely) ?? slabs[0];
 }
 
 function survey(model: Object3D, meshes: readonly Mesh[]) {

@@ -21,7 +21,7 @@ import { topOf, within } from "../furniture-measures.ts";
 import type { RestingTarget, VariantOptions } from "../placement-types.ts";
 import type { PointRoomState } from "../room-state.ts";
 import { anchorCurrent, beginVariant, type VariantWork } from "../target-ownership.ts";
-import { approachBy, exitPoint, homeForShow } from "./exit-points.ts";
+import { approachBy, exitPoint, homeForShow, walkedFloorY } from "./exit-points.ts";
 import { acrossOf, FEET_TO_CENTRE, headOf, lyingPose, orientationFrame } from "./lying-pose.ts";
 
 type BedWork = VariantWork<RestingTarget>;
@@ -153,8 +153,8 @@ export const prepareBedVariant: PrepareBed = async (room, previous, options) => 
   await task.yieldFn();
   if (!isHorizontalUnit(headOf(base))) return null;
   const head = acrossOf(headOf(base)).normalize();
-  const { geometry, floorY } = room;
-  const bed = await nominateLegacyBedSupport(base, { ...task, geometry, floorY, head });
+  const question = { geometry: room.geometry, floorY: walkedFloorY(room, base), head };
+  const bed = await nominateLegacyBedSupport(base, { ...task, ...question });
   task.check();
   if (!bed) return null;
   const { centre, surface } = bed;
