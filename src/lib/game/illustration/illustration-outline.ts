@@ -164,6 +164,11 @@ function placeHull(scene: Object3D, outline: Outline) {
   hull.matrixWorldNeedsUpdate = true;
 }
 
+/** Stands the outlines of all that is in `scene` there, as a draw would: for who only compiles it. */
+export function placeOutlines(scene: Object3D) {
+  for (const outline of outlines) placeHull(scene, outline);
+}
+
 /** Makes `renderer` place the outlines of this material before each draw. */
 export function registerStyledRenderer(renderer: WebGLRenderer, material: Material) {
   const known = drawHooks.get(renderer);

@@ -103,7 +103,7 @@ function overlapPets(run: StartupRun) {
   if (run.petsOverlap) host.trace("pet-cpu-overlap-start", { token });
 }
 
-function warm(run: StartupRun, { character, shadow }: Figure, report: ReportStage) {
+function warm(run: StartupRun, { character, shadow, book }: Figure, report: ReportStage) {
   const { root, scene, renderer, camera, loadGeneration, ...context } = run.context;
   const { presencePreparing, renderCovered, renderFrame } = context;
   // In a room that is in sight already, a trial frame would be seen.
@@ -111,7 +111,7 @@ function warm(run: StartupRun, { character, shadow }: Figure, report: ReportStag
   if (covered && !isThinLine()) overlapPets(run);
   return warmPresenceActor({
     root: character.root,
-    extras: [shadow],
+    extras: [shadow, book],
     renderer,
     camera,
     scene,

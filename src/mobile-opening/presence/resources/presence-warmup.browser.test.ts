@@ -8,6 +8,7 @@ import {
   WebGLRenderer,
 } from "three";
 import { expect, onTestFinished, test } from "vitest";
+import { attachMigratedCharacterStyle } from "../../../lib/game/illustration/illustration-style.ts";
 import { type ActorWarmupOptions, warmPresenceActor } from "./presence-warmup.ts";
 
 function setUp() {
@@ -39,6 +40,17 @@ test("in sight of the visitor it uploads and compiles, and draws nothing", async
   expect(renderer.info.programs).toHaveLength(1);
   expect(renderer.info.render.calls).toBe(0);
   expect(root.parent).toBeNull();
+});
+
+test("an actor's outlines are compiled with it, so that no frame links a program", async () => {
+  const { renderer, root, cover, warm } = setUp();
+  const style = attachMigratedCharacterStyle(root);
+  onTestFinished(() => style.dispose());
+  await warm({});
+  expect(renderer.info.programs).toHaveLength(2);
+  await warm(cover);
+  expect(renderer.info.render.calls).toBe(2);
+  expect(renderer.info.programs).toHaveLength(2);
 });
 
 test("under the cover it draws the actor once, and waits for the GPU", async () => {

@@ -1,5 +1,6 @@
 import { type Camera, type Object3D, Scene, type WebGLRenderer } from "three";
 import { linkAbort } from "../../../lib/abort.ts";
+import { placeOutlines } from "../../../lib/game/illustration/illustration-outline.ts";
 import { yieldPresenceFrame } from "../../../lib/game/presence-frame.ts";
 import { clamp } from "../../../lib/numbers.ts";
 import type { Yield } from "../../../lib/yielding.ts";
@@ -110,6 +111,14 @@ export async function warmPresenceActor(options: ActorWarmupOptions): Promise<Ac
   }
 }
 
+type WarmupStage = Pick<ActorWarmupOptions, "renderer" | "camera" | "scene">;
+
+/** For a prop, with one thing that belongs to it, that comes into a room in plain sight. */
+export const createPropWarmup =
+  ({ renderer, camera, scene }: WarmupStage) =>
+  (root: Object3D, extra: Object3D, signal: AbortSignal) =>
+    warmPresenceActor({ root, extras: [extra], renderer, camera, scene, signal });
+
 function beginWarmup(options: ActorWarmupOptions, signal: AbortSignal): Warmup {
   const { renderer, current = () => true, yieldControl = yieldPresenceFrame } = options;
   const gl = renderer.getContext() as WebGL2RenderingContext;
@@ -164,6 +173,7 @@ async function uploadTextures({ options, result, now, pause, report }: Warmup) {
 function compile(run: Warmup, staging: Scene): ProgramWatch | undefined {
   const { renderer, camera, scene } = run.options;
   const begun = run.now();
+  placeOutlines(staging);
   const materials = renderer.compile(staging, camera, scene);
   run.result.compiled = true;
   run.check();

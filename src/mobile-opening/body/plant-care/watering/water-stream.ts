@@ -15,6 +15,8 @@ import {
 } from "three";
 
 export interface WaterStream {
+  /** For the caller to add to the scene. */
+  root: Object3D;
   /** `length` is the share of the path that the water has travelled; `time` is in seconds. */
   update(points: readonly Vector3[], flow: number, time: number, length: number): void;
   clear(): void;
@@ -64,13 +66,12 @@ function createDrops() {
   return drops;
 }
 
-export function createStream(scene: Object3D): WaterStream {
+export function createStream(): WaterStream {
   const [tube, drops] = [createTube(), createDrops()];
   const positions = tube.geometry.attributes.position;
   const group = new Group().add(tube, drops);
   group.name = "presence-watering-stream";
   group.visible = tube.frustumCulled = drops.frustumCulled = false;
-  scene.add(group);
 
   function writeRing(points: readonly Vector3[], ring: number, t: number, radius: number) {
     sample(points, t, centre);
@@ -87,6 +88,7 @@ export function createStream(scene: Object3D): WaterStream {
   }
 
   return {
+    root: group,
     update(points, flow, time, length) {
       group.visible = true;
       for (let ring = 0; ring <= SEGMENTS; ring += 1) {

@@ -10,6 +10,8 @@ export interface WateringCanOptions {
   onChange?(): void;
   /** Gives the can the resident's light, before it is first drawn. */
   dressProp?(prop: Object3D): void;
+  /** Compiles can and water before they are shown, neither of which is in a scene yet. */
+  warmProp?(can: Object3D, water: Object3D, signal: AbortSignal): Promise<unknown>;
   propUrl?: string;
   fetchResource?: typeof fetch;
   /** In place of the request. Whoever asks owns the model. */
@@ -38,8 +40,7 @@ export function createWateringCan(name: string, options: WateringCanOptions) {
       if (isCurrent()) {
         const { root } = normalizeWateringProp(model);
         options.dressProp?.(root);
-        host.add(mount.add(root));
-        stream = createStream(host);
+        stream = await addWarmed(root, host);
       }
     } catch (failure) {
       if (isCurrent()) error = failure instanceof Error ? failure.message : "prop-load-failed";
@@ -47,6 +48,18 @@ export function createWateringCan(name: string, options: WateringCanOptions) {
     pending = null;
     if (!stream) disposeWateringProp(model);
     if (isCurrent()) options.onChange?.();
+  }
+
+  /** Null when the can's owner has gone meanwhile. One that can't be warmed is shown all the same. */
+  async function addWarmed(can: Object3D, host: Object3D): Promise<WaterStream | null> {
+    const water = createStream();
+    await options.warmProp?.(can, water.root, life.signal).catch(() => {});
+    if (isCurrent()) {
+      host.add(mount.add(can), water.root);
+      return water;
+    }
+    water.dispose();
+    return null;
   }
 
   return {

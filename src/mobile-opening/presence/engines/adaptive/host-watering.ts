@@ -7,6 +7,7 @@ import type { RoutineFrameState } from "../../../adaptive/routine/director-types
 import type { StartupRun } from "../../admission/startup-run.ts";
 import { changed, type Host, visible } from "../../host/host.ts";
 import type { ResidentFrame } from "../../host/resident.ts";
+import { createPropWarmup } from "../../resources/presence-warmup.ts";
 import { type AdaptiveResident, adaptiveResident } from "./adaptive-resident.ts";
 
 export function createHostWatering(host: Host) {
@@ -34,6 +35,7 @@ export function createHostWatering(host: Host) {
         enabled: host.options.viewport.dataset.presenceWatering !== "false",
         onChange: () => changed(host),
         dressProp: (can) => figure.shareLight(can),
+        warmProp: createPropWarmup(context),
       });
       return controller.prepare();
     },

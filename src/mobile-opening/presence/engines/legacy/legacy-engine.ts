@@ -25,6 +25,7 @@ import {
 } from "../../commands/presence-human-host-ports.ts";
 import { changed, type Host, isDisposed, visible } from "../../host/host.ts";
 import type { RoomPresenceOptions } from "../../presence-operations.ts";
+import { createPropWarmup } from "../../resources/presence-warmup.ts";
 import { type Engine, isSettled, type Settled } from "../engine.ts";
 import { type ClockTarget, createClockTarget } from "./clock-target.ts";
 import { commandLegacy, releasePreparation } from "./legacy-commands.ts";
@@ -158,7 +159,8 @@ export function createLegacyEngine(
     algorithm: "legacy",
     evidence: "legacy-driver-state",
     bed: createInactiveHumanFurnitureRuntime(),
-    async makeMotion({ host, context: { root, scene } }, character) {
+    async makeMotion({ host, context }, character) {
+      const { root, scene } = context;
       const motion = createLegacyHumanMotion(character, {
         movementPolicy: road.places ? "placement" : "walk",
         plantWatering: {
@@ -167,6 +169,7 @@ export function createLegacyEngine(
           isCurrent: () => !isDisposed(host) && options.getContext().root === root,
           onChange: () => changed(host),
           dressProp: (can) => host.resident?.figure.shareLight(can),
+          warmProp: createPropWarmup(context),
         },
       });
       if (road.preparesTargets) observeLegacyBedPreparation(host, motion);
