@@ -1,4 +1,5 @@
 import { abortError } from "../../lib/abort.ts";
+import { yieldTask } from "../../lib/yielding.ts";
 import {
   type FurnitureActionPlan,
   getFurnitureStructuralNavigation,
@@ -126,6 +127,8 @@ export async function prepareMeasuredStartup(
   try {
     const semantics = await semanticsOrNone(options.semanticsPreparation.take(context), check);
     const [plan] = await planRead;
+    // Sidecar and floor both take long, and a touch may wait between them.
+    await yieldTask();
     check();
     if (plan.status === "rejected") throw plan.reason;
     actionPlan = plan.value;

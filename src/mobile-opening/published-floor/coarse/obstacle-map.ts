@@ -86,6 +86,7 @@ export class ObstacleMap {
   drawMesh(mesh: Mesh, low: number, high: number): void {
     const take: RowVisit = (row, first, last) => this.#fill(row, first, last);
     visitBand(mesh, low, high, (points, a, b, c) => {
+      if (this.#isCovered(points, a, b, c)) return;
       let size = this.#traceEdge(points, a, b, low, high, 0);
       size = this.#traceEdge(points, b, c, low, high, size);
       this.#visitOutline(this.#traceEdge(points, c, a, low, high, size), take);
@@ -125,6 +126,26 @@ export class ObstacleMap {
       }
     }
     return nearest;
+  }
+
+  /**
+   * Whether all cells around a small triangle are taken already, by what lies above or below it. Nine of
+   * ten in a furnished room so need no outline.
+   */
+  #isCovered(points: Float32Array, a: number, b: number, c: number): boolean {
+    const [x, z] = [points[a], points[a + 2]];
+    const [x2, z2] = [points[b], points[b + 2]];
+    const [x3, z3] = [points[c], points[c + 2]];
+    const top = Math.max(0, Math.round(this.rowOf(Math.min(z, z2, z3))));
+    const bottom = Math.min(this.rows - 1, Math.round(this.rowOf(Math.max(z, z2, z3))));
+    const left = Math.max(0, Math.round(this.columnOf(Math.min(x, x2, x3))));
+    const right = Math.min(this.columns - 1, Math.round(this.columnOf(Math.max(x, x2, x3))));
+    for (let row = top; row <= bottom; row += 1) {
+      for (let column = left; column <= right; column += 1) {
+        if (!this.isTaken(column, row)) return false;
+      }
+    }
+    return true;
   }
 
   /** Adds the ends of an edge's part between two heights to the outline, and answers its new size. */

@@ -34,11 +34,12 @@ function measureClearance(map: ObstacleMap, columns: number, rows: number, limit
   return new Float32Array(columns * rows).map((_, node) => {
     const column = (node % columns) * STRIDE;
     const row = Math.floor(node / columns) * STRIDE;
-    const lastRow = Math.min(map.rows - 1, row + reach);
-    let squared = reach * reach;
-    for (let other = Math.max(0, row - reach); other <= lastRow && squared; other += 1) {
-      const across = inRow[other * map.columns + column];
-      squared = Math.min(squared, across * across + (other - row) * (other - row));
+    let squared = inRow[row * map.columns + column] ** 2;
+    for (let off = 1; off * off < squared; off += 1) {
+      const above = row < off ? reach : inRow[(row - off) * map.columns + column];
+      const below = row + off < map.rows ? inRow[(row + off) * map.columns + column] : reach;
+      const across = Math.min(above, below);
+      squared = Math.min(squared, across * across + off * off);
     }
     return Math.sqrt(squared) * map.cell;
   });
