@@ -1,4 +1,4 @@
-import { distrustFile, readOptionalFile } from "../../../optional-assets/optional-file.ts";
+import { readSoundAnew } from "./sound-bytes.ts";
 import type { StreamVolume } from "./stream-volume.ts";
 
 const MAX_STREAMS = 3;
@@ -67,6 +67,7 @@ export function createMusicStreams(options: MusicStreamsOptions) {
   let warming: Stream | undefined;
   let upcoming: string[] = [];
   let stallTimer: ReturnType<typeof setTimeout> | undefined;
+  let renewal: AbortController | undefined;
 
   const others = () => [...cache.values()].filter((stream) => stream !== current);
   const unwanted = () => others().filter(({ url }) => !upcoming.includes(url));
@@ -118,8 +119,8 @@ export function createMusicStreams(options: MusicStreamsOptions) {
 
   /** The browser may have kept a hotel's page in the song's place, which an audio element can't pass by. */
   async function renew(stream: Stream) {
-    distrustFile(stream.url);
-    const bytes = await readOptionalFile(stream.url).catch(() => null);
+    renewal = new AbortController();
+    const bytes = await readSoundAnew(stream.url, renewal.signal).catch(() => null);
     if (!bytes || stream !== current || !stream.failed) return;
     stream.copy = URL.createObjectURL(new Blob([bytes]));
     options.onCurrentRenewed();
@@ -208,6 +209,7 @@ export function createMusicStreams(options: MusicStreamsOptions) {
     awaitSound,
     /** Leaves the current stream for `next`, whose download no unfinished warm-up may slow. */
     leave(next: string | undefined) {
+      renewal?.abort();
       if (current) hold(current);
       current = undefined;
       if (next === undefined) {

@@ -1,8 +1,8 @@
+import { latePart } from "../../../lib/late-parts.ts";
 import type { RoomEntry } from "../../feed/plaza-rooms.ts";
 import { loadPlazaCast } from "../../feed/plaza-scenes.ts";
 import { type PublicRoomCast, readRoomCast } from "../../feed/room-cast.ts";
 import type { RoamAction } from "../../social/roam-handoff.ts";
-import { openingRoamIdentity } from "../../social/sharing/action-share.ts";
 import {
   authorSpaceBlocks,
   currentRoomReady,
@@ -50,6 +50,7 @@ export function createRoam(
 ): RoamOperations {
   const { elements, peers, ops, state } = home;
   const { roomCapture, viewport } = elements;
+  const sharing = latePart(() => import("../../social/sharing/action-share.ts"));
 
   const authorScope = () => {
     const { token, epoch } = peers.authorSpace;
@@ -95,10 +96,12 @@ export function createRoam(
     if (!ROAMABLE.includes(room.source.kind) || !room.source.resultsUrl)
       return ops.toast("这个分享空间暂不支持人物漫游，请从样板间目录进入");
 
+    const made = await sharing.forPress(roomCapture, ops.toast);
+    if (!made) return;
     let scene: Record<string, unknown>;
     let residents: RoomResidents;
     try {
-      const identity = openingRoamIdentity(location.href, room, state.list.entry);
+      const identity = made.openingRoamIdentity(location.href, room, state.list.entry);
       scene = { ...describeScene(room), ...identity };
       residents = await readResidents(room);
     } catch (error) {

@@ -1,40 +1,41 @@
+import { latePart } from "../../../lib/late-parts.ts";
 import { setUiAttribute, setUiText } from "../../../localization/ui-text.ts";
 import type { RoomEntry } from "../../feed/plaza-rooms.ts";
 import { writeAuthorSpaceBookmark } from "../../social/authors/author-space-bookmark.ts";
 import { isLaunchedByMiniProgram, miniShareHost } from "../../social/mini-program/mini-host.ts";
 import { syncMiniShareCard } from "../../social/mini-program/mini-share-card.ts";
-import { openingShareUrl, shareOpening } from "../../social/sharing/action-share.ts";
 import { panelActive, shareStillWanted } from "../guards.ts";
 import type { Home } from "../home.ts";
 import type { ShareOperations } from "../operations.ts";
+
+type Sharing = typeof import("../../social/sharing/action-share.ts");
 
 /** What others get to see of a room: its link, its card and its cover. */
 export function createShare(home: Home<"status" | "observations">): ShareOperations {
   const { elements, make, peers, ops, state } = home;
   const { roomShare, dialog, dialogContent } = elements;
-  let sharing = false;
+  const sharing = latePart(() => import("../../social/sharing/action-share.ts"));
+  let busy = false;
   let queueCover: (() => void) | undefined;
 
   async function shareRoom() {
     const room = state.list.current;
-    if (sharing || !room) return;
-    let url: string;
-    try {
-      url = openingShareUrl(location.href, room, state.list.entry);
-    } catch (error) {
-      return ops.toast((error as Error).message, error);
-    }
-    sharing = true;
+    if (busy || !room) return;
+    busy = true;
     roomShare.disabled = true;
     try {
-      await shareAndReport(room, url);
+      const made = await sharing.forPress(roomShare, ops.toast);
+      if (made) await shareAndReport(room, made);
+    } catch (error) {
+      ops.toast((error as Error).message, error);
     } finally {
-      sharing = false;
+      busy = false;
       roomShare.disabled = false;
     }
   }
 
-  async function shareAndReport(room: RoomEntry, url: string) {
+  async function shareAndReport(room: RoomEntry, { openingShareUrl, shareOpening }: Sharing) {
+    const url = openingShareUrl(location.href, room, state.list.entry);
     const operation_id = make.socialId();
     ops.observe("operation_begin", { operation_id });
     const result = await shareOpening({

@@ -8,7 +8,8 @@ import { setUiAttribute, setUiText, ui } from "../../../localization/ui-text.ts"
 import { officialOwnerStoryText } from "../../feed/owner-stories.ts";
 import type { RoomEntry } from "../../feed/plaza-rooms.ts";
 import { isProfileId } from "../../feed/room-presentation.ts";
-import { type CommentRow, plazaCommentDisplay } from "./comment-rows.ts";
+import { plazaCommentDisplay } from "./comment-answers.ts";
+import type { CommentRow } from "./comment-rows.ts";
 import { localCommentDisplay } from "./comment-store.ts";
 import { type Frame, type Placement, placeCommentSheet } from "./sheet-placement.ts";
 

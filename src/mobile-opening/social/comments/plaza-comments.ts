@@ -14,17 +14,12 @@ import {
   confirmsComment,
   decodeComment,
   decodeCommentPage,
-  isCommentText,
   mergeComments,
-  type PlazaComment,
-} from "./comment-rows.ts";
+} from "./comment-answers.ts";
+import { isCommentText, type PlazaComment } from "./comment-rows.ts";
 
-export {
-  type CommentRow,
-  type PlazaComment,
-  plazaCommentDisplay,
-  sharedCommentsUnavailable,
-} from "./comment-rows.ts";
+export { plazaCommentDisplay } from "./comment-answers.ts";
+export { type CommentRow, type PlazaComment, sharedCommentsUnavailable } from "./comment-rows.ts";
 
 interface CommentList {
   items: PlazaComment[];
