@@ -4,10 +4,10 @@ import type { RoomEntry } from "../../feed/plaza-rooms.ts";
 import { VIEW_OCCLUDED } from "../../presence/companion/companion-target.ts";
 import type { CompanionFocusContext } from "../../presence/presence-context.ts";
 import { readyContext } from "./ambient-context.ts";
-import { createAmbientControls } from "./ambient-controls.ts";
+import type { AmbientControls } from "./ambient-controls.ts";
 import { createAmbientOverlay } from "./ambient-overlay.ts";
 import type { AmbientRequest, ExitOptions } from "./companion/focus-records.ts";
-import type { createCameraDirector, EntryOptions } from "./entry.ts";
+import type { EntryOptions } from "./entry.ts";
 import type { AmbientStory } from "./shots/ambient-story.ts";
 import { Refusal, Stay } from "./stay.ts";
 
@@ -33,13 +33,7 @@ const SILENTLY = { restoreFocus: false, restoreDialogue: false };
 export function createSceneScreensaver(options: SceneScreensaverOptions) {
   const { host, board, getContext, draw, resize, toast } = options;
   const overlay = createAmbientOverlay(host, board);
-  const controls = createAmbientControls({
-    overlay: overlay.element,
-    board,
-    onSelect: (index) => stay?.director?.select(index) ?? false,
-    onAuto: () => stay?.director?.resume(),
-    onPanelChange: () => stay?.director?.resetInputs(),
-  });
+  let controls: AmbientControls | undefined;
   let stay: Stay | undefined;
   let story: AmbientStory | undefined;
 
@@ -95,18 +89,26 @@ export function createSceneScreensaver(options: SceneScreensaverOptions) {
   async function activate(own: Stay) {
     const entry = await own.wait(import("./entry.ts"));
     await own.wait(entry.planStay(own, { ...options, overlay, exit }));
-    present(own, entry.createCameraDirector, (story ??= entry.createAmbientStory()));
+    present(own, entry);
   }
 
-  function present(own: Stay, direct: typeof createCameraDirector, story: AmbientStory) {
+  function present(own: Stay, entry: typeof import("./entry.ts")) {
     const { focus, context } = own;
+    story ??= entry.createAmbientStory();
+    controls ??= entry.createAmbientControls({
+      overlay: overlay.element,
+      board,
+      onSelect: (index) => stay?.director?.select(index) ?? false,
+      onAuto: () => stay?.director?.resume(),
+      onPanelChange: () => stay?.director?.resetInputs(),
+    });
     const { interaction } = own.request;
     own.save();
     controls.setShots(own.shots);
     controls.reset();
     options.onEnter({ conversation: focus?.dialogue !== undefined });
     own.check();
-    own.director = direct(own, {
+    own.director = entry.createCameraDirector(own, {
       overlay,
       controls,
       story,
@@ -151,7 +153,7 @@ export function createSceneScreensaver(options: SceneScreensaverOptions) {
     focus?.close(owned);
     overlay.trigger.ariaBusy = null;
     if (director) {
-      controls.reset();
+      controls?.reset();
       if (owned) options.onExit?.();
       director.motion.stop({ restoreCamera: owned });
     }
@@ -170,7 +172,7 @@ export function createSceneScreensaver(options: SceneScreensaverOptions) {
   }
 
   function back() {
-    if (controls.open) controls.setOpen(false);
+    if (controls?.open) controls.setOpen(false);
     else exit();
   }
 
