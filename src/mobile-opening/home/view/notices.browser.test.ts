@@ -10,7 +10,8 @@ const GAP = 8;
 
 test("offers to try again, downloads and notices keep clear of each other, whatever comes and goes", async () => {
   const { elements } = createTestHome().home;
-  const { loading, retryRoom, lightingStatus, lightingHint, downloads, toast, viewport } = elements;
+  const { loading, retryRoom, lightingStatus, lightingHint, downloads, toast, viewport, phone } =
+    elements;
   viewport.dataset.loadState = "ready";
   viewport.ariaBusy = "false";
   loading.hidden = true;
@@ -32,6 +33,10 @@ test("offers to try again, downloads and notices keep clear of each other, whate
   );
   downloads.textContent = "A download";
   await expect.poll(gaps).toEqual([GAP, GAP, GAP]);
+  phone.style.height = "480px";
+  const underTop = () => toast.getBoundingClientRect().top - phone.getBoundingClientRect().top;
+  await expect.poll(underTop).toBeGreaterThan(60);
+  phone.style.height = "";
   lightingHint.hidden = elements.retryLighting.hidden = true;
   downloads.textContent = "";
   await expect.poll(gaps).toEqual([GAP]);

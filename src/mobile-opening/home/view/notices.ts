@@ -6,7 +6,8 @@ const IN_ROOMS_PLACE = '#viewport[aria-busy="false"]:not([data-load-state="ready
 
 /**
  * Stacks what floats above the clock, from the lowest up: each learns through `--raise` how high those
- * below it reach. They lie in different parts of the page and come and go by themselves.
+ * below it reach, and through `--height` its own height. They lie in different parts of the page and come
+ * and go by themselves.
  */
 export function stackNotices(notices: readonly HTMLElement[]): void {
   function arrange() {
@@ -14,6 +15,7 @@ export function stackNotices(notices: readonly HTMLElement[]): void {
     for (const notice of notices) {
       notice.style.setProperty("--raise", `${raise}px`);
       const { offsetHeight } = notice;
+      notice.style.setProperty("--height", `${offsetHeight}px`);
       if (offsetHeight > 0 && !notice.matches(IN_ROOMS_PLACE)) raise += offsetHeight + GAP;
     }
   }
