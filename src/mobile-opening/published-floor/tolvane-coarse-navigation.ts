@@ -85,17 +85,12 @@ export function createTolvaneCoarseNavigation({
 }: CoarseNavigationOptions): StructuralCollision {
   const floorAt = ({ x, z }: Spot) => project(new Vector3(x, floorY, z));
   const meshes = new Set([...architecture, ...furniture.flatMap(({ nodes }) => nodes)]);
-  const drawObstaclesOver = (floor: number) => {
-    const map = new ObstacleMap(bounds);
-    const crown = floor + (characterHeight || DEFAULT_HEIGHT);
-    for (const mesh of meshes) map.drawMesh(mesh, floor + FLOOR_TOLERANCE, crown);
-    return map;
-  };
-  const map = drawObstaclesOver(floorY);
+  const map = new ObstacleMap(bounds);
   const { heights, under } = findFloorLevels(map, faces, floorY, floorAt);
-  for (let level = 1; level < heights.length; level += 1) {
-    map.copyFrom(drawObstaclesOver(heights[level]), (cell) => under[cell] === level);
-  }
+  const bands = heights.map((floor) => {
+    return { low: floor + FLOOR_TOLERANCE, high: floor + (characterHeight || DEFAULT_HEIGHT) };
+  });
+  for (const mesh of meshes) map.drawMesh(mesh, bands, under);
   drawFloorEdges(map, heights, floorAt);
   // A taken cell's centre may lie half a diagonal nearer than the triangle that touches it.
   const radius = Math.max(BODY_CLEARANCE - map.cell / Math.SQRT2, map.cell);

@@ -119,11 +119,11 @@ export function findFloorLevels(
   standingAt: (spot: Spot) => { y: number } | null,
 ): FloorLevels {
   const heights = [floorY];
-  if (!mayLieApart(faces, floorY, standingAt)) return { heights, under: new Uint8Array() };
+  const under = new Uint8Array(map.columns * map.rows);
+  if (!mayLieApart(faces, floorY, standingAt)) return { heights, under };
   const found = drawHeights(map, faces);
   spreadUpperFloors(map, found);
   dropNarrowFloors(map, found, floorY);
-  const under = new Uint8Array(found.length);
   for (const [cell, y] of found.entries()) {
     if (!isApart(y, floorY)) continue;
     const known = heights.findIndex((height, at) => at > 0 && Math.abs(height - y) <= SAME_FLOOR);

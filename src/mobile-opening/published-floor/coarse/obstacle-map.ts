@@ -1,11 +1,17 @@
 import type { Box3, Mesh, Triangle } from "three";
 import { clamp } from "../../../lib/numbers.ts";
-import { visitBand } from "./band-triangles.ts";
+import { type TriangleVisit, visitBand } from "./band-triangles.ts";
 
 /** A place on the plan of a room; world metres. */
 export interface Spot {
   readonly x: number;
   readonly z: number;
+}
+
+/** Heights between which things are in the way. */
+export interface Band {
+  low: number;
+  high: number;
 }
 
 /** Hears the cells of one row from the first to the last. */
@@ -66,13 +72,6 @@ export class ObstacleMap {
     this.#fill(row, column, column);
   }
 
-  /** Becomes as `other`, which has the same plan, wherever `isThere` says so. */
-  copyFrom(other: ObstacleMap, isThere: (cell: number) => boolean): void {
-    for (let cell = 0; cell < this.#taken.length; cell += 1) {
-      if (isThere(cell)) this.#taken[cell] = other.#taken[cell];
-    }
-  }
-
   /** Visits all cells that a triangle touches, seen from above. */
   visitCells({ a, b, c }: Triangle, visit: RowVisit): void {
     for (const [corner, { x, z }] of [a, b, c].entries()) {
@@ -82,14 +81,26 @@ export class ObstacleMap {
     this.#visitOutline(6, visit);
   }
 
-  /** Takes the cells under those parts of a mesh that lie between two heights. */
-  drawMesh(mesh: Mesh, low: number, high: number): void {
-    const take: RowVisit = (row, first, last) => this.#fill(row, first, last);
+  /** Takes each cell under a part of the mesh that lies in that cell's own band. */
+  drawMesh(mesh: Mesh, bands: readonly Band[], bandOf: Uint8Array): void {
+    const draws = bands.map(({ low, high }, band): TriangleVisit => {
+      const take: RowVisit = (row, first, last) => {
+        const end = row * this.columns + last;
+        for (let cell = end - last + first; cell <= end; cell += 1) {
+          if (bandOf[cell] === band) this.#taken[cell] = 1;
+        }
+      };
+      return (points, a, b, c) => {
+        let size = this.#traceEdge(points, a, b, low, high, 0);
+        size = this.#traceEdge(points, b, c, low, high, size);
+        this.#visitOutline(this.#traceEdge(points, c, a, low, high, size), take);
+      };
+    });
+    const low = Math.min(...bands.map((band) => band.low));
+    const high = Math.max(...bands.map((band) => band.high));
     visitBand(mesh, low, high, (points, a, b, c) => {
       if (this.#isCovered(points, a, b, c)) return;
-      let size = this.#traceEdge(points, a, b, low, high, 0);
-      size = this.#traceEdge(points, b, c, low, high, size);
-      this.#visitOutline(this.#traceEdge(points, c, a, low, high, size), take);
+      for (const draw of draws) draw(points, a, b, c);
     });
   }
 

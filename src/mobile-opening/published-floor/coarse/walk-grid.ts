@@ -67,7 +67,7 @@ export class WalkGrid {
     /** Of the body. */
     readonly radius: number,
     /** For each cell of the map, 0 where the room's own level lies. */
-    under: ArrayLike<number> = [],
+    under: Uint8Array,
   ) {
     this.#spacing = STRIDE * map.cell;
     this.#columns = Math.ceil(map.columns / STRIDE);

@@ -5,6 +5,7 @@ import { CATEGORY } from "../../../body/furniture-categories.ts";
 import {
   inspectPlantWateringReach,
   nominatePlantWateringStation,
+  type PlantCareProfile,
   plantApproachCandidates,
 } from "../../../body/plant-care/presence-plant-care-pose.ts";
 import { DEFAULT_HEIGHT } from "../../../body/standing.ts";
@@ -123,10 +124,27 @@ async function qualifiedHome(room: PlacementSite, task: RoomTask): Promise<ExitN
   return { point: room.home.clone(), kind: "home-placement" };
 }
 
-/**
- * Whether somebody who waters from here has the head in nothing but the plant: first upright, then
- * bowed over the pot.
- */
+/** The middle of a waterer's head: upright, then bowed over the pot. */
+function headsOverPot(
+  station: Vector3,
+  pot: Vector3,
+  { lean, setBack, crouch }: PlantCareProfile,
+  height: number,
+): Vector3[] {
+  const forward = pot.clone().sub(station).setY(0).normalize();
+  const at = (ahead: number, above: number) =>
+    station
+      .clone()
+      .addScaledVector(forward, ahead)
+      .setY(station.y + above);
+  const [hips, trunk] = [HEAD.hips * height, HEAD.aboveHips * height];
+  return [
+    at(0, hips + trunk),
+    at(Math.sin(lean) * trunk - setBack, hips + Math.cos(lean) * trunk - crouch),
+  ];
+}
+
+/** Whether somebody who waters from here has the head in nothing but the plant. */
 async function hasRoomToWater(
   room: PlacementSite,
   plant: FurnitureItem,
@@ -137,36 +155,13 @@ async function hasRoomToWater(
   const height = bodyHeight(room);
   const station = nominatePlantWateringStation({ surface, approach, height });
   if (!surface || !profile || !station) return true;
-  const forward = surface.point.clone().sub(station).setY(0).normalize();
-  const heads = [0, profile.lean].map((lean) =>
-    station
-      .clone()
-      .addScaledVector(
-        forward,
-        Math.sin(lean) * HEAD.aboveHips * height - (lean && profile.setBack),
-      )
-      .setY(
-        station.y +
-          (HEAD.hips + Math.cos(lean) * HEAD.aboveHips) * height -
-          (lean && profile.crouch),
-      ),
-  );
-  await indexRegion(
-    room,
-    new Box3().setFromPoints(heads).expandByScalar(HEAD.radius * height),
-    task,
-  );
-  return heads.every((head) =>
-    room.geometry.capsuleClear(
-      head,
-      head.clone().setY(head.y + 0.01),
-      HEAD.radius * height,
-      0.02,
-      null,
-      null,
-      plant.key,
-    ),
-  );
+  const heads = headsOverPot(station, surface.point, profile, height);
+  const radius = HEAD.radius * height;
+  await indexRegion(room, new Box3().setFromPoints(heads).expandByScalar(radius), task);
+  return heads.every((head) => {
+    const crown = head.clone().setY(head.y + 0.01);
+    return room.geometry.capsuleClear(head, crown, radius, 0.02, null, null, plant.key);
+  });
 }
 
 async function standingPoint(room: PlacementSite, probe: Vector3, task: RoomTask) {
