@@ -187,6 +187,8 @@ test("the deployment's policy must name this registry, and is asked again after 
     ...Array(2).fill("https://www.example/optional-asset-policy.json"),
     url,
   ]);
+  reader.prepare();
+  expect(fetchImpl).toHaveBeenCalledTimes(3);
   const global = createReader({ policy: { enabled: true, region: "GLOBAL" } });
   const read = global.reader.fetchOptionalAsset(url);
   await expect(read).rejects.toMatchObject({ code: "ASSET_REGION_MISMATCH" });

@@ -62,6 +62,8 @@ export interface OptionalAssetReaderOptions {
 export type OptionalFetchOptions = RequestInit & { onProgress?: (progress: AssetProgress) => void };
 
 export interface OptionalAssetReader {
+  /** Reads what the first file would else wait for. */
+  prepare(): void;
   /** Stands in for `fetch`: verified bytes for registered files, the plain request for all others. */
   fetchOptionalAsset(input: RequestInfo | URL, options?: OptionalFetchOptions): Promise<Response>;
   /** The public URL of a registered file below `rootUrl`, or null for anything else. */
@@ -275,6 +277,10 @@ export function createOptionalAssetReader(
   }
 
   return Object.freeze({
+    prepare() {
+      // The file that needs the policy asks again, and tells.
+      if (byUrl.size + bySource.size > 0) readPolicy().catch(() => {});
+    },
     fetchOptionalAsset,
     resolveLocalRequest(rootUrl: string, fileName: string): string | null {
       try {

@@ -1,4 +1,5 @@
 import { onPageEvent } from "../../lib/page-events.ts";
+import { optionalAssets } from "../../optional-assets/optional-asset-delivery.ts";
 import type { CharacterChoice } from "../feed/room-cast.ts";
 import type { PlacementOccupant } from "../room-model/room-context.ts";
 import {
@@ -211,6 +212,7 @@ function listen(hosts: Hosts, { viewport, getContext }: RoomPresenceOptions, sig
  * whoever was tapped last; all that concerns the room and its pets goes to the owner.
  */
 export function createRoomPresenceGroup(options: RoomPresenceOptions): RoomPresence {
+  optionalAssets.prepare();
   const life = new AbortController();
   const frames = createPresenceFrameGroup();
   const dance = createDanceFloor(options);

@@ -94,6 +94,23 @@ test("two holders share one decoded model, which goes with the last release", as
   expect(freed).toHaveBeenCalledOnce();
 });
 
+test("the family's clips are asked for while the model is on its way", async () => {
+  let send = (_: ArrayBuffer) => {};
+  const model = new Promise<ArrayBuffer>((resolve) => (send = resolve));
+  files.set(
+    "a.glb",
+    streaming(async (controller) => {
+      controller.enqueue(new Uint8Array(await model));
+      controller.close();
+    }),
+  );
+  const loading = resources.load(choice("a"));
+  await expect.poll(requested).toEqual(["a", "boy-locomotion"]);
+  send(modelFile());
+  await loading;
+  expect(requested()).toHaveLength(2);
+});
+
 test("a model without a gender gets the family whose rig is more like its own", async () => {
   const loads = ["a", "b"].map((name) => resources.load(choice(name, "unknown")));
   expect((await Promise.all(loads)).map((loaded) => loaded.animationProfile)).toEqual([
@@ -143,7 +160,8 @@ test.each<[string, Answer, string]>([
   async (_, answer, message) => {
     open({ timeoutMs: 1000 });
     files.set("a.glb", answer);
-    await expect(resources.load(choice("a"))).rejects.toThrow(message);
+    // Whose family isn't known, so that no clips come beside it.
+    await expect(resources.load(choice("a", "unknown"))).rejects.toThrow(message);
     expect(resources.diagnostics).toMatchObject({
       rawBytes: 0,
       decodedBytes: 0,
@@ -200,7 +218,7 @@ test.each([
     open({ onLoadingStage: ({ stage }) => stages.push(stage) });
     const spoilt = modelFile({ image: pngHeader(2048, 64) });
     files.set("b.glb", spoilt).set("a.glb", modelFile({ image: await picture(2048, 64) }));
-    await expect(resources.load(choice("b"))).rejects.toThrow();
+    await expect(resources.load(choice("b", "unknown"))).rejects.toThrow();
     expect(resources.diagnostics).toMatchObject({ rawBytes: spoilt.byteLength, decodedBytes: 0 });
 
     const { gltf } = await resources.load(choice("a"));

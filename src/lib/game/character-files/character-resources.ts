@@ -6,7 +6,10 @@ import { SHELL_SCHEME } from "../../../distribution/deployment-origins.ts";
 import { abortError, isAbortError, linkAbort } from "../../abort.ts";
 import { MIB } from "../../bytes.ts";
 import { clamp, finiteOr } from "../../numbers.ts";
-import { localCharacterClips } from "../character/character-local-profile.ts";
+import {
+  isLocalCharacterChoice,
+  localCharacterClips,
+} from "../character/character-local-profile.ts";
 import {
   createLoadingStageDiagnostics,
   type LoadingStageDiagnostics,
@@ -228,6 +231,13 @@ export class CharacterResources {
     return gltf;
   }
 
+  /** Beside the model, which must be parsed before it is known for sure that it needs them. */
+  private askForClips({ id, gender }: LoadableChoice, signal?: AbortSignal): void {
+    const hasFamily = (gender === "boy" || gender === "girl") && !isLocalCharacterChoice(id);
+    if (!hasFamily || this.rigs.has(gender)) return;
+    this.fetchBytes(this.animationUrl(gender), signal).catch(ignore);
+  }
+
   /** Starts when all earlier loads have ended. Without `locomotion` the clips are the model's own. */
   load(choice: LoadableChoice, signal?: AbortSignal, locomotion = true): Promise<LoadedCharacter> {
     const own = linkAbort(signal);
@@ -298,7 +308,9 @@ export class CharacterResources {
     let release: (() => void) | undefined;
     try {
       if (this.live.has(url)) this.stages?.reuse("resource-cache", "decoded-cache");
-      const entry = this.live.get(url) ?? (await this.decode(load));
+      const decoding = this.live.get(url) ?? this.decode(load);
+      if (locomotion) this.askForClips(choice, signal);
+      const entry = await decoding;
       release = this.hold(url, entry);
       const { gltf, modelSha256, textureSize, bytes: decodedBytes } = entry;
       const clips = await this.chooseClips(gltf, choice, locomotion, load);

@@ -102,6 +102,9 @@ export function localCharacterProfile({
   return key;
 }
 
+/** Whether a character that is chosen under this id ought to bring its own clips. */
+export const isLocalCharacterChoice = (id: string) => id.includes(":local-character-");
+
 /** Whether the model brings its own clips. Throws when it came under another character's id. */
 export function localCharacterClips(gltf: LoadedModel, choiceId: string): boolean {
   const key = localCharacterProfile(gltf);
