@@ -120,7 +120,7 @@ export function* straight(
   return isLevel ? { x: b.x, y, z: b.z } : null;
 }
 
-/** The same for one that turns at `a` first, from `fromYaw`. */
+/** The same for one that turns at `a` first, from `fromYaw`. The walk takes far fewer queries to refuse. */
 export function* edge(
   state: PathState,
   a: PetPoint,
@@ -128,8 +128,9 @@ export function* edge(
   fromYaw?: number,
 ): PathSteps<PetPoint | null> {
   const yaw = state.facing ?? yawToward(a, b);
-  if (fromYaw !== undefined && !(yield* canTurn(state, a, fromYaw, yaw))) return null;
-  return yield* straight(state, a, b, yaw);
+  const arrival = yield* straight(state, a, b, yaw);
+  if (!arrival || fromYaw === undefined) return arrival;
+  return (yield* canTurn(state, a, fromYaw, yaw)) ? arrival : null;
 }
 
 function* hasExit(state: PathState, previous: PetPoint, arrival: PetPoint): PathSteps<boolean> {
