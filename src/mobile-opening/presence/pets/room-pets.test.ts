@@ -205,6 +205,23 @@ test("pets come into a building of any size that a phone can hold, and into no o
   });
 });
 
+test("where nothing is marked, pets live in the house, not on the lower ground around it", async () => {
+  const { pets, context, dataset, show } = openHome();
+  const house = roomOfBlocks(
+    ["ground", [-8, -0.4, -8], [8, -0.3, 8]],
+    ["wall", [-3, 0, -3], [3, 2.4, -2.9]],
+    ["table", [1, 0, 1], [2, 0.75, 2]],
+  );
+  for (const mesh of house.children) mesh.userData = {};
+  show(roomWith(CAT, SHIBA), house);
+  context.bounds = new Box3().setFromObject(house);
+  await pets.sync();
+  const heights = JSON.parse(dataset.pets!).members.map(
+    ({ position }: { position: number[] }) => position[1],
+  );
+  expect(heights).toEqual([expect.closeTo(0, 2), expect.closeTo(0, 2)]);
+});
+
 test("the next room's first model is read within the budget, and not again", async () => {
   const { pets, show } = openHome();
   const [room, owner] = [roomWith(CAT, "cat-white"), {} as NextCompanionHold];

@@ -1,5 +1,5 @@
 /** From a loaded room to a squad that is ready for its pets. */
-import type { Mesh, Object3D } from "three";
+import type { Mesh, Object3D, Vector3 } from "three";
 import { isAbortError } from "../../../../lib/abort.ts";
 import type { PetChoice } from "../../../../lib/game/pets/catalog/pet-catalog.ts";
 import { createPetSquad, petCatalog } from "../../../../lib/game/pets/pet-runtime.ts";
@@ -12,6 +12,7 @@ import {
 import { openingAssets } from "../../../room-files/opening-assets.ts";
 import { collectFurniture } from "../../../room-model/room-furniture.ts";
 import { readRoomSemantics } from "../../../room-model/room-semantics.ts";
+import { unnoticed } from "../../diagnostics/presence-tasks.ts";
 import type { PresenceContext } from "../../presence-context.ts";
 import { roamUrl } from "../../roam-assets.ts";
 import { messageOf } from "../../shown-stage.ts";
@@ -40,10 +41,19 @@ async function findSpawn(
   return pets.publishedSpawn.find(root, bounds, camera, options);
 }
 
-/** Where the search knows no place, pets may still find one. */
-function besideResident({ options }: Controller, root: Object3D, architecture: readonly Mesh[]) {
-  const floorY = () => findArchitectureFloor(root, architecture).y + STANDING_LIFT;
-  return options.getHuman()?.clone().setY(floorY());
+/** In an unmarked or huge building the search takes the lowest ground for the floor: that of the garden. */
+const isFloorKnown = (root: Object3D) => Boolean(unnoticed(() => architectureMeshes(root).length));
+
+/** Where the search knows no place, pets may still find one around the resident. */
+function onFloor(
+  { options }: Controller,
+  root: Object3D,
+  architecture: readonly Mesh[],
+  found: Vector3 | null,
+): Vector3 | undefined {
+  if (found && isFloorKnown(root)) return found;
+  const place = options.getHuman() ?? found;
+  return place?.clone().setY(findArchitectureFloor(root, architecture).y + STANDING_LIFT);
 }
 
 /** Without the room's catalogue its pieces are still told apart, but have no categories. */
@@ -82,7 +92,7 @@ export async function createRoomSquad(
   const architecture = architectureMeshes(root, { allowOverlap: true, orUnmarked: true });
   if (!architecture.length) throw displayError("当前空间没有可验证的宠物落脚点");
   const found = taken ? taken.point : await findSpawn(pets, context, load);
-  const spawn = found ?? besideResident(pets, root, architecture);
+  const spawn = onFloor(pets, root, architecture, found);
   if (!spawn) throw displayError("当前空间没有足够的宠物活动位置");
   const furniture = load.current() && (await readFurniture(pets, context, signal));
   if (!furniture || !load.current()) return undefined;
