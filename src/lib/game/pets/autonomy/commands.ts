@@ -59,7 +59,7 @@ async function send(member: Member, to: PetPoint, gait: PetGait): Promise<boolea
   const route = await path(member, to);
   if (route) return goOn(route);
   const poses = await planWayTo(member, to);
-  if (poses) member.wayOut = { poses, arrive: (pet) => observe(pet) };
+  if (poses) member.wayOut = { poses, arrive: observe };
   return poses !== undefined;
 }
 

@@ -8,6 +8,8 @@ export const MAX_PATH_REACH = 7;
 const CELL = 0.17;
 const GOAL_REACH = 0.34 * 1.6;
 const GREED = 1.12;
+/** Added to the length of a way into a place that another has reached, from another side; metres. */
+const SECOND_WAY = 2;
 /** So many failed moves, and none that succeeded, call for finer ones. */
 const FAILURES_BEFORE_FINE = 4;
 
@@ -40,6 +42,7 @@ interface GridNode {
   previous?: GridNode;
   /** Moves from here that failed, as long as none has succeeded. */
   failures?: number;
+  isPutOff?: boolean;
 }
 
 interface Grid {
@@ -86,6 +89,19 @@ function* prove(grid: Grid, node: GridNode): PathSteps<boolean> {
   return arrival !== null;
 }
 
+const cellOf = ({ x, z }: GridNode) => `${x},${z}`;
+
+/** The most promising node that is still open. A second way into a known place is rarely needed. */
+function takeBest({ open, closed, to }: Grid): GridNode | undefined {
+  for (let node = open.pop(); node; node = open.pop()) {
+    if (closed.has(node.identity)) continue;
+    if (node.isPutOff || !closed.has(cellOf(node))) return node;
+    node.isPutOff = true;
+    open.push(node, node.cost + GREED * groundDistance(node.point, to) + SECOND_WAY);
+  }
+  return undefined;
+}
+
 const routeTo = ({ previous, point }: GridNode): PetPoint[] =>
   previous ? [...routeTo(previous), point] : [];
 
@@ -99,10 +115,10 @@ export function* searchGrid(
   const yaw = state.initialYaw ?? state.facing;
   open.push({ point: from, x: 0, z: 0, identity: "start", yaw, cost: 0, failures: 0 }, 0);
   while (state.expanded < state.maxNodes && !isSpent(state)) {
-    const node = open.pop();
+    const node = takeBest(grid);
     if (!node) break;
-    if (closed.has(node.identity) || !(yield* prove(grid, node))) continue;
-    closed.add(node.identity);
+    if (!(yield* prove(grid, node))) continue;
+    closed.add(node.identity).add(cellOf(node));
     state.expanded += 1;
     if (groundDistance(node.point, to) <= GOAL_REACH) {
       const arrival = yield* lastEdge(state, node.point, to, node.yaw);

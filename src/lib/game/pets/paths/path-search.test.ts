@@ -37,6 +37,12 @@ test("a route leads around what is in the way, twelve queries at a time", () => 
     expect(segmentGap(PILLAR, points[index - 1] ?? START, point)).toBeGreaterThan(0.19);
 });
 
+test("a search has queries enough to get round a long table", () => {
+  const aroundTable: PetContact = (x, z) => (Math.abs(x) < 1.3 && Math.abs(z - 1) < 0.5 ? null : 0);
+  const { status, points } = search(at(0, 2), aroundTable, { initialYaw: 0 });
+  expect([status, points.at(-1)]).toEqual(["reachable", at(0, 2)]);
+});
+
 const deadEnd: PetContact = (x, z, _y, yaw) =>
   Math.abs(x) < 0.01 && z < 1.1 && Math.abs(yaw) < 0.1 ? 0 : null;
 

@@ -177,8 +177,10 @@ export function* searchWayOut(
     const isLevel = Math.abs(node.pose.y - floorY) <= SAME_FLOOR;
     if (isLevel && groundDistance(node.pose, from) >= distance) {
       if (yield* canTurnRound(state, node)) return cornersTo(node);
-      if (!fallback) maxQueries = state.queries + PREFERENCE_QUERIES;
-      fallback ??= node;
+      if (!fallback) {
+        fallback = node;
+        maxQueries = state.queries + PREFERENCE_QUERIES;
+      }
     }
     if (state.queries >= maxQueries) break;
   }
