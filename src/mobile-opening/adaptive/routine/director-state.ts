@@ -76,6 +76,11 @@ export interface RejectedStandingAction {
   readonly until: number;
 }
 
+export interface BeginOptions {
+  /** Goes on from the pose that is shown, without returning to the held grounded one. */
+  groundedContinuation?: boolean;
+}
+
 /** Fixed for the director's life. */
 export interface DirectorParts {
   readonly character: Character;
@@ -91,6 +96,11 @@ export interface DirectorParts {
   readonly onActivity: RoutineDirectorOptions["onActivity"];
   readonly sessions: ActionSessionRegistry;
   readonly micro: MicroScheduler;
+  /**
+   * Starts the desired request in a session of its own. The resident must be off its furniture. It
+   * stands here because the activities, which it starts, start each other through it.
+   */
+  begin(options?: BeginOptions): void;
 }
 
 /** Times are seconds on `clock`. */

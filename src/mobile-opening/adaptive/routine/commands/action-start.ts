@@ -3,8 +3,14 @@ import type { Vector3 } from "three";
 import { walkLabel } from "../../../body/day-schedule.ts";
 import { blocked, type Refusal } from "../../../body/pose/verdict.ts";
 import type { ActionAdmission } from "../../planning/action-types.ts";
-import { enter, leaveContact } from "../contact/contact.ts";
-import { announce, type Director, resolveExecution, staleReason } from "../director-state.ts";
+import { enter } from "../contact/contact.ts";
+import {
+  announce,
+  type BeginOptions,
+  type Director,
+  resolveExecution,
+  staleReason,
+} from "../director-state.ts";
 import { prepareScheduled } from "../leisure/scheduled-preparation.ts";
 import { wander } from "../leisure/stroll.ts";
 import type { Admission, Finding } from "../ports.ts";
@@ -13,19 +19,15 @@ import { rejectAction, rejectedAutomatic } from "../sessions/refusals.ts";
 import { automaticIdle, beginSession, setDesired } from "../sessions/requests.ts";
 import { type BoundRequest, inSession } from "../sessions/session-records.ts";
 import { createSessionAnchor } from "../sessions/session-values.ts";
-import { beginSeatWalkingEgress } from "../walking/seat-corridor.ts";
-import { NO_WAY_THERE, setPath } from "../walking/walking-paths.ts";
+import { setPath } from "../walking/path.ts";
+import { NO_WAY_THERE } from "../walking/replanning.ts";
+import { beginSeatWalkingEgress } from "../walking/seat-egress.ts";
 import { startWalkingStop } from "../walking/walking-stop.ts";
 
 /** How far the root may be from where a plan was admitted; metres. */
 const ORIGIN_TOLERANCE = 0.003;
 /** From further away than this, the day's standing routines begin with the way home; metres. */
 const AT_HOME = 0.35;
-
-export interface BeginOptions {
-  /** Goes on from the pose that is shown, without returning to the held grounded one. */
-  groundedContinuation?: boolean;
-}
 
 /** Gives up an action that never started, for an idle that says so. */
 export function rejectUnstartedAdmission(director: Director, refusal: Finding): void {
@@ -39,7 +41,7 @@ export function rejectUnstartedAdmission(director: Director, refusal: Finding): 
   director.sessions.finish(record, "rejected", reason);
   if (retirement(director)) return;
   setDesired(director, { ...automaticIdle(NO_WAY_THERE), verbatim: true });
-  begin(director, { groundedContinuation: true });
+  director.begin({ groundedContinuation: true });
   if (retirement(director) || director.execution.blocked) return;
   const stop = startWalkingStop(director, {});
   if (stop.status === "blocked") block(director, "admission-recovery-blocked", stop.reason);
@@ -118,7 +120,6 @@ function start(director: Director, request: BoundRequest, options: BeginOptions)
   else if (!setOutForHome(director)) enter(director, options);
 }
 
-/** Starts the desired request in a session of its own. The resident must be off its furniture. */
 export function begin(director: Director, options: BeginOptions = {}): void {
   if (beginSeatWalkingEgress(director)) return;
   if (director.manualPreparation) setDesired(director, automaticIdle());
@@ -132,17 +133,4 @@ export function begin(director: Director, options: BeginOptions = {}): void {
   }
   const request = beginSession(director);
   if (request) start(director, request, options);
-}
-
-export function beginIdle(director: Director, options?: BeginOptions): void {
-  setDesired(director, automaticIdle());
-  begin(director, options);
-}
-
-/** Starts the desired request, getting up first if need be. */
-export function applyRequest(director: Director): void {
-  const { anchor, transition } = director.execution;
-  if (!director.desired || transition) return;
-  if (anchor) leaveContact(director, anchor);
-  else begin(director);
 }

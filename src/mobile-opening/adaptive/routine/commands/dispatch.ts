@@ -196,6 +196,14 @@ export function dispatchInPlace(
   return queue(director, { ...command, requestToken: token }, priorToken);
 }
 
+export function startFreeActivity(director: Director): boolean {
+  if (director.companion || ownerRefusal(director)) return false;
+  director.freeActivity ||= dispatchInPlace(director, "idle", "自由活动", {
+    autonomous: true,
+  }).accepted;
+  return director.freeActivity;
+}
+
 /** Plans a floor command that came during a manual return from where that ended. False drops it. */
 export function refreshReturnedFloorRequest(director: Director): boolean {
   const { request, root } = director;

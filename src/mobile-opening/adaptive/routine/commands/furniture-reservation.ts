@@ -2,11 +2,11 @@
 import { blocked, type Refusal } from "../../../body/pose/verdict.ts";
 import { type Director, geometryRevision, sessionOf } from "../director-state.ts";
 import type { Departure, FurnitureReservation, RoutineRequest } from "../director-types.ts";
-
 import { startManualReturn } from "../frame/manual-return.ts";
 import { cancelPreparations, ownerRefusal, retirement } from "../retirement.ts";
 import {
   automaticIdle,
+  beginIdle,
   dropRequest,
   queueRequest,
   supersedeDeferredStop,
@@ -19,15 +19,14 @@ import {
 } from "../sessions/session-records.ts";
 import { discardSessionSample } from "../sessions/teardown.ts";
 import { replaceRejectedUnstartedTurn } from "../walking/heading-turn.ts";
-import { setPath } from "../walking/walking-paths.ts";
+import { setPath } from "../walking/path.ts";
+import { standingStopAt } from "../walking/standing.ts";
 import {
   departureFrom,
   navigationOrigin,
   regainStand,
-  standingStopAt,
   startWalkingStop,
 } from "../walking/walking-stop.ts";
-import { beginIdle } from "./action-start.ts";
 
 /** Goes on with the walk that a stop interrupted, unless the world has changed since. */
 function resumeWalk(director: Director, stop: WalkingStop, path = stop.originalPath): void {

@@ -3,7 +3,6 @@ import { type Director, resolveRequest, staleReason } from "../director-state.ts
 import { ownerRefusal, retirement } from "../retirement.ts";
 import { automaticIdle, setDesired } from "../sessions/requests.ts";
 import { standsFree } from "../sessions/session-records.ts";
-import { begin } from "./action-start.ts";
 
 const WAVE_SECONDS = 2.2;
 const UNOCCUPIED = ["idle", "idleLook", "stroll", "tired"];
@@ -33,7 +32,7 @@ export function react(director: Director, live: () => unknown = () => true): boo
   if (_session.terminal) {
     // An ended session has no sampler. Adopting the grounded pose would end the new one too.
     setDesired(director, { ...automaticIdle(label), requestToken });
-    begin(director, { groundedContinuation: true });
+    director.begin({ groundedContinuation: true });
     if (retirement(director) || director.execution.blocked) return false;
   }
   const owner = director.current!;

@@ -3,10 +3,10 @@ import type { Quaternion, Vector3 } from "three";
 import { yawRotation } from "../../../body/standing.ts";
 import type { ContactAnchor } from "../../contact-pose/anchors.ts";
 import { copyRootPose } from "../../planning/execution/root-pose.ts";
-import { type BeginOptions, begin } from "../commands/action-start.ts";
 import {
   activityOf,
   announce,
+  type BeginOptions,
   type Director,
   diagnostic,
   floorAnchor,
@@ -29,9 +29,9 @@ import { forgetRejectedContact, rememberRejectedContact } from "../sessions/refu
 import { automaticIdle, setDesired } from "../sessions/requests.ts";
 import { type ContactTransition, inSession, planOf } from "../sessions/session-records.ts";
 import { copiesOf } from "../sessions/session-values.ts";
+import { halt } from "../walking/path.ts";
 import { tailStation } from "../walking/seat-corridor.ts";
-import { setPath } from "../walking/walking-paths.ts";
-import { standingStopAt } from "../walking/walking-stop.ts";
+import { standingStopAt } from "../walking/standing.ts";
 
 /** A frame this long leaves nothing of the pose before it. */
 const BLEND_SECONDS = 2;
@@ -144,7 +144,7 @@ export function cutToStanding(director: Director, anchor: ContactAnchor): boolea
   root.quaternion.copy(q);
   const floor = floorAnchor(director);
   motion.animate({ id: "idle", dt: BLEND_SECONDS, time: director.clock, floorAnchor: floor });
-  begin(director, { groundedContinuation: true });
+  director.begin({ groundedContinuation: true });
   return true;
 }
 
@@ -156,7 +156,7 @@ function stepOff(director: Director, anchor: ContactAnchor): void {
     entering: false,
     to: anchor.approach,
     q: yawRotation(anchor.yaw),
-    done: () => begin(director),
+    done: () => director.begin(),
   });
 }
 
@@ -167,13 +167,13 @@ export function backOut(director: Director, entry: ContactTransition): void {
   entry.reversing = true;
   entry.done = () => {
     director.execution.anchor = null;
-    begin(director);
+    director.begin();
   };
   director.execution.transition = entry;
 }
 
 /** A bed is left by the very way in, backwards; anything else by a way of its own. */
-export function leaveContact(director: Director, anchor: ContactAnchor): void {
+function leaveContact(director: Director, anchor: ContactAnchor): void {
   const { execution } = director;
   announceLeaving(director);
   const entry = execution.contactRecoveryEntry;
@@ -185,6 +185,14 @@ export function leaveContact(director: Director, anchor: ContactAnchor): void {
   entry.replacement = true;
   entry.includeContactSeam = true;
   backOut(director, entry);
+}
+
+/** Starts the desired request, getting up first if need be. */
+export function applyRequest(director: Director): void {
+  const { anchor, transition } = director.execution;
+  if (!director.desired || transition) return;
+  if (anchor) leaveContact(director, anchor);
+  else director.begin();
 }
 
 export function contactFailed(director: Director): Finding | null {
@@ -240,9 +248,7 @@ export function retireContact(
 
   rememberRejectedContact(director, activityOf(director), anchor);
   publishRetirement(director, found, restored);
-  setPath(director, []);
-  execution.walkSpeed = 0;
-  execution.stillTime = 0;
+  halt(director);
   if (!partialEntry?.replacement) {
     setDesired(director, { ...automaticIdle("这里暂时不适合这个动作"), verbatim: true });
   }

@@ -2,7 +2,6 @@
 
 import type { ContactAnchor } from "../../contact-pose/anchors.ts";
 import { copyRootPose } from "../../planning/execution/root-pose.ts";
-import { applyRequest, begin, beginIdle } from "../commands/action-start.ts";
 import { type Director, diagnostic, floorAnchor } from "../director-state.ts";
 import type { FrameState } from "../director-types.ts";
 import { animateFrame, interruption } from "../frame/execution-frame.ts";
@@ -10,10 +9,10 @@ import { finalFrame, retiredFrame } from "../frame/frame-states.ts";
 import { captureVisiblePose, restoreVisiblePose } from "../frame/pose-checkpoints.ts";
 import { ownerFailure, retireOwner } from "../retirement.ts";
 import { rejectAction } from "../sessions/refusals.ts";
-import { automaticIdle, setDesired } from "../sessions/requests.ts";
+import { automaticIdle, beginIdle, setDesired } from "../sessions/requests.ts";
 import { inSession, type LandingRecord, planOf } from "../sessions/session-records.ts";
 import { arrivalWait, prepareArrivalEntry } from "./arrival-entry.ts";
-import { enter } from "./contact.ts";
+import { applyRequest, enter } from "./contact.ts";
 
 const DEFAULT_SECONDS = 1.4;
 
@@ -51,7 +50,7 @@ export function beginLanding(director: Director, anchor: ContactAnchor): void {
     return;
   }
   setDesired(director, { ...automaticIdle("这里暂时不适合落脚"), verbatim: true });
-  begin(director);
+  director.begin();
 }
 
 export function landingFrame(
@@ -75,7 +74,7 @@ export function landingFrame(
     rejectAction(director, found, "settle");
     restoreVisiblePose(previous);
     execution.landing = null;
-    if (landing.replacement) begin(director);
+    if (landing.replacement) director.begin();
     else beginIdle(director);
   } else if (landingWeight === 1) {
     execution.landing = null;

@@ -1,13 +1,12 @@
 /** Every frame in which the resident stays where it is: standing, performing or on furniture. */
-import { applyRequest } from "../commands/action-start.ts";
 import { endLapsedReaction } from "../commands/reaction.ts";
-import { acceptedContact, contactFailed, retireContact } from "../contact/contact.ts";
+import { acceptedContact, applyRequest, contactFailed, retireContact } from "../contact/contact.ts";
 import { announce, type Director, floorAnchor } from "../director-state.ts";
 import type { FrameState } from "../director-types.ts";
 import { dwell } from "../leisure/leisure.ts";
 import { automaticIdle, setDesired } from "../sessions/requests.ts";
 import type { SampleFailure } from "../sessions/session-records.ts";
-import { setPath } from "../walking/walking-paths.ts";
+import { setPath } from "../walking/path.ts";
 import { completeGrounding } from "../walking/walking-stop.ts";
 import { animateFrame, interruption } from "./execution-frame.ts";
 import { blockedFrame, finalFrame, frameState, retiredFrame } from "./frame-states.ts";

@@ -2,7 +2,6 @@
 import { presenceHumanMotion } from "../../../../lib/game/human-motions.ts";
 import { clamp } from "../../../../lib/numbers.ts";
 import { blocked, type Refusal } from "../../../body/pose/verdict.ts";
-import { beginIdle } from "../commands/action-start.ts";
 import {
   activityOf,
   type Director,
@@ -12,6 +11,7 @@ import {
 } from "../director-state.ts";
 import type { FrameState } from "../director-types.ts";
 import { releaseGroundedPose, releaseManualReturn, retirement } from "../retirement.ts";
+import { beginIdle } from "../sessions/requests.ts";
 import { inSession, type Reservation } from "../sessions/session-records.ts";
 import { startWalkingStop } from "../walking/walking-stop.ts";
 import { animateFrame, sampleWaiting } from "./execution-frame.ts";

@@ -17,13 +17,8 @@ import {
 } from "../retirement.ts";
 import { rejectAction } from "../sessions/refusals.ts";
 import type { StopRequest } from "../sessions/session-records.ts";
-import {
-  adoptPlan,
-  fallBackOnStanding,
-  replanOrStop,
-  setPath,
-  stopOrBlock,
-} from "../walking/walking-paths.ts";
+import { setPath } from "../walking/path.ts";
+import { adoptPlan, fallBackOnStanding, replanOrStop, stopOrBlock } from "../walking/replanning.ts";
 import { startStopOrBlock } from "../walking/walking-stop.ts";
 import { actionPhase, blockedFrame, retiredFrame } from "./frame-states.ts";
 import { captureVisiblePose } from "./pose-checkpoints.ts";

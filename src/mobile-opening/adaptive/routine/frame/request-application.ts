@@ -1,6 +1,5 @@
-import { applyRequest } from "../commands/action-start.ts";
 import { refreshReturnedFloorRequest } from "../commands/dispatch.ts";
-import { announceLeaving, backOut, hasCalibratedBed } from "../contact/contact.ts";
+import { announceLeaving, applyRequest, backOut, hasCalibratedBed } from "../contact/contact.ts";
 import type { Director } from "../director-state.ts";
 import type { FrameState } from "../director-types.ts";
 import { dropRequest, markReplaced, REQUEST_DELAY, setDesired } from "../sessions/requests.ts";
@@ -9,7 +8,7 @@ import {
   isAtFurniture,
   type SessionRequest,
 } from "../sessions/session-records.ts";
-import { setPath } from "../walking/walking-paths.ts";
+import { setPath } from "../walking/path.ts";
 import { startStopOrBlock, startWalkingStop } from "../walking/walking-stop.ts";
 import { blockedFrame } from "./frame-states.ts";
 

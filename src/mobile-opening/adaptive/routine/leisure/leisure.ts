@@ -1,11 +1,10 @@
 /** What the resident does when nobody commands it, and the modes that change that. */
 import { AMBIENT_CYCLE_SECONDS, ambientRoutine, routineAt } from "../../../body/day-schedule.ts";
 import type { ContactAnchor } from "../../contact-pose/anchors.ts";
-import { applyRequest } from "../commands/action-start.ts";
-import { dispatchInPlace } from "../commands/dispatch.ts";
+import { applyRequest } from "../contact/contact.ts";
 import { type Director, diagnostic, geometryRevision } from "../director-state.ts";
 import type { RoutineRequest } from "../director-types.ts";
-import { cancelPreparations, ownerRefusal } from "../retirement.ts";
+import { cancelPreparations } from "../retirement.ts";
 import {
   dropRequest,
   sessionRequest,
@@ -76,14 +75,6 @@ export function dwell(director: Director, dt: number, seconds: number): void {
   if (held) return;
   director.execution.stillTime += dt;
   if (director.execution.stillTime >= seconds) nextLeisure(director);
-}
-
-export function startFreeActivity(director: Director): boolean {
-  if (director.companion || ownerRefusal(director)) return false;
-  director.freeActivity ||= dispatchInPlace(director, "idle", "自由活动", {
-    autonomous: true,
-  }).accepted;
-  return director.freeActivity;
 }
 
 /** The hour's routine counts as done, so that it doesn't replace the command that ended this. */

@@ -2,12 +2,11 @@
 import { isAbortError } from "../../../../lib/abort.ts";
 import { blocked } from "../../../body/pose/verdict.ts";
 import { sourceOf, surfacesFor } from "../../planning/action-vocabulary.ts";
-import { begin, beginIdle } from "../commands/action-start.ts";
 import { type Director, staleReason } from "../director-state.ts";
 import type { RoutineRequest } from "../director-types.ts";
 import type { Admission } from "../ports.ts";
 import { retirement } from "../retirement.ts";
-import { sessionRequest } from "../sessions/requests.ts";
+import { beginIdle, sessionRequest } from "../sessions/requests.ts";
 import { ownerReceipt, pinStandstill } from "./stroll.ts";
 
 const MAX_ATTEMPTS = 3;
@@ -57,7 +56,7 @@ async function prepare(director: Director, next: RoutineRequest, attempt: number
   if (cancelled && changed && attempt < MAX_ATTEMPTS) return prepare(director, next, attempt + 1);
   const prepared = admission ?? blocked("missing-scheduled-admission");
   director.desired = sessionRequest(director, next, { prepared, origin });
-  begin(director);
+  director.begin();
 }
 
 export function prepareScheduled(director: Director, next: RoutineRequest): void {

@@ -2,7 +2,7 @@ import type { Vector3 } from "three";
 import { announce, type Director, resolveRequest, staleReason } from "../director-state.ts";
 import type { Admission } from "../ports.ts";
 import { retirement } from "../retirement.ts";
-import { setPath } from "../walking/walking-paths.ts";
+import { setPath } from "../walking/path.ts";
 
 /** Metres from the root. */
 const STROLL = { nearest: 0.7, farthest: 1.65 };

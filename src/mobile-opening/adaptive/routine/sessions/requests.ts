@@ -1,5 +1,5 @@
 /** How a request gets its session, waits its turn and takes over. */
-import { type Director, intentOf, sessionOf } from "../director-state.ts";
+import { type BeginOptions, type Director, intentOf, sessionOf } from "../director-state.ts";
 import type { RoutineRequest, SessionOutcome } from "../director-types.ts";
 import { retirement } from "../retirement.ts";
 import type { SessionOptions } from "./action-sessions.ts";
@@ -52,6 +52,11 @@ export function setDesired(director: Director, next: SessionRequest): void {
     dropRequest(director, desired, "superseded", "newer-command");
   }
   director.desired = next;
+}
+
+export function beginIdle(director: Director, options?: BeginOptions): void {
+  setDesired(director, automaticIdle());
+  director.begin(options);
 }
 
 /** Ends the successors that wait behind a stop, except for `next`. */

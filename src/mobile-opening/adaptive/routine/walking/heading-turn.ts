@@ -2,11 +2,11 @@
 import { Quaternion, type Vector3 } from "three";
 import { blocked, type Refusal } from "../../../body/pose/verdict.ts";
 import { copyRootPose } from "../../planning/execution/root-pose.ts";
-import { beginIdle } from "../commands/action-start.ts";
 import { type Director, floorAnchor, geometryRevision, openSessionOf } from "../director-state.ts";
 import { block, ownerFailure, retirement } from "../retirement.ts";
 import { facing } from "../root-pose.ts";
 import { rejectAction } from "../sessions/refusals.ts";
+import { beginIdle } from "../sessions/requests.ts";
 import {
   type ActionSession,
   inSession,
@@ -15,8 +15,9 @@ import {
   type SessionExecution,
   type StopResult,
 } from "../sessions/session-records.ts";
+import { currentRoute, setPath } from "./path.ts";
+import { replanOrStop } from "./replanning.ts";
 import { nextWaypoint } from "./walk-recovery.ts";
-import { currentRoute, replanOrStop, setPath } from "./walking-paths.ts";
 import { regainStand, startStopOrBlock } from "./walking-stop.ts";
 
 /** A walking resident takes bends up to this on the gait; radians. */

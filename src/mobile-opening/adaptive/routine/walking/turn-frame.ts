@@ -17,8 +17,9 @@ import { block, openRecoveryHistory, releaseRecoveryHistory, retireOwner } from 
 import { AcceptedStateHistory } from "../sessions/accepted-state-history.ts";
 import { rejectAction } from "../sessions/refusals.ts";
 import type { HeadingTurn, StopRequest } from "../sessions/session-records.ts";
+import { currentRoute, setPath } from "./path.ts";
+import { recoverRejectedWalk } from "./replanning.ts";
 import { isRefusal, replayFrame, vetoEdge } from "./walk-recovery.ts";
-import { currentRoute, recoverRejectedWalk, setPath } from "./walking-paths.ts";
 import { startStopOrBlock } from "./walking-stop.ts";
 
 /** However late a frame is, a footstep takes at least so many. */
@@ -132,8 +133,6 @@ function turnOn(step: Step, dt: number): FrameState {
   if (isRefusal(found)) return refusedPose(step, found, progress);
 
   turn.sampled = true;
-  execution.walkSpeed = 0;
-  execution.stillTime = 0;
   if (last) endTurn(director, turn, turn.stop);
   else rememberTurnState(step, progress);
   const goingOn = last ? "approach" : "departure-turn";

@@ -38,7 +38,7 @@ import {
 import { AcceptedStateHistory, HISTORY_LIMIT } from "../sessions/accepted-state-history.ts";
 import { dropRequest, markReplaced } from "../sessions/requests.ts";
 import type { StopRequest, WalkRecovery } from "../sessions/session-records.ts";
-import { currentRoute, setPath } from "./walking-paths.ts";
+import { currentRoute, setPath } from "./path.ts";
 import { startStopOrBlock } from "./walking-stop.ts";
 
 export const isRefusal = (found: Finding | null): found is Finding =>
@@ -162,7 +162,6 @@ function endRecovery(director: Director, recovery: WalkRecovery): void {
   releaseRecoveryHistory(director, recovery.history);
   execution.walkRecovery = null;
   execution.walkSpeed = 0;
-  execution.stillTime = 0;
   const stop = recovery.stop ?? takeQueuedRequest(director);
   if (stop) {
     handOver(director, stop);

@@ -1,7 +1,6 @@
 import { Vector3 } from "three";
 import { clamp, isTriple } from "../../../../lib/numbers.ts";
 import { yawRotation } from "../../../body/standing.ts";
-import { begin } from "../commands/action-start.ts";
 import { enter } from "../contact/contact.ts";
 import { beginLanding } from "../contact/landing-frame.ts";
 import {
@@ -23,8 +22,8 @@ import type { Finding } from "../ports.ts";
 import { block, retireOwner } from "../retirement.ts";
 import { copyPoints } from "../root-pose.ts";
 import { rejectAction } from "../sessions/refusals.ts";
+import { recoverRejectedWalk } from "./replanning.ts";
 import { beginWalkRouteRecovery, isRefusal, rememberWalkState } from "./walk-recovery.ts";
-import { recoverRejectedWalk } from "./walking-paths.ts";
 import { finishWalkingStop, startStopOrBlock } from "./walking-stop.ts";
 
 /** Metres and seconds. */
@@ -155,7 +154,7 @@ function arrive(director: Director): void {
       onReady({ status }) {
         if (status !== "ready" || openSessionOf(director) !== egress.record) return;
         execution.seatTailEgress = null;
-        begin(director);
+        director.begin();
       },
     });
   } else if (director.walkingStop) finishWalkingStop(director);

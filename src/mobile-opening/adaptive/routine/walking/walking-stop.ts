@@ -1,10 +1,9 @@
 /** The resident comes to rest only where it is proved able to stand. */
-import type { Quaternion, Vector3 } from "three";
+import type { Vector3 } from "three";
 import { blocked, type Refusal } from "../../../body/pose/verdict.ts";
 import { flatDistance } from "../../../body/standing.ts";
 import type { StandingStopCertificate } from "../../contact-pose/components.ts";
-import { applyRequest, beginIdle } from "../commands/action-start.ts";
-import { enter } from "../contact/contact.ts";
+import { applyRequest, enter } from "../contact/contact.ts";
 import {
   type Director,
   diagnostic,
@@ -17,15 +16,16 @@ import { animateFrame, sampleWaiting } from "../frame/execution-frame.ts";
 import { restoreGroundedPose } from "../frame/grounded-pose.ts";
 import { block, retirement } from "../retirement.ts";
 import { copyPoints, facing } from "../root-pose.ts";
-import { dropRequest, setDesired } from "../sessions/requests.ts";
+import { beginIdle, dropRequest, setDesired } from "../sessions/requests.ts";
 import type {
   ActionSession,
   Grounding,
   StopChoice,
   StopRequest,
 } from "../sessions/session-records.ts";
+import { currentRoute, halt, setPath } from "./path.ts";
 import { corridorToStation, tailStation } from "./seat-corridor.ts";
-import { currentRoute, setPath } from "./walking-paths.ts";
+import { standingStopAt } from "./standing.ts";
 
 /** How far from the root a certified stance may stand; metres. */
 const STANCE_TOLERANCE = 0.003;
@@ -43,15 +43,6 @@ export function navigationOrigin(director: Director): Vector3 {
     return tailStation(tail);
   }
   return anchor?.approach ?? (transition && !transition.entering ? transition.to : root.position);
-}
-
-export function standingStopAt(
-  director: Director,
-  point: Vector3,
-  q: Quaternion,
-): StandingStopCertificate {
-  const certificate = director.motion.planStandingStop?.(floorAnchor(director), point, q);
-  return certificate ?? { status: "ready", point: point.clone() };
 }
 
 /** Returns to the held pose. Where none is held, as after a walk, a certified stand does as well. */
@@ -172,9 +163,7 @@ export function finishWalkingStop(director: Director): void {
     failStop(director, stop, stop.reason);
     return;
   }
-  setPath(director, []);
-  execution.walkSpeed = 0;
-  execution.stillTime = 0;
+  halt(director);
   director.walkingStop = null;
   execution.grounding = { ...stop, certificate, age: 0 };
 }

@@ -1,12 +1,10 @@
-/** The path itself, and what becomes of a walk that can't go on as it was planned. */
+/** What becomes of a walk that can't go on as it was planned. */
 import type { Vector3 } from "three";
 import { blocked, type Refusal } from "../../../body/pose/verdict.ts";
 import type { ActionAdmission } from "../../planning/action-types.ts";
-import { beginIdle } from "../commands/action-start.ts";
 import {
   announce,
   type Director,
-  geometryRevision,
   openSessionOf,
   resolveExecution,
   resolveRequest,
@@ -14,43 +12,17 @@ import {
 import type { FrameState } from "../director-types.ts";
 import { animateFrame, noteRecovery, sampleWaiting } from "../frame/execution-frame.ts";
 import type { Admission, Finding } from "../ports.ts";
-import {
-  block,
-  forgetAcceptedStates,
-  ownerFailure,
-  releaseRecoveryHistory,
-  retirement,
-} from "../retirement.ts";
-import { copyPoints } from "../root-pose.ts";
+import { block, forgetAcceptedStates, ownerFailure, retirement } from "../retirement.ts";
 import { rejectAction } from "../sessions/refusals.ts";
-import { automaticIdle } from "../sessions/requests.ts";
+import { automaticIdle, beginIdle } from "../sessions/requests.ts";
 import { type ActionSession, inSession, isAtFurniture } from "../sessions/session-records.ts";
 import { copiesOf, createSessionAnchor } from "../sessions/session-values.ts";
 import { discardSessionSample } from "../sessions/teardown.ts";
-import { ownedSeatCorridorRoute } from "./seat-corridor.ts";
-import { standingStopAt, startStopOrBlock, startWalkingStop } from "./walking-stop.ts";
+import { currentRoute, halt, setPath } from "./path.ts";
+import { standingStopAt } from "./standing.ts";
+import { startStopOrBlock, startWalkingStop } from "./walking-stop.ts";
 
 export const NO_WAY_THERE = "那里暂时走不过去";
-
-export function setPath(
-  director: Director,
-  points: readonly Vector3[],
-  target: Vector3 | null | undefined = points.at(-1),
-): void {
-  const { execution } = director;
-  releaseRecoveryHistory(director, execution.walkHistory);
-  execution.walkHistory = null;
-  execution.path = copyPoints(points);
-  execution.pathTarget = points.length && target ? target.clone() : null;
-  execution.pathRevision = geometryRevision(director);
-}
-
-/** A route from the root that keeps off the edges refused earlier in the action; may be empty. */
-export function currentRoute(director: Director, to: Vector3, remaining?: Vector3[]): Vector3[] {
-  const from = director.root.position;
-  const router = director.execution.walkAvoidance ?? director.room.graph;
-  return ownedSeatCorridorRoute(director, to, remaining) ?? router?.route(from, to) ?? [];
-}
 
 /** Swaps the session's execution plan for that of a new admission. */
 function renewLease(director: Director, plan: ActionAdmission): Refusal | null {
@@ -117,8 +89,7 @@ export function stopOrBlock(director: Director, refusal: Finding, phase: string)
     block(director, "plan-stale", refusal.reason ?? "no-safe-route");
     return;
   }
-  setPath(director, []);
-  execution.walkSpeed = 0;
+  halt(director);
   execution.actionPlan = fallBackOnStanding(director);
   const idle = { ...automaticIdle(NO_WAY_THERE), anchor: null, destination: null };
   director.current = { ...director.current!, ...idle };
@@ -170,8 +141,7 @@ export function recoverRejectedWalk(director: Director, failure: Finding): boole
   const record = openSessionOf(director);
   if (!record || retirement(director) || ownerFailure(failure.reason)) return false;
   if (isAtFurniture(execution) || !motion.planStandingStop) return false;
-  setPath(director, []);
-  execution.walkSpeed = 0;
+  halt(director);
   const reason = failure.reason ?? "unsupported-walk-frame";
   const stop = startWalkingStop(director, {
     arrival: true,
