@@ -107,7 +107,13 @@ function wouldBeLifted(ground: Ground, leg: Leg, goal: FootGoal): boolean {
   return clear !== null && clear.position.y - goal.position.y > MAX_UNEVENNESS;
 }
 
-/** The foot on level floor at a place, with room for it and a free way from the body's axis. */
+/**
+ * The foot on level floor at a place, with room for it and a free way from the body's axis.
+ *
+ * Two simpler tests were dropped. By its sole alone, a shoe was put under a tub chair's rim, lifted onto
+ * it when the leg was posed, and the resident stood blocked. By all of its skin, none could rest on a
+ * rug's edge. So the sole finds the place, and the skin only says whether the foot would be lifted there.
+ */
 export function restingPlace(
   ground: Ground,
   leg: Leg,

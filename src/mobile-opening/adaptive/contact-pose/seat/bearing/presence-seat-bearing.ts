@@ -117,7 +117,8 @@ const BUTTOCKS = 0.065;
 
 /**
  * A flat seat without help from the floor: the skin touches it, and the hips are over what would
- * share the load. `restingSides` are those whose buttock lies on it.
+ * share the load. `restingSides` are those whose buttock lies on it: only the fit asks for both. Asked
+ * of every frame, that refused a body whose legs swing in from the side, one thigh on the edge.
  */
 export function inspectPresenceSurfaceBearing(
   character: MeasuredActor,

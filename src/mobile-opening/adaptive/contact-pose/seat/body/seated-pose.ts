@@ -102,7 +102,10 @@ function easeToNeutral({ character, hips, chest, feet, neutral }: SeatedRig, wei
   updateWorld(character.root);
 }
 
-/** Raises or lowers the pelvis until its skin, or that of the thighs, just rests on the seat. */
+/**
+ * Raises or lowers the pelvis until its skin, or that of the thighs, just rests on the seat. Moving it
+ * by the whole gap each time was dropped: on a sharp edge that ended with the thighs in the seat.
+ */
 function restOnSeat(
   { character, hips }: SeatedRig,
   relief: SeatRelief,
