@@ -93,6 +93,14 @@ test.each([
   ["goes on where it broke off", { status: 206, body: new Uint8Array([3, 4]) }],
   ["starts anew where the store knows no ranges", { body: new Uint8Array([1, 2, 3, 4]) }],
   ["starts anew where the store minds being asked", "drop"],
+  [
+    "starts anew where the store goes on elsewhere",
+    {
+      status: 206,
+      headers: { "Content-Range": "bytes 0-3/4" },
+      body: new Uint8Array([1, 2, 3, 4]),
+    },
+  ],
 ] as const)("a second read %s", async (_, answer) => {
   const whole = { body: new Uint8Array([1, 2, 3, 4]) };
   const { origin, requests } = await startBackend(({ headers }) => {

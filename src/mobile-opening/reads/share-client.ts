@@ -157,13 +157,20 @@ async function requestResource(
     // Where a browser must first ask whether the store minds this header, the store may refuse.
     const rest = await fetchImpl(requestUrl, { ...request, headers }).catch(() => null);
     checkAborted(read.signal);
-    if (rest && rest.status !== RANGE_REFUSED) return rest;
+    if (rest && goesOnAt(rest, received.length)) return rest;
+    void rest?.body?.cancel().catch(() => {});
   }
   const held = business ? takeOpeningRead(requestUrl, request, fetchImpl) : null;
   if (!held) return fetchImpl(requestUrl, request);
   const { response, release } = await held;
   read.release = release;
   return response;
+}
+
+/** False for an answer that can't be joined to the bytes before it; another origin may hide where it begins. */
+function goesOnAt({ status, headers }: Response, start: number): boolean {
+  const first = /^bytes (\d+)-/.exec(headers.get("Content-Range") ?? "")?.[1] ?? start;
+  return status !== RANGE_REFUSED && (status !== PARTIAL || Number(first) === start);
 }
 
 function checkResponse(

@@ -1,5 +1,5 @@
 import { abortError } from "../../lib/abort.ts";
-import { joinChunks, MIB } from "../../lib/bytes.ts";
+import { MIB } from "../../lib/bytes.ts";
 import { modelDigest } from "../../lib/model-digest.ts";
 import {
   type AssetContent,
@@ -231,23 +231,25 @@ function createDownload(read: ReadResource) {
     // A model goes straight to its parser; making a blob of it first costs a phone many milliseconds.
     const type = isModel(url) ? "arrayBuffer" : "blob";
     const pastCache = damagedFiles.has(url);
-    const received = receivedBytes(interrupted.take(url) as ArrayBuffer | undefined);
+    const received = await receivedBytes(interrupted.take(url));
     try {
       const content = await read(url, { type, signal, priority, pastCache, received, onProgress });
       if (pastCache) damagedFiles.delete(url);
       interrupted.drop(url);
       return content as AssetContent;
     } catch (error) {
-      interrupted.keep(url, joinChunks(received.chunks, received.length).buffer);
+      // The browser may put a blob on the disk, and nobody waits for it to be copied.
+      interrupted.keep(url, new Blob(received.chunks));
       throw error;
     }
   };
 }
 
-const receivedBytes = (bytes = new ArrayBuffer(0)): ReceivedBytes => ({
-  chunks: [new Uint8Array(bytes)],
-  length: bytes.byteLength,
-});
+async function receivedBytes(content?: AssetContent): Promise<ReceivedBytes> {
+  if (!content) return { chunks: [], length: 0 };
+  const bytes = new Uint8Array(await contentBytes(content));
+  return { chunks: [bytes], length: bytes.length };
+}
 
 async function downloadPlan(
   read: ReadResource,
