@@ -117,7 +117,7 @@ test("a start reads 1000 rooms of a long list, and more only when it is asked to
   const lossy = await start.readOn!({});
   expect(lossy).toMatchObject({ complete: false, error: expect.any(Error) });
   lost.pop();
-  const whole = await lossy.readOn!({ all: true });
+  const whole = await lossy.readOn!({});
   expect(new Set(whole.rooms)).toHaveLength(2230);
   expect(whole.readOn).toBeUndefined();
 });

@@ -20,8 +20,8 @@ import {
 import { publicAuthorProfileId } from "./room-presentation.ts";
 
 const PAGE_SIZE = 50;
-/** Read at a time: enough rooms for a long visit. What follows in a longer list comes as it is needed. */
-const STRETCH_PAGES = 20;
+/** Enough rooms for a long visit. What follows in a longer list comes as it is needed. */
+const FIRST_STRETCH_PAGES = 20;
 /** Bounds the load on the public API while the pages after the first arrive side by side. */
 const PARALLEL_READERS = 3;
 const LIST_PATH = "/space-plaza/list";
@@ -39,7 +39,7 @@ export type OpeningCatalogResult = {
   /** The home's author-space epoch at the time of the read. */
   authorScopeEpoch?: number;
   /**
-   * Reads the pages that follow, and again those that failed; absent once the whole list is here.
+   * Reads as many pages again as are here, and those that failed; absent once the whole list is here.
    * Answers all rooms that have come since the first page.
    */
   readOn?: (stretch: Stretch) => Promise<OpeningCatalogResult>;
@@ -47,8 +47,6 @@ export type OpeningCatalogResult = {
 
 export type Stretch = {
   signal?: AbortSignal | null;
-  /** To the end of the list, however long. */
-  all?: boolean;
   /** Awaited before each page, so that the list holds up nothing that the visitor waits for. */
   whenFree?: () => Promise<void>;
 };
@@ -137,7 +135,6 @@ function createListHold(options: CatalogReadOptions) {
   const pages: PlazaRoom[][] = [];
   const seen = new Set<string>();
   let total = 0;
-  let stretchEnd = 0;
 
   function add(page: number, rooms: PlazaRoom[]): void {
     const fresh = rooms.filter(({ id, publicationId }) => {
@@ -155,8 +152,9 @@ function createListHold(options: CatalogReadOptions) {
     total = answer.total;
   }
 
-  async function readOn({ signal, all, whenFree }: Stretch): Promise<OpeningCatalogResult> {
-    const limit = all ? Number.POSITIVE_INFINITY : (stretchEnd += STRETCH_PAGES);
+  async function readOn({ signal, whenFree }: Stretch): Promise<OpeningCatalogResult> {
+    // Doubled each time: whoever shows the rooms arranges them anew after each stretch.
+    const limit = Math.max(FIRST_STRETCH_PAGES, 2 * pages.length);
     const failures: unknown[] = [];
     await readLaterPages(
       (page) => page <= Math.min(limit, Math.ceil(total / PAGE_SIZE)) && failures.length === 0,

@@ -302,8 +302,8 @@ export interface RoomListOperations {
   loadOpeningCatalog(): Promise<void>;
   /** Reads the catalogue unless a read is running. */
   requireCatalog(): void;
-  /** Lists more rooms of a long catalogue behind the others; with `all`, every one that there is. */
-  listMore(stretch?: { all?: boolean }): Promise<void>;
+  /** Lists more rooms of a long catalogue behind the others, for as long as they are wanted and come. */
+  listMore(isWanted: () => boolean): Promise<void>;
   /** Settles when the live catalogue holds this room, or has been read without it. */
   whenListed(id: string): Promise<void>;
   /** Ends a running catalogue read, for a page that is left for a while. */

@@ -204,6 +204,26 @@ test("the search finds every term, page by page, and leads to a room that the ta
   ]);
 });
 
+test("a search says that more rooms are on their way, and finds them among the first", async () => {
+  let bring = () => {};
+  const { plaza, find, pass, openPanel } = startTestPlaza({
+    onSearch: () => new Promise<void>((resolve) => (bring = resolve)),
+  });
+  plaza.open();
+  await openPanel(".hex-search");
+  const field = find<HTMLInputElement>(".hex-room-search input");
+  field.value = "room 35";
+  field.form!.requestSubmit();
+  const empty = find(".hex-search-empty");
+  expect([empty.hidden, empty.textContent]).toEqual([false, "加载中…"]);
+  plaza.setRooms(testRooms(40));
+  expect(find(".hex-search-results").textContent).toContain("Room 35");
+  plaza.setRooms(testRooms(30));
+  bring();
+  await pass(0);
+  expect([empty.hidden, empty.textContent]).toEqual([false, "没有找到相关灵感"]);
+});
+
 test("the planet folds both ways, swallows input meanwhile, and turns again after a pause", async () => {
   const { plaza, find, says, send, pass, openPanel } = startTestPlaza({ webgl: true });
   plaza.open("r3");

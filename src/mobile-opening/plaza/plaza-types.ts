@@ -32,8 +32,11 @@ export interface HexPlazaOptions {
   onReturn?(): void;
   onModeChange?(active: boolean): void;
   onFilterChange?(selection: ElementSelection): void;
-  /** The visitor searches among the rooms, of which there may be more than have been listed. */
-  onSearch?(): void;
+  /**
+   * The visitor searches among the rooms, of which there may be more than have been listed. Settles
+   * when all have come, or none is wanted any longer.
+   */
+  onSearch?(isWanted: () => boolean): Promise<void>;
   onDice?(): DiceSound | null | void;
   /** Without it the dice picks among the loaded rooms. */
   onDiceRoll?(request: DiceRequest): Promise<DiceDraw>;

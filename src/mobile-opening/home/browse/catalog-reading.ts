@@ -124,22 +124,26 @@ export function createCatalogReading(
     while (reading && !isListed()) await new Promise<void>((resume) => waiting.push(resume));
   }
 
-  async function listMore(stretch: { all?: boolean } = {}) {
+  async function listMore(isWanted: () => boolean) {
     // The running read may bring what is wanted, or the way to it.
-    while (stretch.all && reading) await new Promise<void>((resume) => waiting.push(resume));
+    while (reading && isWanted()) await new Promise<void>((resume) => waiting.push(resume));
     const { readOn } = state.list;
-    if (!readOn || reading || authorSpaceBlocks(home)) return;
+    if (!readOn || authorSpaceBlocks(home) || !isWanted()) return;
     const { epoch } = peers.authorSpace;
-    const signal = beginReading(() => listMore(stretch));
+    const signal = beginReading(() => listMore(isWanted));
     const whenFree = () => untilVisitorIsServed(home, signal);
     try {
-      const result = await readOn({ ...stretch, signal, whenFree });
-      if (!signal.aborted && peers.authorSpace.isDiscoveryEpoch(epoch)) appendRooms(result);
+      const result = await readOn({ signal, whenFree });
+      if (signal.aborted || !peers.authorSpace.isDiscoveryEpoch(epoch)) return;
+      appendRooms(result);
+      if (result.error) return;
     } catch {
       // The rooms that are there go round; the next attempt comes by itself.
+      return;
     } finally {
       endReading(signal);
     }
+    return listMore(isWanted);
   }
 
   function suspendCatalog() {
@@ -206,6 +210,7 @@ export function createCatalogReading(
     });
     if (added.length === 0) return;
     elements.viewport.dataset.total = String(state.list.filtered.length);
+    elements.next.disabled = state.list.filtered.length < 2;
     peers.plaza?.setRooms(all);
   }
 

@@ -60,7 +60,7 @@ export function createPlaza(
     peers.plaza = make.createHexPlaza({
       host: elements.phone,
       rankRooms: ops.orderForViewer,
-      onSearch: () => void ops.listMore({ all: true }),
+      onSearch: ops.listMore,
       onDice: () => peers.soundscape?.discovery(),
       onDiceRoll: async (request) => {
         const { readDiceResponse, createLocationDiscoveryBridge } = await discovery.get();

@@ -94,7 +94,10 @@ export function createRoomList(
       ? list.rooms.filter((room) => matchesElements(room, selection))
       : list.rooms;
     list.index = Math.max(0, list.filtered.indexOf(list.current!));
+    if (selection.length) void ops.listMore(isNearTheEnd);
   }
+
+  const isNearTheEnd = () => list.filtered.length - list.index < NEAR_THE_END;
 
   // Showing a room
 
@@ -106,7 +109,7 @@ export function createRoomList(
     else peers.feed?.cancel();
     ops.observe("space_foreground", { visible: 0 });
     list.current = list.filtered[list.index];
-    if (list.filtered.length - list.index < NEAR_THE_END) void ops.listMore();
+    void ops.listMore(isNearTheEnd);
     describeRoom();
     const stop = transitionAudioStop ?? (feedTransition ? () => {} : undefined);
     return ops.loadRoom(onProgress, stop).finally(transitionAudioStop);

@@ -83,8 +83,14 @@ function outward(points: LatticePoint[], middle: Point): LatticePoint[] {
   return polar.map(({ point }) => point);
 }
 
+/** Rows on either side of the middle that hold a disc of this many cells. */
+function discReach(count: number): number {
+  const corner = 1 / Math.sqrt(3);
+  return Math.ceil((Math.sqrt((count * ROW_PITCH) / Math.PI) + corner) / ROW_PITCH);
+}
+
 function disc(count: number) {
-  const reach = Math.ceil(Math.sqrt(count));
+  const reach = discReach(count);
   const field = lattice(-reach, 2 * reach + 1, 2 * reach + 1);
   const points = outward(field, { x: 0, y: 0 }).slice(0, count);
   const { minX, minY } = boundsOf(points);
@@ -107,14 +113,14 @@ function rectangle(count: number) {
 
 function boundsOf(points: readonly Point[]): Bounds {
   if (points.length === 0) return { minX: 0, maxX: 0, minY: 0, maxY: 0 };
-  const xs = points.map(({ x }) => x);
-  const ys = points.map(({ y }) => y);
-  return {
-    minX: Math.min(...xs),
-    maxX: Math.max(...xs),
-    minY: Math.min(...ys),
-    maxY: Math.max(...ys),
-  };
+  const bounds = { minX: Infinity, maxX: -Infinity, minY: Infinity, maxY: -Infinity };
+  for (const { x, y } of points) {
+    bounds.minX = Math.min(bounds.minX, x);
+    bounds.maxX = Math.max(bounds.maxX, x);
+    bounds.minY = Math.min(bounds.minY, y);
+    bounds.maxY = Math.max(bounds.maxY, y);
+  }
+  return bounds;
 }
 
 export function layoutHexes(

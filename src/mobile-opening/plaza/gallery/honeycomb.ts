@@ -8,8 +8,16 @@ export const PLANET_BELOW = 0.4;
 
 export type Size = { width: number; height: number };
 
+let lastDisc: { key: string; layout: HexLayout } | undefined;
+
+/** Remembers the last one: it is asked for at every turn, and takes a phone a second for 20,000 rooms. */
 export function discLayout(count: number, { width, height }: Size): HexLayout {
-  return layoutHexes(count, Math.max(1, width), Math.max(1, height), { shape: "disc" });
+  const key = [count, width, height].join();
+  if (lastDisc?.key !== key) {
+    const layout = layoutHexes(count, Math.max(1, width), Math.max(1, height), { shape: "disc" });
+    lastDisc = { key, layout };
+  }
+  return lastDisc.layout;
 }
 
 /** The selected room rests above the middle, so that its card and the dice fit below. */

@@ -1,5 +1,6 @@
 import { ChevronLeft, Search, X } from "lucide";
 import { onPageEvent } from "../../../lib/page-events.ts";
+import { yieldTask } from "../../../lib/yielding.ts";
 import { setUiAttribute, setUiText, ui } from "../../../localization/ui-text.ts";
 import { roomThumbnailUrl } from "../../feed/catalog-client.ts";
 import type { RoomEntry } from "../../feed/plaza-rooms.ts";
@@ -14,11 +15,14 @@ export interface PlazaSearchOptions {
   /** Called after the dialog has closed. */
   onChoose(room: RoomEntry): void;
   onOpenChange?(open: boolean): void;
-  onSearch?(): void;
+  /** Brings more rooms as long as they are wanted, each time followed by `refresh`. */
+  onSearch?(isWanted: () => boolean): Promise<void>;
   isBusy?(): boolean;
 }
 
 const PAGE_SIZE = 24;
+/** A phone takes half a second for the texts of 20,000 rooms. */
+const SLICE_MS = 8;
 
 const normalize = (text: string) => text.normalize("NFKC").toLowerCase().trim();
 
@@ -77,14 +81,18 @@ function buildDialog() {
   return { dialog, form, back, field, clear, scroll, count, list, empty, more };
 }
 
-/** Finds rooms among those that are loaded; it asks no server. */
+/** Finds rooms among those that are loaded, and has more loaded meanwhile; the server searches nothing. */
 export function createPlazaSearch(options: PlazaSearchOptions) {
   const { host, trigger, getRooms, onChoose, onOpenChange, onSearch, isBusy } = options;
   const { dialog, form, back, field, clear, scroll, count, list, empty, more } = buildDialog();
   const life = new AbortController();
   let query = "";
-  let index: { room: RoomEntry; text: string }[] = [];
-  let matches: typeof index = [];
+  /** Of the rooms that a query has been held against since the dialog was opened. */
+  const texts = new Map<RoomEntry, string>();
+  let matches: RoomEntry[] = [];
+  /** Counts the runs; an older one ends at its next pause. */
+  let runs = 0;
+  let isReadingOn = false;
   let isComposing = false;
   let endIsolation: (() => void) | undefined;
 
@@ -95,31 +103,65 @@ export function createPlazaSearch(options: PlazaSearchOptions) {
 
   function addPage() {
     const shown = list.childElementCount;
-    list.append(...matches.slice(shown, shown + PAGE_SIZE).map(({ room }) => resultRow(room)));
+    list.append(...matches.slice(shown, shown + PAGE_SIZE).map(resultRow));
     more.hidden = matches.length <= list.childElementCount;
   }
 
-  function run(text: string) {
-    query = normalize(text);
-    const terms = query.split(/\s+/);
-    matches = index.filter((entry) => terms.every((term) => entry.text.includes(term)));
+  function textOf(room: RoomEntry): string {
+    const known = texts.get(room);
+    if (known !== undefined) return known;
+    const text = searchText(room);
+    texts.set(room, text);
+    return text;
+  }
+
+  function showMatches(keepsPlace: boolean) {
+    const { scrollTop } = scroll;
+    const shown = keepsPlace ? list.childElementCount : 0;
     list.replaceChildren();
-    scroll.scrollTop = 0;
-    addPage();
+    do addPage();
+    while (list.childElementCount < Math.min(shown, matches.length));
+    scroll.scrollTop = keepsPlace ? scrollTop : 0;
     setUiText(count, "搜索结果 · {count}", { count: matches.length });
-    empty.hidden = matches.length > 0;
+    showEmpty();
     showControls();
+  }
+
+  function showEmpty() {
+    empty.hidden = matches.length > 0;
+    setUiText(empty, isReadingOn ? "加载中…" : "没有找到相关灵感");
+  }
+
+  /** Shows the rooms with every term, at once when they are few. */
+  async function run(text: string, keepsPlace = false) {
+    const own = ++runs;
+    query = normalize(text);
+    const terms = query.split(/\s+/).filter(Boolean);
+    const found: RoomEntry[] = [];
+    let sliceEnd = performance.now() + SLICE_MS;
+    for (const room of getRooms()) {
+      if (terms.every((term) => textOf(room).includes(term))) found.push(room);
+      if (performance.now() < sliceEnd) continue;
+      await yieldTask();
+      if (own !== runs) return;
+      sliceEnd = performance.now() + SLICE_MS;
+    }
+    matches = found;
+    showMatches(keepsPlace);
   }
 
   /** More rooms may come while the visitor looks at the first results. */
   function refresh() {
-    if (dialog.hidden) return;
-    const { scrollTop } = scroll;
-    const shown = list.childElementCount;
-    index = getRooms().map((room) => ({ room, text: searchText(room) }));
-    run(query);
-    while (list.childElementCount < Math.min(shown, matches.length)) addPage();
-    scroll.scrollTop = scrollTop;
+    if (!dialog.hidden) void run(query, true);
+  }
+
+  async function readOn() {
+    if (!query || isReadingOn || !onSearch) return;
+    isReadingOn = true;
+    showEmpty();
+    await onSearch(() => !dialog.hidden && query !== "");
+    isReadingOn = false;
+    showEmpty();
   }
 
   function open() {
@@ -130,6 +172,7 @@ export function createPlazaSearch(options: PlazaSearchOptions) {
     field.value = query;
     onOpenChange?.(true);
     refresh();
+    void readOn();
     focusInPlace(field);
   }
 
@@ -140,7 +183,9 @@ export function createPlazaSearch(options: PlazaSearchOptions) {
     trigger.ariaExpanded = "false";
     endIsolation?.();
     list.replaceChildren();
-    index = matches = [];
+    runs++;
+    matches = [];
+    texts.clear();
     onOpenChange?.(false);
     if (restoreFocus) focusInPlace(trigger);
     return true;
@@ -158,16 +203,16 @@ export function createPlazaSearch(options: PlazaSearchOptions) {
   form.addEventListener("submit", (event) => {
     event.preventDefault();
     if (isComposing || Reflect.get(event, "isComposing")) return;
-    run(field.value);
+    void run(field.value);
     field.blur();
-    if (query) onSearch?.();
+    void readOn();
   });
-  field.addEventListener("input", () => (normalize(field.value) ? showControls() : run("")));
+  field.addEventListener("input", () => (normalize(field.value) ? showControls() : void run("")));
   field.addEventListener("compositionstart", () => (isComposing = true));
   field.addEventListener("compositionend", () => (isComposing = false));
   clear.addEventListener("click", () => {
     field.value = "";
-    run("");
+    void run("");
     focusInPlace(field);
   });
   more.addEventListener("click", addPage);
@@ -179,7 +224,11 @@ export function createPlazaSearch(options: PlazaSearchOptions) {
     if (event.key === "Escape" && !event.isComposing && close()) event.preventDefault();
   };
   document.addEventListener("keydown", onKey, { signal });
-  onPageEvent("marquil:display-locale-changed", refresh, { signal });
+  const onLocaleChange = () => {
+    texts.clear();
+    refresh();
+  };
+  onPageEvent("marquil:display-locale-changed", onLocaleChange, { signal });
   host.append(dialog);
 
   return {
