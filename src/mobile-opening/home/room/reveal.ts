@@ -164,7 +164,8 @@ export function createReveal(
     // The other times of day must not compete with the first picture, nor on a thin line with the cast.
     if (!castPending || !isThinLine())
       whenIdle(WARM_DELAY_MS).then(() => load.isCurrent() && ops.warmLighting());
-    if (!castPending && isThinLine()) ops.resumeMusic();
+    // A line that was thin when the song was chosen has held it back, and may be a good one by now.
+    if (!castPending) ops.resumeMusic();
     // Nor must the host, which a room without a cast needs only for a guest and for the next room.
     setTimeout(ops.presenceReady, WARM_DELAY_MS);
   }

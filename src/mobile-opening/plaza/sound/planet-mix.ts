@@ -51,9 +51,8 @@ export function createPlanetMix(
     send(command: Command) {
       for (const { player, track } of layers) {
         player?.[command]();
-        if (!isThinLine()) continue;
         // A paused player goes on downloading for a while, at the cost of the room.
-        if (command === "pause") player?.select(undefined);
+        if (command === "pause" && isThinLine()) player?.select(undefined);
         if (command === "resume") player?.select(track);
       }
     },
