@@ -117,6 +117,7 @@ describe.skipIf(missing.length)("to readers that we didn't write", () => {
     "image/png": () => picture("png"),
     "image/jpeg": () => picture("jpeg"),
     "video/mp4": () => film("-f mp4 -movflags faststart"),
+    "video/mp4;keys=old": () => film("-f mp4 -movflags use_metadata_tags -metadata maker=us"),
     "video/mp4;bases=explicit": () => fragments("+empty_moov"),
     "video/mp4;bases=fragment": () => fragments("+empty_moov+default_base_moof"),
     "video/webm": () => film(cuesFirst),
@@ -134,6 +135,13 @@ describe.skipIf(missing.length)("to readers that we didn't write", () => {
     expect(frames("-i after")).toBe(frames("-i before"));
     if (type.startsWith("video")) expect(frames("-ss 1 -i after")).toBe(frames("-ss 1 -i before"));
     await expect(label(after, type)).rejects.toThrow(LABELLED);
+  });
+
+  test("an MP4 with keys of its own has one list with the label in it", async () => {
+    writeFileSync(join(folder, "after"), await label(files["video/mp4;keys=old"](), "video/mp4"));
+    const report = run("ffprobe", "-v error -show_entries format_tags -of json after");
+    const { maker, AIGC } = JSON.parse(report).format.tags;
+    expect([maker, JSON.parse(AIGC)]).toEqual(["us", meta]);
   });
 
   test("cues and seek entries of a WebM point at the starts of elements", async () => {

@@ -1,4 +1,4 @@
-import { numberBytes, type Pieces, textAt, utf8 } from "./file-bytes.ts";
+import { concat, numberAt, numberBytes, type Pieces, textAt, utf8 } from "./file-bytes.ts";
 import { type AigcMetadata, payload } from "./label-record.ts";
 import { atom, atoms, type Box, closedBox, ofType } from "./mp4-boxes.ts";
 import { fragmentedMp4 } from "./mp4-fragments.ts";
@@ -26,19 +26,64 @@ function labelledMovie(bytes: Uint8Array, movie: Box, meta: AigcMetadata): Uint8
   if (ofType(entries, "meta").some(({ body, end }) => textAt(bytes, body, end).includes("AIGC"))) {
     throw new Error("文件已有AI标识，请保留原始标识");
   }
-  const copies = (boxes: Box[]) => boxes.flatMap((box) => closedBox(bytes, box));
-  const withLabel = atom("udta", copies(entries).concat(labelBox(meta)));
-  return atom("moov", copies(children.filter((box) => box !== userData)).concat(withLabel));
+  const [listed] = entries.filter((entry) => isKeyed(bytes, entry));
+  const withLabel = atom("udta", [
+    ...copies(bytes, listed ? entries.filter((entry) => entry !== listed) : entries),
+    listed ? addLabel(bytes, listed, meta) : labelBox(meta),
+  ]);
+  const others = children.filter((box) => box !== userData);
+  return atom("moov", copies(bytes, others).concat(withLabel));
+}
+
+const copies = (bytes: Uint8Array, boxes: Box[]) => boxes.flatMap((box) => closedBox(bytes, box));
+
+/** A box's version and flags. */
+const VERSION_BYTES = 4;
+
+const partsOf = (bytes: Uint8Array, { body, end }: Box) =>
+  atoms(bytes, { body: body + VERSION_BYTES, end });
+
+/** Whether the box is metadata with a list of keys, as the label's own would be. */
+function isKeyed(bytes: Uint8Array, box: Box): boolean {
+  const { type, body } = box;
+  const handler = textAt(bytes, body + 8, body + 12) + textAt(bytes, body + 20, body + 24);
+  if (type !== "meta" || handler !== "hdlrmdta") return false;
+  const parts = partsOf(bytes, box);
+  return ["keys", "ilst"].every((name) => ofType(parts, name).length === 1);
+}
+
+/** Readers take the first list of keys for the only one, so the label joins it. */
+function addLabel(bytes: Uint8Array, box: Box, meta: AigcMetadata): Uint8Array {
+  const parts = partsOf(bytes, box);
+  const [keys] = ofType(parts, "keys");
+  const place = numberAt(bytes, keys.body + VERSION_BYTES) + 1;
+  const extended = parts.map((part) => {
+    const old = bytes.subarray(part.body, part.end);
+    if (part === keys) {
+      const names = old.subarray(2 * VERSION_BYTES);
+      return atom("keys", [numberBytes(0), numberBytes(place), names, LABEL_KEY]);
+    }
+    if (part.type === "ilst") return atom("ilst", [old, labelItem(place, meta)]);
+    return concat(closedBox(bytes, part));
+  });
+  return atom("meta", [numberBytes(0), ...extended]);
+}
+
+const LABEL_KEY = atom("mdta", [utf8("AIGC")]);
+
+/** The value of the key at this place in the list, from 1 on. */
+function labelItem(place: number, meta: AigcMetadata): Uint8Array {
+  const value = atom("data", [numberBytes(1), numberBytes(0), utf8(payload(meta))]);
+  return atom(numberBytes(place), [value]);
 }
 
 /** Metadata with the one key "AIGC", whose value is a text. */
 function labelBox(meta: AigcMetadata): Uint8Array {
-  const [zero, one] = [numberBytes(0), numberBytes(1)];
-  const value = atom("data", [one, zero, utf8(payload(meta))]);
+  const zero = numberBytes(0);
   return atom("meta", [
     zero,
     atom("hdlr", [zero, zero, utf8("mdta"), new Uint8Array(13)]),
-    atom("keys", [zero, one, atom("mdta", [utf8("AIGC")])]),
-    atom("ilst", [atom(one, [value])]),
+    atom("keys", [zero, numberBytes(1), LABEL_KEY]),
+    atom("ilst", [labelItem(1, meta)]),
   ]);
 }
