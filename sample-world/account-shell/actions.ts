@@ -10,7 +10,6 @@ import { likeThroughBox } from "./inspiration-boxes.ts";
 import { openPanel, releasePage } from "./panel.ts";
 import { showProfile } from "./profile.ts";
 import { isSignedIn, setSignedIn } from "./session.ts";
-import { element, legalLink } from "./sheet.ts";
 import { shellTexts } from "./texts.ts";
 
 async function showAccount(): Promise<void> {
@@ -19,13 +18,13 @@ async function showAccount(): Promise<void> {
   const actions = isSignedIn()
     ? [close, { id: "toggle", label: texts.signOut }, { id: "lose", label: texts.loseAnswer }]
     : [{ id: "toggle", label: texts.signIn }, close];
-  const content = element("div", "");
-  content.append(document.createElement("marquil-version-label"), legalLink());
+  const content = document.createElement("marquil-version-label");
   const choice = await openPanel({
     title: texts.account,
     text: texts.aboutAccount,
     content,
     actions,
+    namesTerms: true,
   });
   if (choice === "toggle") setSignedIn(!isSignedIn());
   if (choice === "lose") loseNextAnswer();

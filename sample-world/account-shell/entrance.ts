@@ -1,7 +1,7 @@
 /** What the page asks at the start of a visit. */
 import { onPageEvent, sendPageEvent } from "../../src/lib/page-events.ts";
 import { isSignedIn, setSignedIn } from "./session.ts";
-import { legalLink, openSheet } from "./sheet.ts";
+import { openSheet } from "./sheet.ts";
 import { shellTexts } from "./texts.ts";
 
 function reportSession(): void {
@@ -16,7 +16,7 @@ async function offerSignIn(): Promise<void> {
   const choice = openSheet({
     title: texts.account,
     text: texts.aboutAccount,
-    content: legalLink(),
+    namesTerms: true,
     actions: [
       { id: "authenticated", label: texts.signIn },
       { id: "guest", label: texts.lookAround },

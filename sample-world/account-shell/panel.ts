@@ -1,7 +1,7 @@
 /** Borrowing the screen from the page, and giving it back. */
 import { sendPageEvent } from "../../src/lib/page-events.ts";
 import { setSignedIn } from "./session.ts";
-import { legalLink, openSheet, type Sheet } from "./sheet.ts";
+import { openSheet, type Sheet } from "./sheet.ts";
 import { shellTexts } from "./texts.ts";
 
 let openPanels = 0;
@@ -33,7 +33,7 @@ export async function askToSignIn(): Promise<void> {
   const choice = await openPanel({
     title: texts.signInFirst,
     text: texts.aboutAccount,
-    content: legalLink(),
+    namesTerms: true,
     actions: [
       { id: "sign-in", label: texts.signIn },
       { id: "close", label: texts.lookAround },

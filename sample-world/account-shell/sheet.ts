@@ -10,6 +10,8 @@ export interface Sheet {
   /** The first one is the sheet's main button. */
   actions: { id: string; label: string }[];
   closesOutside?: boolean;
+  /** Ends with a link to the privacy policy and the terms. */
+  namesTerms?: boolean;
 }
 
 let sheets = 0;
@@ -27,6 +29,7 @@ export function openSheet(sheet: Sheet): Promise<string | undefined> {
     button.addEventListener("click", () => dialog.close(id));
     dialog.append(button);
   }
+  if (sheet.namesTerms) dialog.append(legalLink());
   dialog.addEventListener("click", (click) => {
     if (sheet.closesOutside && isOutside(click, dialog)) dialog.close();
   });
@@ -52,8 +55,8 @@ function isOutside({ target, detail, clientX: x, clientY: y }: MouseEvent, dialo
   return target === dialog && detail < 2 && (x < left || x > right || y < top || y > bottom);
 }
 
-/** To the documents that every account screen names, in a tab of their own: the visit goes on. */
-export function legalLink(): HTMLElement {
+/** In a tab of its own, since the visit goes on. */
+function legalLink(): HTMLElement {
   const href = publicAssetPath("/mobile.html");
   const link = Object.assign(element("a", shellTexts().legal), { href, target: "_blank" });
   return Object.assign(link, { className: "sample-legal", rel: "noopener" });
