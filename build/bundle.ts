@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { dirname, posix, resolve } from "node:path";
 import { build, type InlineConfig, type Plugin, type Rolldown } from "vite";
 import type { DeploymentOrigins } from "../src/distribution/deployment-origins.ts";
@@ -14,6 +15,8 @@ export interface BundleSettings {
   constants?: Partial<Record<BuildConstant, unknown>>;
   /** Source of the account product, seen from the repository; without it all visitors are guests. */
   accountShell?: string;
+  /** Modules of `src/` that hold facts of a deployment → the files that this build takes them from. */
+  modules?: Record<string, string>;
 }
 
 /** Which phone app a build is, whose, and for which bakes; each is read where `src/` declares it. */
@@ -50,8 +53,22 @@ const plainImports: Plugin = {
       : undefined,
 };
 
+function replacedModules(modules: Record<string, string>): Plugin {
+  const files = new Map<string, string>();
+  for (const [own, other] of Object.entries(modules)) {
+    const path = resolve(repository, own);
+    if (!existsSync(path)) throw new Error(`There is no ${own} to be replaced`);
+    files.set(path, resolve(repository, other));
+  }
+  return {
+    name: "replaced-modules",
+    enforce: "pre",
+    resolveId: (id, importer) => importer && files.get(resolve(dirname(importer), id)),
+  };
+}
+
 async function bundle(config: InlineConfig, settings: BundleSettings): Promise<BuiltFile[]> {
-  const { origins, constants = {} } = settings;
+  const { origins, constants = {}, modules = {} } = settings;
   const styles = `./${posix.basename(openingStyles.output)}`;
   const result = await build({
     configFile: false,
@@ -66,7 +83,13 @@ async function bundle(config: InlineConfig, settings: BundleSettings): Promise<B
       ),
     },
     ...config,
-    plugins: [plainImports, threeSources, decodersByAddress, ...(config.plugins ?? [])],
+    plugins: [
+      replacedModules(modules),
+      plainImports,
+      threeSources,
+      decodersByAddress,
+      ...(config.plugins ?? []),
+    ],
     build: {
       write: false,
       copyPublicDir: false,
