@@ -5,7 +5,7 @@ import { afterAll, afterEach, beforeAll, expect, inject, test } from "vitest";
 import type { WorldIndex } from "../sample-world/world-format.ts";
 import { officialRooms } from "../src/mobile-opening/feed/official-rooms.ts";
 import { plaza, waitForPlanet } from "./harness/room-page.ts";
-import { openSite, type TestSite, waitForRoom } from "./harness/site.ts";
+import { keepScreenshot, openSite, type TestSite, waitForRoom } from "./harness/site.ts";
 
 let site: TestSite;
 beforeAll(async () => {
@@ -102,6 +102,14 @@ test("the mini-program's web view shows the film as images and asks nothing", as
   });
   expect(filmStatus).toBe(200);
   expect([await exit(page), await signIn(page).count()]).toEqual(["animated", 0]);
+});
+
+test("a later start in the mini-program has a cover of its own until the page is there", async () => {
+  const page = await site.visit("/app/?miniapp=3.12.0", { onPlanet: true });
+  await page.locator("#mini-startup").waitFor();
+  await keepScreenshot(page, "mini-startup");
+  await waitForPlanet(page);
+  await page.locator("#mini-startup").waitFor({ state: "detached" });
 });
 
 test("a sign-in window hands its code to the page that opened it, or says that it is too late", async () => {

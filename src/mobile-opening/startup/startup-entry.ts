@@ -63,6 +63,13 @@ function showStartup(
   sendPageEvent("marquil:startup-prepare");
 }
 
+/** A later start there has no film, but a cover that looks like the mini-program around it. */
+const coverMiniProgram = () =>
+  import("../social/mini-program/mini-startup.ts").then(
+    ({ mountMiniStartup }) => mountMiniStartup(),
+    () => {},
+  );
+
 const host = document.querySelector<HTMLElement>(".phone");
 const viewport = document.getElementById("viewport");
 const root = document.documentElement;
@@ -78,6 +85,7 @@ if (host && viewport) {
   });
   const { allow } = startupLocationHandoff(host, plan);
   if (plan.showOverlay) showStartup(host, viewport, plan, allow);
+  else if (plan.miniProgram) void coverMiniProgram();
 }
 root.dataset.tolvaneStartupAttached = "true";
 sendPageEvent("tolvane:startup-cover-ready");
