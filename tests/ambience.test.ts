@@ -89,10 +89,14 @@ test("a lost track is silence and a few words, and lost weather leaves none on t
   const page = await site.visit("/oauth/google/callback/index.html", { savesData: true });
   await page.route(/\/music\/|\/v1\/forecast|\/approved-v1\//, (route) => route.abort());
   const row = site.world.rows.find(({ location }) => location?.city === RAINY_CITY)!;
+  const lostWeather = page.waitForEvent("requestfailed", (request) =>
+    request.url().includes("/v1/forecast"),
+  );
   await page.goto(new URL(`/app/?room=${row.public_share_id}`, page.url()).href);
   await waitForRoom(page, "ready");
   await page.click("#ambientToggle");
-  await page.locator(".scene-weather").waitFor({ state: "hidden" });
+  await lostWeather;
+  await page.locator(".scene-weather[hidden]").waitFor({ state: "attached" });
   expect(await music(page)).toBe("error");
   expect(await page.locator("#toast").textContent()).toBe(
     "这首音乐暂时无法播放，点击音乐按钮可重试",
