@@ -11,8 +11,8 @@
  * - `open-companions` with a choice of people or pets in the given place.
  *
  * What else it may answer, the page does without: `plaza-account-request` (comments and favourites),
- * `opening-favorite-observe`, `space-interactions-request`, the requests about places, and the author
- * spaces.
+ * `opening-favorite-observe`, `space-interactions-request`, the author spaces, and the requests about
+ * places, which are sent once `MARQUIL_LOCATION_DISCOVERY_EVENTS_ENABLED` is true.
  */
 import { onPageEvent, sendPageEvent } from "../lib/page-events.ts";
 
