@@ -2,6 +2,7 @@ import { Vector3 } from "three";
 import { NEIGHBOURS } from "../../../../lib/neighbours.ts";
 import { CATEGORY } from "../../../body/furniture-categories.ts";
 import {
+  AROUND,
   prepareSurroundings,
   runQueriesInSlices,
 } from "../../../geometry/presence-geometry-runtime.ts";
@@ -24,6 +25,9 @@ const CORE_HEIGHTS = [0.06, 0.3, 0.6];
 const SUNK = 0.1;
 const CUSHION_UNEVENNESS = 0.065;
 const CROSS = [[0, 0], ...NEIGHBOURS] as const;
+/** The floor is sought so far around a spot, too: the one ray may fall through a seam between boards. */
+const BESIDE_SEAM = 0.02;
+const FLOOR_PROBES = [[0, 0], ...AROUND] as const;
 
 /** The cushion under a point and `reach` to each side; null unless all lie near the point's height. */
 function cushionHeights(room: PlacementSite, item: FurnitureItem, point: Vector3, reach: number) {
@@ -87,10 +91,15 @@ function isInBuilding({ options }: PlacementSite, contact: Vector3): boolean {
 /** Of the floor under a piece, which may not be as high as the rest. */
 function floorUnder({ geometry, floorY }: PlacementSite, { bounds }: FurnitureItem): number {
   const { x, z } = centreOf({ bounds });
-  const below = geometry.down(x, z, bounds.min.y + SUNK, bounds.min.y - 1, true);
-  const floor = below.find(({ kind }) => kind === "architecture");
+  const { y } = bounds.min;
+  const heights = FLOOR_PROBES.flatMap(([dx, dz]) => {
+    const [atX, atZ] = [x + dx * BESIDE_SEAM, z + dz * BESIDE_SEAM];
+    const below = geometry.down(atX, atZ, y + SUNK, y - 1, true);
+    return below.find(({ kind }) => kind === "architecture")?.y ?? [];
+  });
+  if (heights.length) return Math.max(...heights);
   // Where the building isn't marked, only the room's own height is known.
-  return floor?.y ?? (Math.abs(floorY - bounds.min.y) <= SUNK ? floorY : bounds.min.y);
+  return Math.abs(floorY - y) <= SUNK ? floorY : y;
 }
 
 /** The places on a piece of furniture where this resident has room to sit, the best first. */
