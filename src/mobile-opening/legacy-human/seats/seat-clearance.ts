@@ -55,8 +55,8 @@ const ARMS = [0.15, 0.3];
  * least through nothing but the seat's own arms and back.
  */
 export function isWayIn(
-  { geometry, key, floorY }: SeatSearch,
-  { contact, yaw }: SeatPlace,
+  { geometry, key, floorY }: Pick<SeatSearch, "geometry" | "key" | "floorY">,
+  { contact, yaw }: Pick<SeatPlace, "contact" | "yaw">,
   from: Vector3,
   { mayPassArms = false } = {},
 ): boolean {

@@ -12,7 +12,7 @@ const AREA = { x: [-3, 3], z: [-3, 3], y: 0 } as const;
 const FLOOR = block(-1, [-3, -0.1, -3], [3, 0, 3]);
 
 /** A piece in the middle of a room, turned, and somebody who is asked to sit on it. */
-async function sitOn(made: Piece, yaw: number, building: readonly Mesh[] = [FLOOR]) {
+async function sitOn(made: Piece, yaw: number, floors: Mesh[] = [FLOOR]) {
   const place = new Matrix4().makeRotationY(yaw);
   const pieces = [made, ...(made.companions ?? [])].map((piece, at) => {
     const key = String(at + 1);
@@ -21,7 +21,7 @@ async function sitOn(made: Piece, yaw: number, building: readonly Mesh[] = [FLOO
     return { ...piece, key, place };
   });
   const furniture = pieces.flatMap(({ parts }) => parts[0].parent!);
-  const context = boxRoom([], { floors: building });
+  const context = boxRoom([], { floors });
   context.root.add(...furniture);
   context.root.updateMatrixWorld(true);
   const semantics = pieces.map(({ key, category }) => ({ sourceInstance: key, category }));
@@ -53,7 +53,10 @@ describe("somebody who is asked to sit", { timeout: 30_000 }, () => {
   });
 
   it("on a high seat over a seam between floorboards, with the ground below", async () => {
-    const boards = [block(-1, [-3, -0.1, -3], [-0.001, 0, 3]), block(-1, [0.001, -0.1, -3], [3, 0, 3])];
+    const boards = [
+      block(-1, [-3, -0.1, -3], [-0.001, 0, 3]),
+      block(-1, [0.001, -0.1, -3], [3, 0, 3]),
+    ];
     const ground = block(-1, [-3, -0.5, -3], [3, -0.4, 3]);
     const seated = await sitOn(SEATS.get("bar stool with a back")!, 0, [...boards, ground]);
     expect(seated).toEqual({ fault: undefined, movementPolicy: "walk" });

@@ -1,16 +1,10 @@
 import { Vector3 } from "three";
 import { NEIGHBOURS } from "../../../../lib/neighbours.ts";
 import { CATEGORY } from "../../../body/furniture-categories.ts";
-import {
-  AROUND,
-  prepareSurroundings,
-  runQueriesInSlices,
-} from "../../../geometry/presence-geometry-runtime.ts";
 import type { FurnitureItem } from "../../../room-model/resident-room.ts";
 import type { ActionAnchor } from "../../action-request.ts";
-import { isSitterClear } from "../../seats/seat-clearance.ts";
-import { seatPlaceSteps } from "../../seats/seat-places.ts";
-import { centreOf, facing, topOf, within } from "../furniture-measures.ts";
+import { findFreeSeats } from "../../seats/free-seats.ts";
+import { facing, topOf, within } from "../furniture-measures.ts";
 import type { RestingTarget, VariantOptions } from "../placement-types.ts";
 import { type PlacementSite, type PointRoomState, type RoomTask, slicing } from "../room-state.ts";
 import { beginVariant } from "../target-ownership.ts";
@@ -21,13 +15,8 @@ const SEAT_OFFSETS = [0.025, -0.025, 0.05, -0.05, 0.075, -0.075];
 const SOFA_RINGS = [0.28, 0.36, 0.44, 0.52, 0.6];
 /** Above the seat: hips, chest and head. */
 const CORE_HEIGHTS = [0.06, 0.3, 0.6];
-/** How deep furniture may stand in its floor. */
-const SUNK = 0.1;
 const CUSHION_UNEVENNESS = 0.065;
 const CROSS = [[0, 0], ...NEIGHBOURS] as const;
-/** The floor is sought so far around a spot, too: the one ray may fall through a seam between boards. */
-const BESIDE_SEAM = 0.02;
-const FLOOR_PROBES = [[0, 0], ...AROUND] as const;
 
 /** The cushion under a point and `reach` to each side; null unless all lie near the point's height. */
 function cushionHeights(room: PlacementSite, item: FurnitureItem, point: Vector3, reach: number) {
@@ -88,41 +77,16 @@ function isInBuilding({ options }: PlacementSite, contact: Vector3): boolean {
   );
 }
 
-/** Of the floor under a piece, which may not be as high as the rest. */
-function floorUnder({ geometry, floorY }: PlacementSite, { bounds }: FurnitureItem): number {
-  const { x, z } = centreOf({ bounds });
-  const { y } = bounds.min;
-  const heights = FLOOR_PROBES.flatMap(([dx, dz]) => {
-    const [atX, atZ] = [x + dx * BESIDE_SEAM, z + dz * BESIDE_SEAM];
-    const below = geometry.down(atX, atZ, y + SUNK, y - 1, true);
-    return below.find(({ kind }) => kind === "architecture")?.y ?? [];
-  });
-  if (heights.length) return Math.max(...heights);
-  // Where the building isn't marked, only the room's own height is known.
-  return Math.abs(floorY - y) <= SUNK ? floorY : y;
-}
-
 /** The places on a piece of furniture where this resident has room to sit, the best first. */
 export async function findSeats(room: PlacementSite, item: FurnitureItem, task: RoomTask) {
   room.diagnostics.seatQueries += 1;
-  const { geometry, home } = room;
+  const { geometry, home: openPoint, floorY } = room;
   const { key, bounds } = item;
-  const floorY = floorUnder(room, item);
-  const search = { key, bounds, geometry, floorY, openPoint: home, bodyHeight: bodyHeight(room) };
-  const pace = slicing(room, task);
-  await prepareSurroundings(bounds, geometry, pace);
-  const places = await runQueriesInSlices(seatPlaceSteps(search), geometry, task.current, pace);
+  const search = { key, bounds, geometry, floorY, openPoint, bodyHeight: bodyHeight(room) };
+  const seats = await findFreeSeats(search, slicing(room, task), (hip) => isInBuilding(room, hip));
   task.check();
-  const free = places.flatMap((place) => {
-    const contact = [place.contact, ...place.ahead].find(
-      (hip) => isInBuilding(room, hip) && isSitterClear(search, { ...place, contact: hip }),
-    );
-    return contact ? [{ ...place, contact }] : [];
-  });
-  return { search, places, free };
+  return seats;
 }
-
-export type Seats = Awaited<ReturnType<typeof findSeats>>;
 
 /** The same seat with the hips a little further back or forward; six at most. */
 export async function prepareSeatVariant(

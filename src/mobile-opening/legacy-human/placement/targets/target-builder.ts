@@ -4,6 +4,7 @@ import { type AnchorGroup, useOfAction } from "../../../body/furniture-categorie
 import { yawRotation, yawTowards } from "../../../body/standing.ts";
 import type { FurnitureItem } from "../../../room-model/resident-room.ts";
 import { nominateLegacyBedSupport } from "../../beds/legacy-bed-nomination.ts";
+import type { Seats } from "../../seats/free-seats.ts";
 import { isWayIn } from "../../seats/seat-clearance.ts";
 import { centreOf } from "../furniture-measures.ts";
 import { itemFor } from "../placement-lookups.ts";
@@ -15,7 +16,7 @@ import { approachBy, exitPoint, homeForShow, walkedFloorY } from "./exit-points.
 import { lyingPose, orientationFrame } from "./lying-pose.ts";
 import { buildPlannedTarget, usableNomination } from "./planned-targets.ts";
 import { plantRefusal, wateringStance } from "./plant-targets.ts";
-import { findSeats, type Seats } from "./seat-targets.ts";
+import { findSeats } from "./seat-targets.ts";
 
 type Measured = Omit<PlacementTarget, keyof FurnitureItem | "legacy" | "placementOnly">;
 /** Answers what a target adds to its furniture, or the reason why there is none. */
@@ -48,7 +49,7 @@ async function reachSeat(room: PointRoomState, item: FurnitureItem, task: RoomTa
 
 const measureSeat: Measure = async (room, item, task) => {
   const found = await findSeats(room, item, task);
-  if (!found.places.length) return "legacy-seat-surface-unavailable";
+  if (!found.isSeat) return "legacy-seat-surface-unavailable";
   if (!found.free.length) return "legacy-seat-obstructed";
   const reached = await reachSeat(room, item, task, found);
   if (!reached) return NO_EXIT;
