@@ -1,4 +1,4 @@
-import { Quaternion, type Vector3 } from "three";
+import { MathUtils, Quaternion, Vector3 } from "three";
 import { UP } from "../geometry/axes.ts";
 
 export { UP };
@@ -21,6 +21,16 @@ export const flatDistance = (a: Vector3, b: Vector3) => Math.hypot(a.x - b.x, a.
 export const yawRotation = (yaw: number, out = new Quaternion()) => out.setFromAxisAngle(UP, yaw);
 
 export const yawTowards = (from: Vector3, to: Vector3) => Math.atan2(to.x - from.x, to.z - from.z);
+
+/** Where a body with this rotation faces. */
+export function yawOf(rotation: Quaternion): number {
+  const { x, z } = new Vector3(0, 0, 1).applyQuaternion(rotation);
+  return Math.atan2(x, z);
+}
+
+/** The same heading, counted so that it lies within half a turn of another. */
+export const unwoundYaw = (yaw: number, other: number) =>
+  other + MathUtils.euclideanModulo(yaw - other + Math.PI, 2 * Math.PI) - Math.PI;
 
 /** Of a body that faces this way. */
 export const headingOf = ({ x, z }: Vector3) => yawRotation(Math.atan2(x, z));

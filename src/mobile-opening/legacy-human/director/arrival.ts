@@ -1,10 +1,17 @@
 /** The end of a walk: the last two steps bring the feet together, where the clip would stop in mid-stride. */
-import { MathUtils, type Vector3 } from "three";
+import type { Vector3 } from "three";
 import type { Character } from "../../../lib/game/character/character.ts";
 import { smooth } from "../../body/pose-curves.ts";
-import { STANDING_LIFT, UP, yawRotation, yawTowards } from "../../body/standing.ts";
+import {
+  STANDING_LIFT,
+  UP,
+  unwoundYaw,
+  yawOf,
+  yawRotation,
+  yawTowards,
+} from "../../body/standing.ts";
 import { moveBone, worldPoint } from "../../body/two-bone.ts";
-import { createStepping, readStance, type Stance, yawOf } from "../transfers/footholds.ts";
+import { createStepping, readStance, type Stance } from "../transfers/footholds.ts";
 import type { Director } from "./director-state.ts";
 import { stanceAt } from "./tween-carriage.ts";
 
@@ -41,8 +48,8 @@ function turnToCome({ character, state }: Director, length: number): number {
   for (const to of state.path) {
     const next = Math.max(0, left - from.distanceTo(to));
     const seconds = 2 * (Math.sqrt(left) - Math.sqrt(next)) * Math.sqrt(1 / (2 * BRAKING));
-    const turn = MathUtils.euclideanModulo(yawTowards(from, to) - yaw + Math.PI, 2 * Math.PI);
-    if (left > next) yaw += (turn - Math.PI) * (1 - Math.exp(-TURN_RATE * seconds));
+    const turn = unwoundYaw(yawTowards(from, to), yaw) - yaw;
+    if (left > next) yaw += turn * (1 - Math.exp(-TURN_RATE * seconds));
     [from, left] = [to, next];
   }
   return yaw - first;
@@ -54,7 +61,7 @@ function plan(director: Director, goal: Vector3, length: number): Arrival | null
   const first = yawOf(quaternion);
   const turn = turnToCome(director, length);
   const from = readStance(director.character, floorY);
-  const to = stanceAt(director, { to: goal, q: yawRotation(first + turn) }, floorY);
+  const to = from && stanceAt(director, { to: goal, q: yawRotation(first + turn) }, floorY);
   if (!from || !to) return null;
   const headingAt = (share: number) => first + turn * Math.min(1, 2 * share);
   const stepOn = createStepping(director.character, { from, to, headingAt, seat: null });

@@ -3,11 +3,11 @@ import { MathUtils } from "three";
 import { finiteOr } from "../../../lib/numbers.ts";
 import { CATEGORY } from "../../body/furniture-categories.ts";
 import { smooth } from "../../body/pose-curves.ts";
-import { STANDING_LIFT } from "../../body/standing.ts";
+import { STANDING_LIFT, yawOf } from "../../body/standing.ts";
 import type { ActionAnchor } from "../action-request.ts";
 import { isSeatedOn } from "../motion/seated-legs.ts";
 import { createBedClimb } from "../transfers/bed-climb.ts";
-import { createStepping, readStance, type Stance, yawOf } from "../transfers/footholds.ts";
+import { createStepping, readStance, type Stance } from "../transfers/footholds.ts";
 import { moveRoot, withoutTrace } from "../transfers/pose-trial.ts";
 import type { Director, Tween, TweenClimb } from "./director-state.ts";
 

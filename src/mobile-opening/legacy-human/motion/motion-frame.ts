@@ -20,8 +20,8 @@ import { type MotionState, sampleAuthored } from "./motion-state.ts";
 import type { MotionFrame, MotionTransition } from "./motion-types.ts";
 import { isSeatedOn, poseSeatedLegs } from "./seated-legs.ts";
 
-type Optional = "steppedFloor" | "carry";
-type Frame = Required<Omit<MotionFrame, Optional>> & Pick<MotionFrame, Optional>;
+type Frame = Required<Omit<MotionFrame, "steppedFloor" | "carry">> &
+  Pick<MotionFrame, "steppedFloor">;
 
 const STANDING_IDS = new Set(["idle", "idleLook", "stroll"]);
 /** Slow enough to count as walking still, so that braking doesn't switch the clip; m/s. */

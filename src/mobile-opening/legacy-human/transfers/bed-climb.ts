@@ -3,9 +3,16 @@ import type { Character } from "../../../lib/game/character/character.ts";
 import type { BonePose } from "../../../lib/game/character/character-pose.ts";
 import { SIDES } from "../../../lib/game/character/character-rig.ts";
 import { updateWorld, worldRotation } from "../../../lib/game/character/rig-space.ts";
-import { DEFAULT_HEIGHT, UP, yawRotation } from "../../body/standing.ts";
+import { DEFAULT_HEIGHT, UP, unwoundYaw, yawOf, yawRotation } from "../../body/standing.ts";
 import { worldPoint } from "../../body/two-bone.ts";
-import { createStepping, type Foothold, movedHold, poseLeg, type Stance } from "./footholds.ts";
+import {
+  createStepping,
+  type Foothold,
+  legOf,
+  movedHold,
+  poseLeg,
+  type Stance,
+} from "./footholds.ts";
 
 export type RootPose = Pick<BonePose, "position" | "quaternion">;
 
@@ -43,11 +50,7 @@ const FACING_OUT = 0.55;
 const stageAt = (stage: keyof typeof STAGES, progress: number) =>
   MathUtils.smoothstep(progress, STAGES[stage][0], STAGES[stage][1]);
 
-const yawOf = ({ x, z }: Vector3) => Math.atan2(x, z);
-
-/** The same heading, counted so that it lies within half a turn of another. */
-const near = (yaw: number, other: number) =>
-  other + MathUtils.euclideanModulo(yaw - other + Math.PI, 2 * Math.PI) - Math.PI;
+const yawAlong = ({ x, z }: Vector3) => Math.atan2(x, z);
 
 /** The share of the way from the floor to the middle of the bed at which its edge is met. */
 function edgeShare(bed: readonly Object3D[], from: Vector3, to: Vector3): number {
@@ -100,12 +103,12 @@ export function createBedClimb(
   const hipsFor = ({ position, quaternion }: RootPose) =>
     hips.clone().applyQuaternion(quaternion).add(position);
   const [from, to] = [hipsFor(standing), hipsFor(lying)];
-  const footward = yawOf(new Vector3(0, -1, 0).applyQuaternion(lying.quaternion));
+  const footward = yawAlong(new Vector3(0, -1, 0).applyQuaternion(lying.quaternion));
   const recline = yawRotation(footward).invert().multiply(lying.quaternion);
   const inward = acrossEdge(to.clone().sub(from).setY(0), footward);
-  const roomward = near(yawOf(inward) + Math.PI, footward);
+  const roomward = unwoundYaw(yawAlong(inward) + Math.PI, footward);
   const onEdge = MathUtils.lerp(footward, roomward, FACING_OUT);
-  const heading = near(yawOf(new Vector3(0, 0, 1).applyQuaternion(standing.quaternion)), onEdge);
+  const heading = unwoundYaw(yawOf(standing.quaternion), onEdge);
   const seat = from
     .clone()
     .lerp(to, edgeShare(bed, from, to))
@@ -124,6 +127,7 @@ export function createBedClimb(
   const resting = SIDES.map((side) =>
     inRoot(flat[side].position).applyQuaternion(lying.quaternion).add(lying.position),
   );
+  const legs = SIDES.map((side) => legOf(character, side)!);
   const rotation = new Quaternion();
 
   function placeRoot(progress: number): void {
@@ -149,7 +153,12 @@ export function createBedClimb(
       position.y += FOOT_ARC * Math.sin(Math.PI * carry);
       const turned = worldRotation(bones[`${side}Foot`]!, new Quaternion());
       turned.slerp(hold.rotation, 1 - carry);
-      poseLeg(character, side, { position, rotation: turned }, 1 - stageAt("letLegsGo", progress));
+      poseLeg(
+        character,
+        legs[at],
+        { position, rotation: turned },
+        1 - stageAt("letLegsGo", progress),
+      );
     });
   }
 

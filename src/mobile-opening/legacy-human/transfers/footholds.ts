@@ -5,7 +5,7 @@ import { SIDES, type Side } from "../../../lib/game/character/character-rig.ts";
 import { updateWorld, worldRotation } from "../../../lib/game/character/rig-space.ts";
 import { clamp } from "../../../lib/numbers.ts";
 import { smooth } from "../../body/pose-curves.ts";
-import { flatDistance, UP, yawRotation, yawTowards } from "../../body/standing.ts";
+import { flatDistance, UP, unwoundYaw, yawRotation, yawTowards } from "../../body/standing.ts";
 import {
   type Limb,
   measureLimb,
@@ -97,29 +97,22 @@ const ROLL = 25 * RADIANS;
 const HEEL_UP = 0.04;
 /** The share of the way in which a shoe that isn't lifted first comes down flat. */
 const FLATTENED = 0.15;
+/** How far a heel rises for a body that has gone on. */
+const TIPTOE = 40 * RADIANS;
 /** The share of its length to which a standing leg may be stretched. */
 const STRETCH = 0.995;
 /** The hips come down no further than this for a foot that is left too far behind; metres. */
 const MOST_DROP = 0.16;
 
-const near = (yaw: number, other: number) =>
-  other + MathUtils.euclideanModulo(yaw - other + Math.PI, 2 * Math.PI) - Math.PI;
-
-/** Where a body with this rotation faces. */
-export function yawOf(rotation: Quaternion): number {
-  const { x, z } = new Vector3(0, 0, 1).applyQuaternion(rotation);
-  return Math.atan2(x, z);
-}
-
 /** Counts all headings on from the first, so that no shoe turns the other way round than its body. */
 function unwind({ from, to, headingAt, ...way }: Way): Way {
   const first = headingAt(0);
-  const quarter = first + (Math.sign(near(headingAt(0.3), first) - first) * Math.PI) / 2;
-  const unwound = (share: number) => near(headingAt(share), quarter);
+  const quarter = first + (Math.sign(unwoundYaw(headingAt(0.3), first) - first) * Math.PI) / 2;
+  const unwound = (share: number) => unwoundYaw(headingAt(share), quarter);
   const facing = ({ Left, Right, ...stance }: Stance, heading: number): Stance => ({
     ...stance,
-    Left: { ...Left, yaw: near(Left.yaw, heading) },
-    Right: { ...Right, yaw: near(Right.yaw, heading) },
+    Left: { ...Left, yaw: unwoundYaw(Left.yaw, heading) },
+    Right: { ...Right, yaw: unwoundYaw(Right.yaw, heading) },
   });
   return {
     ...way,
@@ -129,7 +122,8 @@ function unwind({ from, to, headingAt, ...way }: Way): Way {
   };
 }
 
-const legOf = ({ bones }: Pick<Character, "bones">, side: Side) =>
+/** Null for a rig without it. */
+export const legOf = ({ bones }: Pick<Character, "bones">, side: Side) =>
   measureLimb(bones, [`${side}UpLeg`, `${side}Leg`, `${side}Foot`]);
 
 /** From the ankle to the toes of a rig that has no bone for them, in the root's frame; metres. */
@@ -211,6 +205,18 @@ function easiestSteps(way: Way): Step[] {
   return plans[easy >= 0 ? easy : strains.indexOf(Math.min(...strains))];
 }
 
+/** A shoe that is rolled over its ball. */
+function rolledOver({ position, rotation, ball, yaw }: Foothold, angle: number): Foothold {
+  sideways.set(Math.cos(yaw), 0, -Math.sin(yaw));
+  roll.setFromAxisAngle(sideways, angle);
+  return {
+    position: position.clone().sub(ball).applyQuaternion(roll).add(ball),
+    rotation: roll.clone().multiply(rotation),
+    ball,
+    yaw,
+  };
+}
+
 const heelOf = ({ position, ball }: Foothold) => position.y - ball.y;
 
 const sideways = new Vector3();
@@ -228,15 +234,13 @@ function inTheAir(from: Foothold, to: Foothold, share: number): Foothold {
   const [left, next] = [movedHold(from, yaw, ball), movedHold(to, yaw, ball)];
   const rotation = left.rotation.slerp(next.rotation, across);
   const position = left.position.lerp(next.position, across);
-  sideways.set(Math.cos(yaw), 0, -Math.sin(yaw));
   // A heel that is up from walking has rolled off already.
   const tilt = heelOf(from) - heelOf(to);
   const rolled = ROLL * lifted * clamp(1 - tilt / HEEL_UP, 0, 1);
-  roll.setFromAxisAngle(sideways, rolled * Math.sin(Math.PI * Math.min(1, 1.6 * share)));
-  rotation.premultiply(roll);
-  position.sub(ball).applyQuaternion(roll).add(ball);
-  position.y += height * Math.sin(Math.PI * share) ** 0.8;
-  return { position, rotation, ball, yaw };
+  const angle = rolled * Math.sin(Math.PI * Math.min(1, 1.6 * share));
+  const foot = rolledOver({ position, rotation, ball, yaw }, angle);
+  foot.position.y += height * Math.sin(Math.PI * share) ** 0.8;
+  return foot;
 }
 
 type Placed = Foothold & { stands: boolean };
@@ -274,8 +278,20 @@ function overshoot({ joints, upper, lower }: Limb, { position }: Foothold): numb
   return room > 0 ? Math.max(0, y - Math.sqrt(room)) : 0;
 }
 
+/** The heel of a foot that is left behind rises as far as its leg needs. */
+function onItsBall(leg: Limb, foot: Foothold): Foothold {
+  if (!overshoot(leg, foot)) return foot;
+  let [short, enough] = [0, TIPTOE];
+  while (enough - short > 0.01) {
+    const angle = (short + enough) / 2;
+    if (overshoot(leg, rolledOver(foot, angle))) short = angle;
+    else enough = angle;
+  }
+  return rolledOver(foot, enough);
+}
+
 /** Bows the trunk over feet that are far before the hips. The arms go on hanging. */
-function leanOver({ root, bones }: Character, feet: readonly Placed[], share: number): void {
+function leanOver({ root, bones }: Character, feet: readonly Foothold[], share: number): void {
   const hips = bones.Hips!;
   const facing = worldRotation(root, new Quaternion());
   const middle = feet[0].ball.clone().lerp(feet[1].ball, 0.5).sub(worldPoint(hips));
@@ -291,14 +307,13 @@ function leanOver({ root, bones }: Character, feet: readonly Placed[], share: nu
 
 /** Bends a leg to where its foot is. With less than full weight it keeps some of the pose that it had. */
 export function poseLeg(
-  character: Character,
-  side: Side,
+  { root }: Character,
+  leg: Limb,
   { position, rotation }: Pick<Foothold, "position" | "rotation">,
   weight = 1,
 ): void {
-  const leg = legOf(character, side)!;
   const posed = leg.joints.map(({ quaternion }) => quaternion.clone());
-  const ahead = new Vector3(0, 0, 1).transformDirection(character.root.matrixWorld);
+  const ahead = new Vector3(0, 0, 1).transformDirection(root.matrixWorld);
   solveLimb(leg, position, ahead);
   setWorldRotation(leg.joints[2], rotation);
   for (const [at, joint] of leg.joints.entries()) joint.quaternion.slerp(posed[at], 1 - weight);
@@ -311,6 +326,7 @@ export function poseLeg(
 export function createStepping(character: Character, way: Way): (share: number) => void {
   const { root, bones } = character;
   const footAt = createFootPath(way);
+  const legs = SIDES.map((side) => legOf(character, side)!);
   const seatY = way.seat && way[way.seat].hips.y;
   return (share) => {
     updateWorld(root);
@@ -319,11 +335,11 @@ export function createStepping(character: Character, way: Way): (share: number) 
       const rise = worldPoint(bones.Hips!).y - seatY;
       leanOver(character, feet, smooth(rise / SEATED_RISE));
     }
-    const drops = feet.map((foot, at) =>
-      foot.stands ? overshoot(legOf(character, SIDES[at])!, foot) : 0,
-    );
-    moveBone(bones.Hips!, UP, -Math.min(MOST_DROP, Math.max(0, ...drops)));
-    for (const [at, side] of SIDES.entries()) poseLeg(character, side, feet[at]);
+    // A body that sits down or gets up bends its knees instead.
+    const holds = way.seat ? feet : feet.map((foot, at) => onItsBall(legs[at], foot));
+    const drops = holds.map((hold, at) => (feet[at].stands ? overshoot(legs[at], hold) : 0));
+    moveBone(bones.Hips!, UP, -Math.min(MOST_DROP, Math.max(...drops)));
+    for (const [at, leg] of legs.entries()) poseLeg(character, leg, holds[at]);
     updateWorld(root);
   };
 }

@@ -49,8 +49,6 @@ export function refusedTransfer(reason: string, phase: RefusedTransfer["phase"])
   };
 }
 
-export const isProgress = (progress: number) => progress >= 0 && progress <= 1;
-
 /** The root and every node under it. */
 export const capturePose = (root: Object3D): PoseSnapshot => snapshotPose(nodesOf(root));
 
@@ -66,4 +64,43 @@ export function stillFits(pose: PoseSnapshot, root: Object3D): boolean {
 export function showBetween(start: PoseSnapshot, end: PoseSnapshot, progress: number): void {
   restorePose(end);
   if (progress < 1) showPoseBlend({ from: start, elapsed: progress, duration: 1 });
+}
+
+interface Playback
+  extends Omit<FurnitureTransfer, "status" | "sample" | "settle" | "retire" | "progress"> {
+  isCurrent(): boolean;
+  /** Poses the actor, who is posed for `from` now. */
+  show(at: number, from: number): void;
+  /** What speaks against the pose that is shown. */
+  inspect(at: number): RefusedTransfer | null;
+  settle: FurnitureTransfer["settle"];
+  refusals: Readonly<Record<"ownerChanged" | "noProgress" | "notAtContact", RefusedTransfer>>;
+}
+
+/** A transfer at its start. */
+export function createTransfer(playback: Playback): FurnitureTransfer {
+  const { isCurrent, show, inspect, settle, refusals, ...way } = playback;
+  let progress = 0;
+  let retired = false;
+  const isLost = () => retired || !isCurrent();
+  return {
+    get progress() {
+      return progress;
+    },
+    ...way,
+    status: "ready",
+    sample(at) {
+      if (isLost()) return refusals.ownerChanged;
+      if (!(at >= 0 && at <= 1)) return refusals.noProgress;
+      show(at, progress);
+      const refusal = inspect(at);
+      if (refusal) show(progress, progress);
+      else progress = at;
+      return refusal ?? { status: "supported", progress };
+    },
+    settle: () => (isLost() || progress !== 1 ? refusals.notAtContact : settle()),
+    retire() {
+      retired = true;
+    },
+  };
 }

@@ -3,17 +3,17 @@ import { type PoseSnapshot, showPoseBlend } from "../../../lib/game/character/ch
 import { updateWorld } from "../../../lib/game/character/rig-space.ts";
 import { finiteOr } from "../../../lib/numbers.ts";
 import { smooth } from "../../body/pose-curves.ts";
-import { STANDING_LIFT } from "../../body/standing.ts";
+import { STANDING_LIFT, yawOf } from "../../body/standing.ts";
 import { pinActor } from "../actor-pin.ts";
 import { refusedPose } from "../motion/motion-placement.ts";
 import type { PreparedPlacement, RefusedPose } from "../motion/motion-types.ts";
 import { isSeatedOn } from "../motion/seated-legs.ts";
 import { createBedClimb } from "./bed-climb.ts";
-import { createStepping, readStance, type Stance, yawOf } from "./footholds.ts";
+import { createStepping, readStance, type Stance } from "./footholds.ts";
 import {
   capturePose,
+  createTransfer,
   type FurnitureTransfer,
-  isProgress,
   type RefusedTransfer,
   refusedTransfer,
   rootPositionIn,
@@ -123,53 +123,41 @@ function createPlan(
   const { start, end, prepared } = ends;
   const { root } = character;
   let stride: PoseSnapshot | null = capturePose(root);
-  const footwork = createFootwork(options, ends);
-  let progress = 0;
-  let retired = false;
-  const isValid = () => !retired && isLive() && stillFits(start, root);
-
-  function show(at: number): void {
-    showBetween(start, end, at);
-    if (at >= STRIDE_FADE) stride = null;
-    if (stride) showPoseBlend({ from: stride, elapsed: at, duration: STRIDE_FADE });
-    updateWorld(root);
-    if (at > 0 && at < 1) footwork.show(at);
-    character.syncAppearance();
-  }
-
   stride.delete(root);
-  return {
-    status: "ready",
+  const footwork = createFootwork(options, ends);
+  const changed = refused("furniture-owner-or-progress-changed");
+
+  return createTransfer({
     duration: id === "sleep" ? 1.05 : 0.65,
     anchor,
     prepared,
     start: rootPositionIn(start, root),
     end: rootPositionIn(end, root),
-    sample(at) {
-      if (!isValid() || !isProgress(at)) return refused("furniture-owner-or-progress-changed");
-      if (at !== progress) footwork.setOut(progress, at > progress ? 1 : 0);
-      show(at);
+    isCurrent: () => isLive() && stillFits(start, root),
+    show(at, from) {
+      if (at !== from) footwork.setOut(from, at > from ? 1 : 0);
+      showBetween(start, end, at);
+      if (at >= STRIDE_FADE) stride = null;
+      if (stride) showPoseBlend({ from: stride, elapsed: at, duration: STRIDE_FADE });
+      updateWorld(root);
+      if (at > 0 && at < 1) footwork.show(at);
+      character.syncAppearance();
+    },
+    inspect() {
       const core = inspectFurniturePoseStructure(character, options);
-      if (core.status !== "supported") {
-        show(progress);
-        return refused(core.reason);
-      }
-      progress = at;
-      return { status: "supported", progress };
+      return core.status === "supported" ? null : refused(core.reason);
     },
     settle() {
-      if (progress !== 1 || !isValid()) return refused("furniture-not-at-contact");
       const request = { id, anchor, placement: prepared, time: options.time?.() ?? 0 };
       const result = presentOnTrial(options, () => motion.settle(request));
       return result.status === "supported" ? result : refused(result.reason);
     },
-    retire() {
-      retired = true;
+    refusals: {
+      ownerChanged: changed,
+      noProgress: changed,
+      notAtContact: refused("furniture-not-at-contact"),
     },
-    get progress() {
-      return progress;
-    },
-  };
+  });
 }
 
 /**

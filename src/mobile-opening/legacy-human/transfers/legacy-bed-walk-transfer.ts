@@ -7,8 +7,8 @@ import { NO_BED_SUPPORT } from "../motion/motion-placement.ts";
 import type { PreparedPlacement } from "../motion/motion-types.ts";
 import {
   capturePose,
+  createTransfer,
   type FurnitureTransfer,
-  isProgress,
   type RefusedTransfer,
   refusedTransfer,
   rootPositionIn,
@@ -115,31 +115,20 @@ function createPlan(
 ): FurnitureTransfer {
   const { character, motion, anchor } = options;
   const start = rootPositionIn(way.start, character.root);
-  let progress = 0;
-  let retired = false;
-  return {
-    status: "ready",
+  return createTransfer({
     duration: 1.05,
     anchor,
     prepared: way.prepared,
     arc: way.arc,
     start,
     end: rootPositionIn(way.end, character.root),
-    sample(at) {
-      if (retired || !isPinned()) return refusedTransfer(OWNER_CHANGED, "transfer");
-      if (!isProgress(at))
-        return refusedTransfer("legacy-bed-transfer-progress-invalid", "transfer");
-      show(options, way, at);
+    isCurrent: isPinned,
+    show: (at) => show(options, way, at),
+    inspect(at) {
       const phase = at === 1 ? "contact" : at === 0 ? "standing" : "transfer";
-      const refusal = objection(options, phase, start);
-      if (refusal) show(options, way, progress);
-      else progress = at;
-      return refusal ?? { status: "supported", progress };
+      return objection(options, phase, start);
     },
     settle() {
-      if (retired || !isPinned() || progress !== 1) {
-        return refusedTransfer("legacy-bed-transfer-not-at-contact", "contact");
-      }
       const settled = motion.settle({ id, anchor, placement: way.prepared, time: 0 });
       const refusal =
         settled.status === "supported"
@@ -148,13 +137,12 @@ function createPlan(
       if (refusal) show(options, way, 1);
       return refusal ?? { status: "supported" };
     },
-    retire() {
-      retired = true;
+    refusals: {
+      ownerChanged: refusedTransfer(OWNER_CHANGED, "transfer"),
+      noProgress: refusedTransfer("legacy-bed-transfer-progress-invalid", "transfer"),
+      notAtContact: refusedTransfer("legacy-bed-transfer-not-at-contact", "contact"),
     },
-    get progress() {
-      return progress;
-    },
-  };
+  });
 }
 
 /** The way from the floor into a bed, with every pose on it validated by the room. Moves nobody. */
