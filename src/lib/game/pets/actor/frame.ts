@@ -28,9 +28,12 @@ function act(pet: LivePet, dt: number): void {
 }
 
 export function placeModel({ actor, position, heading, jump, options }: LivePet): void {
-  const slope = jump ? 0 : (options.slopeAt?.(position, heading, actor.bodyScale) ?? 0);
-  actor.root.position.copy(position);
-  actor.root.rotation.set(-Math.atan(slope), heading, 0, "YXZ");
+  const { root, bodyScale } = actor;
+  // Most pets stand most of the time, and the room needn't be asked again for how they tilt.
+  if (root.position.equals(position) && root.rotation.y === heading) return;
+  const slope = jump ? 0 : (options.slopeAt?.(position, heading, bodyScale) ?? 0);
+  root.position.copy(position);
+  root.rotation.set(-Math.atan(slope), heading, 0, "YXZ");
 }
 
 export function update(pet: LivePet, seconds: number, atmosphere: number): void {
