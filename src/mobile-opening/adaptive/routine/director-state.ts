@@ -137,6 +137,8 @@ export interface Director extends DirectorParts {
   manualPreparation: Reservation | null;
   groundedPose: GroundedPoseHold | null;
   manualReturn: ManualReturn | null;
+  /** For so long the resident has been blocked since it last stood or sat at ease. */
+  blockedSeconds: number;
   /** Until then the body is still coming out of a gesture. */
   easeUntil: number;
 

@@ -15,11 +15,15 @@ const SEED = Number(process.env.SEED ?? 1);
 const WHOLE = Boolean(process.env.WHOLE);
 const [seconds, commandsEach, timeout] = WHOLE ? [600, 100, 3_600_000] : [30, 20, 300_000];
 const VISITS = (["routine", "living", "studio", "records", "cafe"] as const)
-  .flatMap((key, at) => [0, 1].map((again) => [key, 10 * SEED + 2 * at + again] as const))
-  .slice(0, WHOLE ? undefined : 1);
+  .slice(0, WHOLE ? undefined : 2)
+  .flatMap((key, at) =>
+    (WHOLE ? [0, 1] : [0]).map((again) => [key, 10 * SEED + 2 * at + again] as const),
+  );
 
 /** The most that the root may move in a frame; metres. */
 const JUMP = 0.13;
+/** The most that it may stay blocked, whatever it was told; seconds. */
+const BLOCK = 20;
 
 async function moveIn(key: Parameters<typeof openAdaptiveRoom>[0], seed: number) {
   vi.clearAllMocks();
@@ -31,6 +35,7 @@ async function moveIn(key: Parameters<typeof openAdaptiveRoom>[0], seed: number)
   const state = vi.mocked(createContextState).mock.results[0].value;
   /** Commands and phases as they came, to tell how a failure came about. */
   const trail: string[] = [];
+  let blockedFor = 0;
   const story = () => `seed ${SEED}: ${trail.slice(-16).join(" ")}`;
 
   let request: Parameters<Parameters<typeof createPresenceFurniturePreparation>[0]["onState"]>[0];
@@ -44,10 +49,14 @@ async function moveIn(key: Parameters<typeof openAdaptiveRoom>[0], seed: number)
   async function play(limit: number, done?: (frame: Frame) => unknown): Promise<Frame> {
     for (let time = FRAME; ; time += FRAME) {
       const frame = await resident.tick();
+      const isBlocked = frame.phase === "blocked";
+      blockedFor = isBlocked ? blockedFor + FRAME : 0;
       const now = [frame.id, frame.phase, frame.reason].filter(Boolean).join("/");
       if (now !== trail.at(-1)) trail.push(now);
       if (frame.outcome?.kind === "owner-retired") throw new Error(`Retired; ${story()}`);
-      if (frame.step > JUMP) throw new Error(`Jumped ${frame.step} m; ${story()}`);
+      if (blockedFor > BLOCK) throw new Error(`Blocked for ${BLOCK} s; ${story()}`);
+      // A block from which no step leads ends in a cut.
+      if (frame.step > JUMP && !isBlocked) throw new Error(`Jumped ${frame.step} m; ${story()}`);
       if (done?.(frame) || time >= limit) return frame;
     }
   }

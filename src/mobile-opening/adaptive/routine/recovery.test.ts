@@ -7,6 +7,7 @@ import { block } from "../../room-model/testing/box-room.ts";
 import {
   directResident,
   ended,
+  FRAME,
   longestStep,
   onFloor,
   walkTo,
@@ -65,6 +66,27 @@ describe("when a leg meets the room", () => {
     const frames = await until(ended);
     expect(frames[1]).toMatchObject({ phase: "departure-turn", recovering: true });
     expect(root.position.distanceTo(onFloor(0.9, 0))).toBeLessThan(1e-6);
+  });
+});
+
+describe("where no pose can be proved", () => {
+  test.each([
+    { refused: ["free"], jumps: false, way: "it walks away by itself" },
+    { refused: ["free", "approach", "departure-turn"], jumps: true, way: "it stands elsewhere" },
+  ])("$way", async ({ refused, jumps }) => {
+    const { director, context, tick, root } = await standingWith();
+    const sample = context.sampleExecutionPose;
+    context.sampleExecutionPose = (plan, given) => {
+      const isRefused = root.position.length() < 0.1 && refused.includes(given?.phase ?? "");
+      return sample(plan, isRefused ? { ...given, rootPose: { position: [9, 0, 9] } } : given);
+    };
+    director.commandInPlace("idle");
+    const frames = [await tick()];
+    const isAway = () => ended(frames.at(-1)!) && root.position.length() > 0.1;
+    while (!isAway() && frames.length < 20 / FRAME) frames.push(await tick());
+    expect(frames.some((frame) => frame.blocked)).toBe(true);
+    expect(frames.at(-1)).toMatchObject({ phase: "free", terminal: true });
+    expect(longestStep(frames) > 0.1).toBe(jumps);
   });
 });
 

@@ -8,6 +8,9 @@ import { type LegSolver, type Legs, legsOf } from "../walking/legs.ts";
 import { isSameOwner, type SupportOwner, type Walker } from "../walking/walk-state.ts";
 import { poseSteps, type Stance, type StepPlan } from "./footsteps.ts";
 
+/** A body that stands doesn't climb: so far above its root a foot still finds floor; metres. */
+const RISE = 0.06;
+
 export type StandingFeet = (LegSolver & Pick<FeetPort, "inspect">) | null | undefined;
 
 /** Steps that hold in one state of one room. */
@@ -40,7 +43,9 @@ export function createStepper<State extends object>(
   /** Runs on one state of the room. */
   function onGround<Result>(floor: FloorAnchor, run: (ground: Ground, legs: Legs) => Result) {
     if (!legs?.feet.isCurrent() || !isRealFloor(floor)) return refuse("measurements-unavailable");
-    return floor.poseGeometry.batch(() => run(openGround(floor), legs));
+    return floor.poseGeometry.batch(() =>
+      run(openGround(floor, legs.root.position.y + RISE), legs),
+    );
   }
 
   return {

@@ -6,8 +6,9 @@ import { SOLE_CONTACT } from "../../../body/pose/sole-floor-report.ts";
 import { smooth } from "../../../body/pose-curves.ts";
 import { flatDistance, headingOf } from "../../../body/standing.ts";
 import type { FootGoal } from "../components.ts";
+import { carry } from "./foot-shape.ts";
 import { floorGoal, type Ground } from "./ground.ts";
-import type { Leg, Legs, PosedFoot } from "./legs.ts";
+import { type Leg, type Legs, lowestOf, type PosedFoot } from "./legs.ts";
 import { walkSwingDuration } from "./presence-walk-step.ts";
 
 export interface FootSwing {
@@ -54,8 +55,11 @@ const MARGIN = 0.018;
 const ROLL = 0.8;
 /** The share of a staged swing that lifting takes, and lowering. */
 const STAGE = 0.2;
-/** Other places to land, in shoe lengths ahead and shoe widths inwards. */
-const SECOND_CHOICES = [
+/** So far above the route a foot comes down only where it can't do otherwise; metres. */
+const ROUTE_PLAY = 0.08;
+/** Where a foot may land, in shoe lengths ahead and shoe widths inwards, the first choice first. */
+const PLACES = [
+  [0, 0],
   [0.5, 0],
   [1, 0],
   [0, 0.5],
@@ -89,25 +93,34 @@ function pointAhead({ root, path, direction }: Course, distance: number) {
   return { centre, heading };
 }
 
+/**
+ * A low seat's frame carries a sole as well as a step does, but the route doesn't lead up there: whoever
+ * trod on it stood on one leg in an armchair for good. To refuse such places was dropped, as a route
+ * between two levels lies below the upper one where the foot comes down.
+ */
 function findLanding(legs: Legs, ground: Ground, request: SwingRequest): FootGoal | null {
   const { side, foot, from, lateral, course, reachDuration } = request;
   // Ahead of where the root will be by then.
   const { centre, heading } = pointAhead(course, 1.5 * course.speed * reachDuration);
+  const highest = centre.y + ROUTE_PLAY;
   const across = new Vector3(heading.z, 0, -heading.x);
   const target = centre.addScaledVector(across, lateral).setY(from.position.y);
   const yaw = headingOf(heading);
   const orientation = yaw.multiply(legs[side].flat);
-  const first = floorGoal(ground, foot, { position: target, orientation }, true);
-  if (!first || first.supportGap <= SOLE_CONTACT.most) return first;
   const shoe = foot.shoe.map((point) => legs.root.worldToLocal(point.clone()));
   const size = new Box3().setFromPoints(shoe).getSize(new Vector3());
-  for (const [along, inward] of SECOND_CHOICES) {
+  let raised: FootGoal | null = null;
+  for (const [along, inward] of PLACES) {
     const position = target.clone().addScaledVector(heading, along * size.z);
     position.addScaledVector(across, -Math.sign(lateral) * inward * size.x);
     const goal = floorGoal(ground, foot, { position, orientation }, true);
-    if (goal && goal.supportGap <= SOLE_CONTACT.most) return goal;
+    // Where the route itself has no floor, another place wouldn't help.
+    if (!goal && !along && !inward) return null;
+    if (!goal || goal.supportGap > SOLE_CONTACT.most) continue;
+    if (lowestOf(carry(foot.shoe, foot, goal)) <= highest) return goal;
+    raised ??= goal;
   }
-  return null;
+  return raised;
 }
 
 /** The arc, and the level, that would clear all that lies on the straight way. */

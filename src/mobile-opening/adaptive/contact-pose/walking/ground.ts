@@ -25,10 +25,12 @@ const SOLE_BAND = 0.04;
 
 export type Ground = ReturnType<typeof openGround>;
 
-export function openGround(floor: RealFloor, highestStep?: number) {
+/** Nothing above `highest` carries a foot, but the foot still has to clear what lies up to a step's height. */
+export function openGround(floor: RealFloor, highest = Infinity) {
   const { floorY, poseGeometry: geometry, navigationGraph: navigation } = floor;
-  const top = highestStep ?? floorY + Math.min(MAX_STEP, navigation?.maxStep ?? MAX_STEP);
-  const [minY, maxY] = [floorY - 0.1, top + 0.002];
+  const step = floorY + Math.min(MAX_STEP, navigation?.maxStep ?? MAX_STEP);
+  const top = Math.min(step, highest);
+  const [minY, maxY] = [floorY - 0.1, step + 0.002];
   const meshes = meshesInBand(geometry, minY, maxY);
   const queries = { support: 0, surfaceDown: 0, verticalBoundary: 0 };
   const onQuery = (kind: keyof typeof queries) => queries[kind]++;
@@ -36,7 +38,7 @@ export function openGround(floor: RealFloor, highestStep?: number) {
 
   function supportAt({ x, z }: Vector3) {
     onQuery("support");
-    return sampleSoleFloor(geometry, x, z, maxY, minY, carriers);
+    return sampleSoleFloor(geometry, x, z, top + 0.002, minY, carriers);
   }
 
   return {

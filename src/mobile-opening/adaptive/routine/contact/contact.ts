@@ -123,19 +123,13 @@ export function enter(director: Director, { groundedContinuation }: BeginOptions
   });
 }
 
-/**
- * The last resort where the room has changed and no way out can be proved any more: a cut to
- * standing in front of the furniture. False while the plan holds, or if there is nowhere to stand.
- */
-export function cutToStanding(director: Director, anchor: ContactAnchor): boolean {
+/** The last resort: a cut to the nearest certified stand, from so many metres on. False without any. */
+export function cutToStand(director: Director, place: Vector3, q: Quaternion, from = 0): boolean {
   const { execution, motion, room, root } = director;
-  const stale = staleReason(director, director.current!._session.prepared, "exit");
-  if (!stale || ownerFailure(stale)) return false;
-  const tail = anchor.seatWalkingTail;
-  const [front, q] = [tail ? tailStation(tail) : anchor.approach, yawRotation(anchor.yaw)];
-  const point = [front, ...(room.graph?.nodes ?? []).map((node) => node.point)]
-    .sort((a, b) => a.distanceTo(front) - b.distanceTo(front))
-    .find((place) => standingStopAt(director, place, q).status === "ready");
+  const point = [place, ...(room.graph?.nodes ?? []).map((node) => node.point)]
+    .filter((near) => near.distanceTo(place) >= from)
+    .sort((a, b) => a.distanceTo(place) - b.distanceTo(place))
+    .find((near) => standingStopAt(director, near, q).status === "ready");
   if (!point) return false;
 
   execution.anchor = null;
@@ -148,8 +142,20 @@ export function cutToStanding(director: Director, anchor: ContactAnchor): boolea
   return true;
 }
 
+/**
+ * For where the room has changed and no way out can be proved any more: a cut to standing in front of
+ * the furniture. False while the plan holds, or if there is nowhere to stand.
+ */
+export function leaveStaleFurniture(director: Director, anchor: ContactAnchor): boolean {
+  const stale = staleReason(director, director.current!._session.prepared, "exit");
+  if (!stale || ownerFailure(stale)) return false;
+  const tail = anchor.seatWalkingTail;
+  const [front, q] = [tail ? tailStation(tail) : anchor.approach, yawRotation(anchor.yaw)];
+  return cutToStand(director, front, q);
+}
+
 function stepOff(director: Director, anchor: ContactAnchor): void {
-  if (cutToStanding(director, anchor)) return;
+  if (leaveStaleFurniture(director, anchor)) return;
   director.execution.anchor = null;
   tween(director, {
     anchor,

@@ -37,8 +37,8 @@ import type { ContactTransition, History } from "../sessions/session-records.ts"
 import {
   acceptedContact,
   contactFailed,
-  cutToStanding,
   hasCalibratedBed,
+  leaveStaleFurniture,
   retireContact,
 } from "./contact.ts";
 
@@ -61,7 +61,7 @@ const progressOf = ({ t, plan }: ContactTransition) =>
 /** A stale plan never gets better by waiting. True if the resident now stands instead. */
 function giveUp({ director, transition }: Step): boolean {
   const anchor = director.execution.anchor ?? transition.plan?.seatAnchor;
-  return Boolean(anchor && cutToStanding(director, anchor));
+  return Boolean(anchor && leaveStaleFurniture(director, anchor));
 }
 
 /** Parks the transition at the pose that was shown, until the geometry changes. */

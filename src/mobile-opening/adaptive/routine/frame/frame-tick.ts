@@ -19,6 +19,7 @@ import { tickManualReturn } from "./manual-return.ts";
 import { revalidate } from "./plan-validation.ts";
 import { releaseFrameCheckpoints } from "./pose-checkpoints.ts";
 import { applyQueuedRequest } from "./request-application.ts";
+import { endLongBlock } from "./way-out.ts";
 
 /** Seconds that an ended session's pose is held before leisure. */
 const HOLD_SECONDS = { manual: 18, other: 5 };
@@ -150,7 +151,9 @@ export function tick(director: Director, dt: number, time: number): RoutineFrame
     const reason = retirement(director) ?? director.execution.blocked?.reason;
     if (reason) state = { ...state, moving: false, phase: "blocked", blocked: true, reason };
     recordPhase(director, state);
-    return report(director, state);
+    const reported = report(director, state);
+    endLongBlock(director, state);
+    return reported;
   } finally {
     releaseFrameCheckpoints(director);
   }

@@ -1,0 +1,51 @@
+/** Nobody stays blocked: the resident walks away by itself or, where it can't, is put on its feet. */
+import { flatDistance } from "../../../body/standing.ts";
+import { cutToStand } from "../contact/contact.ts";
+import type { Director } from "../director-state.ts";
+import type { FrameState } from "../director-types.ts";
+import { retirement } from "../retirement.ts";
+import { automaticIdle, setDesired } from "../sessions/requests.ts";
+import { isAtFurniture } from "../sessions/session-records.ts";
+import { standingStopAt } from "../walking/standing.ts";
+
+/** Seconds of a block after which each is tried. Until then a command may still find a way. */
+const [WALK_AWAY, STAND_UP] = [3, 6];
+/** Metres from a place where no pose could be proved: a walk leads further than a cut, which is seen. */
+const [WALK_FROM, CUT_FROM] = [0.4, 0.15];
+
+function walkAway(director: Director): void {
+  const { room, root } = director;
+  const destination = (room.graph?.nodes ?? [])
+    .map(({ point }) => point)
+    .filter((point) => flatDistance(point, root.position) > WALK_FROM)
+    .sort((a, b) => a.distanceTo(root.position) - b.distanceTo(root.position))
+    .find(
+      (point) =>
+        standingStopAt(director, point, root.quaternion).status === "ready" &&
+        room.graph?.route(root.position, point)?.length,
+    );
+  if (!destination) return;
+  setDesired(director, { ...automaticIdle(), inPlace: false, destination });
+  director.begin();
+}
+
+/**
+ * After a frame. The time counts only while it is blocked, so that a walk away which fails leads on to
+ * the cut. A command that waits, or furniture that is being planned for one, goes first.
+ */
+export function endLongBlock(director: Director, { phase }: FrameState): void {
+  if (phase !== "blocked") {
+    if (phase === "free" || phase === "contact") director.blockedSeconds = 0;
+    return;
+  }
+  const { blockedSeconds: before, root } = director;
+  const seconds = (director.blockedSeconds += director.frameDt);
+  if (retirement(director) || director.request || director.manualPreparation) return;
+  if (seconds >= STAND_UP) {
+    director.blockedSeconds = 0;
+    setDesired(director, automaticIdle());
+    cutToStand(director, root.position, root.quaternion, CUT_FROM);
+  } else if (before < WALK_AWAY && seconds >= WALK_AWAY && !isAtFurniture(director.execution)) {
+    walkAway(director);
+  }
+}
