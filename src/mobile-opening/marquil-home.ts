@@ -1,8 +1,10 @@
 /**
  * The start of the home screen, once for each page. The order matters: a step may use what earlier
- * ones created, listeners of the same event run in this order, and nothing is waited for.
+ * ones created, and listeners of the same event run in this order. Nothing is waited for but the end
+ * of the task, since the planet's first globe takes as long as all that stands before it.
  */
 import { sendPageEvent } from "../lib/page-events.ts";
+import { yieldTask } from "../lib/yielding.ts";
 import { startTextRuntime } from "../localization/text-runtime.ts";
 import { createHome } from "./home/create-home.ts";
 
@@ -60,6 +62,7 @@ ops.startSceneClock();
 ops.bindNativeBack();
 ops.bindOpeningRecovery();
 
+await yieldTask();
 home.elements.phone.dataset.roomEntryReady = "true";
 sendPageEvent("marquil:opening-ready");
 ops.offerPlanet();

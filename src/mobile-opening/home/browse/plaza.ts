@@ -222,7 +222,9 @@ export function createPlaza(
     });
   }
 
+  /** The home's start offers it last, whatever rooms have come before. */
   function offerPlanet() {
+    if (elements.phone.dataset.roomEntryReady !== "true") return;
     peers.planetLaunch?.warm();
     peers.planetLaunch?.flush();
   }
