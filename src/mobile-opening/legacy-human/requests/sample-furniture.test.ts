@@ -4,7 +4,7 @@ import { yieldToTimers } from "../../../lib/yielding.ts";
 import { planDistance } from "../../room-model/floor/floor-samples.ts";
 import type { ActionAnchor } from "../action-request.ts";
 import { isPointPlacementRoom } from "../placement/placement-types.ts";
-import { moveIn, sampleRoom } from "../testing/furnished-home.ts";
+import { moveIn, moveIntoMeasured, sampleRoom } from "../testing/furnished-home.ts";
 import { jointOf } from "../testing/test-resident.ts";
 
 type Home = Awaited<ReturnType<typeof moveIn>>;
@@ -109,4 +109,9 @@ describe("by placement", { timeout: 60_000 }, () => {
     expect(driver.release()).toBe(true);
     expect(home.at).toEqual(anchor.approach);
   });
+});
+
+it("finds the living room's sofa square to its back for a sidecar, too", async () => {
+  const { room } = await moveIntoMeasured(sampleRoom("living"));
+  expect(room.anchors.seats.find(({ key }) => key === "1")?.yaw).toBeCloseTo(0, 1);
 });

@@ -102,7 +102,7 @@ const TIPTOE = 40 * RADIANS;
 /** The share of its length to which a standing leg may be stretched. */
 const STRETCH = 0.995;
 /** The hips come down no further than this for a foot that is left too far behind; metres. */
-const MOST_DROP = 0.16;
+const MOST_DROP = 0.2;
 
 /** Counts all headings on from the first, so that no shoe turns the other way round than its body. */
 function unwind({ from, to, headingAt, ...way }: Way): Way {
@@ -335,11 +335,13 @@ export function createStepping(character: Character, way: Way): (share: number) 
       const rise = worldPoint(bones.Hips!).y - seatY;
       leanOver(character, feet, smooth(rise / SEATED_RISE));
     }
-    // A body that sits down or gets up bends its knees instead.
+    // A body that sits down or gets up bends its knees first.
     const holds = way.seat ? feet : feet.map((foot, at) => onItsBall(legs[at], foot));
     const drops = holds.map((hold, at) => (feet[at].stands ? overshoot(legs[at], hold) : 0));
     moveBone(bones.Hips!, UP, -Math.min(MOST_DROP, Math.max(...drops)));
-    for (const [at, leg] of legs.entries()) poseLeg(character, leg, holds[at]);
+    for (const [at, leg] of legs.entries()) {
+      poseLeg(character, leg, way.seat ? onItsBall(leg, holds[at]) : holds[at]);
+    }
     updateWorld(root);
   };
 }

@@ -3,11 +3,8 @@ import type { Vector3 } from "three";
 import { type AnchorGroup, CATEGORY, useOfCategory } from "../../body/furniture-categories.ts";
 import { inspectPlantWateringReach } from "../../body/plant-care/care-surface.ts";
 import { plantApproachCandidates } from "../../body/plant-care/plant-approach.ts";
-import { yawRotation, yawTowards } from "../../body/standing.ts";
-import {
-  type GeometryQueries,
-  prepareFurnitureSeats,
-} from "../../geometry/presence-geometry-runtime.ts";
+import { DEFAULT_HEIGHT, yawRotation, yawTowards } from "../../body/standing.ts";
+import type { GeometryQueries } from "../../geometry/presence-geometry-runtime.ts";
 import { nominateLegacyBedSupport } from "../../legacy-human/beds/legacy-bed-nomination.ts";
 import { offsetFrom } from "../../legacy-human/placement/furniture-measures.ts";
 import {
@@ -15,13 +12,15 @@ import {
   lyingPose,
   orientationFrame,
 } from "../../legacy-human/placement/targets/lying-pose.ts";
+import { findFreeSeats } from "../../legacy-human/seats/free-seats.ts";
+import { isWayIn } from "../../legacy-human/seats/seat-clearance.ts";
 import { type FloorGraph, STANDING_LIFT } from "../../room-model/floor-graph-port.ts";
 import {
   type FurnitureItem,
   noAnchors,
   type UnavailableAction,
 } from "../../room-model/resident-room.ts";
-import { flatDistance, toPoint } from "../graph/polylines.ts";
+import { flatDistance } from "../graph/polylines.ts";
 import type { StoredAnchor } from "../sidecar/anchor-rows.ts";
 import {
   findLegacyPlantCareEntry,
@@ -91,22 +90,25 @@ async function measureSeat(search: AnchorSearch, item: FurnitureItem): Promise<F
     await search.yieldFn();
     search.check();
   };
-  const body = { seatedClearance: true };
-  const seats = await prepareFurnitureSeats(key, bounds, geometry, home, {}, body, {
-    yieldControl,
-  });
-  for (const seat of seats) {
+  const sitter = { openPoint: home, floorY: search.floorY, bodyHeight: DEFAULT_HEIGHT };
+  const pace = { current: () => true, yieldControl };
+  const found = await findFreeSeats({ key, bounds, geometry, ...sitter }, pace);
+  const { floorY } = found.search;
+  for (const { contact, yaw } of found.free) {
     await yieldControl();
+    const seat = { contact: contact.toArray(), yaw, floorY };
+    const qualify = (point: Vector3) =>
+      qualifyStation(point) &&
+      isWayIn(found.search, { contact, yaw }, point, { mayPassArms: true });
     const sweep = { geometry, seatKey: key };
-    const station = findLegacySeatEntry(graph, home, seat, bounds, qualifyStation, sweep);
+    const station = findLegacySeatEntry(graph, home, seat, bounds, qualify, sweep);
     if (!station) continue;
-    const { contact, yaw, floorY } = seat;
-    const pose = { position: toPoint(contact), quaternion: yawRotation(yaw), surface: contact[1] };
+    const pose = { position: contact, quaternion: yawRotation(yaw), surface: contact.y };
     const anchor = { ...pose, approach: station.point.clone(), yaw, floorY };
     const comfort = category === CATEGORY.sofa ? SOFA_COMFORT : 0;
     return { anchor, awkwardness: station.distance + 2 * station.lateral - comfort };
   }
-  return seats.length ? "legacy-seat-entry-unavailable" : "legacy-seat-surface-unavailable";
+  return found.isSeat ? "legacy-seat-entry-unavailable" : "legacy-seat-surface-unavailable";
 }
 
 function measurePlant(search: AnchorSearch, item: FurnitureItem): Finding {
