@@ -76,7 +76,7 @@ interface Wall {
 }
 
 /** Of a box, the corners are farther off. */
-const radiusOf = (ring: readonly number[]) => ring.toSorted((a, b) => a - b)[4];
+const radiusOf = (ring: readonly number[]) => [...ring].sort((a, b) => a - b)[4];
 
 /** The ring of wall just beneath a point, if that is closed, around its own middle. */
 function wallAround(geometry: GeometryQueries, point: Vector3, rounds = 15): Wall | null {

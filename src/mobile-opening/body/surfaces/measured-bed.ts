@@ -91,7 +91,7 @@ function extentOf(lines: readonly (readonly Spot[])[]): [from: number, to: numbe
 
 function viewFrom({ axes, spots, placeOf }: BeddingGrid, axis: 0 | 1, sign: 1 | -1): View {
   const lines = axis ? spots[0].map((_, column) => spots.map((row) => row[column])) : spots;
-  const rows = sign > 0 ? lines.toReversed() : lines;
+  const rows = sign > 0 ? [...lines].reverse() : lines;
   const [from, to] = extentOf(rows);
   const [left, right] = extentOf(rows[0].map((_, column) => rows.map((row) => row[column])));
   const lineOf = (row: number) => (sign > 0 ? rows.length - 1 - row : row);
