@@ -20,10 +20,11 @@ const HAN = /\p{Script=Han}/u;
 
 /** What the page says is missing, and the buttons that bring it back. */
 const OFFERS = "#retryRoom, #retryLighting, .hex-feedback button";
-/** The music has no such button but its own. */
-const FAILURES = `${OFFERS}, #musicToggle[data-state="error"]`;
-const SENTENCES =
-  "#loading, #retryRoom, .lighting-status, #toast.show, .npc-card [role=status], .npc-card-status, .home-dance-status, .opening-catalog-notice, .hex-feedback";
+/** Where a card tells how it goes with a motion or a dance. */
+const CARDS = ":is(.npc-card, .home-dance-picker) [role=status]";
+/** These are asked for again where they were asked for: they have no such button but their own. */
+const FAILURES = `${OFFERS}, #musicToggle[data-state="error"], ${CARDS}:not(:empty, [data-ui-text="准备中…"])`;
+const SENTENCES = `#loading, #retryRoom, .lighting-status, #toast.show, ${CARDS}, .opening-catalog-notice, .hex-feedback`;
 
 interface Sight {
   isThere: boolean;

@@ -1,6 +1,6 @@
 import type { Page } from "playwright";
 
-/** Two pets, of which one wears a coat, live in this room. */
+/** Three pets, of which one wears a coat, live in this room. */
 const HOME = "a5bd9d6368034bd4a8a243cab9548f1c";
 
 /** What a visit asks for, and how one sees that it has come. */
@@ -23,12 +23,15 @@ const viewport = (attributes: string) =>
 const PETS = "JSON.parse(document.querySelector('#viewport').dataset.pets ?? '{}')";
 const ROOM = viewport('[data-load-state="ready"][data-lighting-ready="true"]');
 const RESIDENT = `${ROOM} && ${viewport('[data-presence="ready"]')}`;
-const COMPANY = `${RESIDENT} && ${PETS}.selectedIds?.length === 2`;
+const COMPANY = `${RESIDENT} && ${viewport('[data-presence-pets-reveal="prepared"]')}`;
 const NIGHT = `${ROOM} && ${viewport('[data-lighting-position="2"]')}`;
 const SOUNDS = `${ROOM} && taps.some((tap) => tap.context.state === "running")`;
 
 const press = (page: Page) => page.keyboard.press("x");
 const night = (page: Page) => page.locator("#timeSlider").press("End");
+
+/** They come after the room, and a request for somebody who isn't there is dropped. */
+const PATIENT = { timeout: 120_000 };
 
 async function openCard(page: Page, detail: object): Promise<void> {
   await page.keyboard.press("Escape");
@@ -39,6 +42,7 @@ async function openCard(page: Page, detail: object): Promise<void> {
 }
 
 async function groom(page: Page): Promise<void> {
+  await page.waitForFunction(COMPANY, undefined, PATIENT);
   const id = await page.evaluate(`${PETS}.selectedIds.find((id) => id.startsWith("cat-"))`);
   await openCard(page, { kind: "pet", id });
   await page.locator('.npc-card [data-control="actions"]').click();
@@ -46,6 +50,7 @@ async function groom(page: Page): Promise<void> {
 }
 
 async function dance(page: Page): Promise<void> {
+  await page.waitForFunction(RESIDENT, undefined, PATIENT);
   await openCard(page, { kind: "human" });
   await page.locator('.npc-card [data-control="dances"]').click();
   await page.locator(".home-dance-songs button:enabled").first().click();
