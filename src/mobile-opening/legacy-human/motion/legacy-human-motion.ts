@@ -20,7 +20,7 @@ import type { MotionState } from "./motion-state.ts";
 import type { LegacyHumanMotion, MotionDiagnostics } from "./motion-types.ts";
 import { createPoseLayers } from "./pose-layers.ts";
 import { createSeatFitting } from "./seat-fitting.ts";
-import { createStepping } from "./stepping.ts";
+import { createStepOver } from "./stepping.ts";
 
 export type { LegacyHumanMotion };
 
@@ -43,7 +43,7 @@ function createState(character: Character, options: LegacyHumanMotionOptions): M
     shutEyes: findEyelids(character),
     walkSpeed: movementPolicy === "placement" ? 0 : calibrateWalkSpeed(character),
     layers: createPoseLayers(character),
-    stepping: createStepping(character, body),
+    stepping: createStepOver(character, body),
     seats: createSeatFitting(character, body),
     plantCare: createLegacyPlantCarePose(character),
     watering: plantWatering ? createLegacyPlantWatering(character, plantWatering) : null,

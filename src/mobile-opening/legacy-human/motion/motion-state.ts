@@ -13,7 +13,7 @@ import type { BedPlacement, SeatPlacement } from "./motion-types.ts";
 import type { PoseLayers } from "./pose-layers.ts";
 import type { createSeatFitting } from "./seat-fitting.ts";
 import type { Seat } from "./seated-legs.ts";
-import type { createStepping } from "./stepping.ts";
+import type { createStepOver } from "./stepping.ts";
 
 /** All that one motion knows. */
 export interface MotionState {
@@ -24,7 +24,7 @@ export interface MotionState {
   readonly restoreScales: () => void;
   readonly shutEyes: () => void;
   readonly layers: PoseLayers;
-  readonly stepping: ReturnType<typeof createStepping>;
+  readonly stepping: ReturnType<typeof createStepOver>;
   readonly seats: ReturnType<typeof createSeatFitting>;
   readonly plantCare: LegacyPlantCarePose;
   readonly watering: LegacyPlantWatering | null;

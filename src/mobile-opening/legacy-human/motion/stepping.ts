@@ -39,7 +39,7 @@ type Foot = ReturnType<typeof createFoot>;
  * Over a step the root changes its height at once. Here each foot is set on the floor below it, and the
  * body follows the lower one. Heights are metres above the root.
  */
-export function createStepping({ root, model }: Character, { legs }: BodyMeasures) {
+export function createStepOver({ root, model }: Character, { legs }: BodyMeasures) {
   const feet = legs.map(createFoot);
   const modelY = model.position.y;
   const forward = new Vector3();
