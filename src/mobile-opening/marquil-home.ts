@@ -62,7 +62,9 @@ ops.startSceneClock();
 ops.bindNativeBack();
 ops.bindOpeningRecovery();
 
-await yieldTask();
-home.elements.phone.dataset.roomEntryReady = "true";
-sendPageEvent("marquil:opening-ready");
-ops.offerPlanet();
+// Not awaited here: a module that waits gets no chunk in common with others.
+void yieldTask().then(() => {
+  home.elements.phone.dataset.roomEntryReady = "true";
+  sendPageEvent("marquil:opening-ready");
+  ops.offerPlanet();
+});
