@@ -18,8 +18,10 @@ const SOURCES = [
     "navigation/whole-room",
     "body/plant-care/care-surface.ts",
     "body/plant-care/pot-soil.ts",
-    "geometry/seat-search.ts",
+    "body/surfaces/bedding-grid.ts",
+    "body/surfaces/measured-bed.ts",
     "legacy-human/beds/legacy-bed-nomination.ts",
+    "legacy-human/seats",
     "room-model/room-semantics.ts",
   ].map((source) => `../src/mobile-opening/${source}`),
 ];
