@@ -1,7 +1,7 @@
 import { presenceHumanMotions } from "../../../lib/game/human-motions.ts";
 import { geometryRevision } from "../contact-pose/room-floor.ts";
 import type { ActionItem, ActionRequest, ActionSnapshot, SnapshotOptions } from "./action-types.ts";
-import { anchorsFor, BASIC_ACTIONS, FURNITURE_ACTIONS, nearestFirst } from "./action-vocabulary.ts";
+import { BASIC_ACTIONS, FURNITURE_ACTIONS, targetsFrom } from "./action-vocabulary.ts";
 import { resolveRequest } from "./admission.ts";
 import type { ContextState } from "./context-state.ts";
 
@@ -32,7 +32,7 @@ export function snapshot(state: ContextState, options: SnapshotOptions = {}): Ac
 
   function candidatesOf(action: Definition): ActionItem[] {
     const items: ActionItem[] = [];
-    for (const anchor of nearestFirst(anchorsFor(room, action.id), from)) {
+    for (const anchor of targetsFrom(room, action.id, from)) {
       if (items.length >= limit) break;
       const item = itemOf(action, { id: action.id, anchor, label: action.label });
       if (!readyOnly || item.status === "ready") items.push(item);

@@ -46,7 +46,7 @@ describe("admission", () => {
       [{ id: "dance", anchor: chair }, { reason: "unknown-furniture-action" }],
       [{ id: "sleep", anchor: chair }, { reason: "target-not-in-current-room" }],
       [{ id: "relax", anchor: { ...chair } }, { reason: "target-not-in-current-room" }],
-      [{ id: "read", anchor: chair }, { reason: "missing-current-desktop" }],
+      [{ id: "read", anchor: room.relax }, { reason: "missing-current-desktop" }],
     ];
     expect(answers.map(([request]) => context.resolveRequest(request, room.home))).toMatchObject(
       answers.map(([, answer]) => answer),
@@ -170,13 +170,16 @@ describe("admission", () => {
     const { context, chair, copies } = await openStudio();
     const { standing, contactCandidates } = context.snapshot({ limitPerKind: -3 });
     expect([standing.length, contactCandidates, copies]).toEqual([12, [], []]);
-    const seats = context
-      .snapshot({ from: chair.approach, limitPerKind: 1.7, includeStanding: false })
-      .contactCandidates.filter(({ group }) => group === "seats");
-    expect(seats).toMatchObject([
+    const seats = () =>
+      context
+        .snapshot({ from: chair.approach, limitPerKind: 1.7, includeStanding: false })
+        .contactCandidates.filter(({ group }) => group === "seats");
+    expect(seats()).toMatchObject([
       { id: "relax", status: "ready", anchor: { key: "3" } },
-      { id: "read", reason: "missing-current-desktop" },
+      { id: "read", status: "ready", anchor: { key: "3" } },
     ]);
+    chair.deskSurface = null;
+    expect(seats()).toMatchObject([{ id: "relax" }]);
   });
 });
 

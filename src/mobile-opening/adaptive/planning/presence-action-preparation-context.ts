@@ -7,7 +7,7 @@ import { isAbortError } from "../../../lib/abort.ts";
 import { blocked } from "../../body/pose/verdict.ts";
 import { isFinitePoint } from "../../body/standing.ts";
 import type { ActionRequest } from "./action-types.ts";
-import { anchorsFor, furnitureAction, nearestFirst } from "./action-vocabulary.ts";
+import { furnitureAction, targetsFrom } from "./action-vocabulary.ts";
 import { FactCache } from "./preparation/fact-cache.ts";
 import { createFactPins, isSameOrigin } from "./preparation/fact-pins.ts";
 import { createFactReads, PREPARING } from "./preparation/fact-reads.ts";
@@ -85,7 +85,7 @@ export function createPresenceActionPreparationContext(options: PreparationConte
     const isCurrent = () =>
       !signal.aborted && pins.ownerCurrent() && isSameOrigin(setting.getOrigin(), origin);
     let fact: Fact = blocked("no-current-reachable-seat");
-    for (const [place, anchor] of nearestFirst(anchorsFor(room, request.id), origin).entries()) {
+    for (const [place, anchor] of targetsFrom(room, request.id, origin).entries()) {
       if (place > 0) await yieldControl(signal);
       if (!isCurrent()) return blocked(CANCELLED);
       fact = await queue.prepare({ ...request, anchor }, origin, {});

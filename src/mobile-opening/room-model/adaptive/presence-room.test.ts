@@ -20,6 +20,7 @@ it("faces the sample seats away from their backs, and gives a stool no front", a
   expect(armchair.seatFrame!.current().yaw).toBeCloseTo(-1.85, 1);
   expect(stool.seatFrame).toBeNull();
   expect(room.graph.nodes.some(({ point }) => point === sofa.approach)).toBe(true);
+  expect(room.work).toBeNull();
 
   const frame = measureSeatFrame(armchair, armchair.surface)!;
   const before = frame.current();
@@ -30,11 +31,11 @@ it("faces the sample seats away from their backs, and gives a stool no front", a
   expect(centre.distanceTo(before.centre)).toBeGreaterThan(1);
 });
 
-it("finds a bed's head by its board, and a desk only by a room's profile", async () => {
+it("finds a bed's head by its board, and a desk by a room's profile or before a seat", async () => {
   const { room: plain } = await openAdaptiveRoom("bedroom");
   expect(plain.bed).toMatchObject({ key: "1", orientationSource: "measured-headboard" });
   expect(headOf(plain.bed!)[2]).toBe(-1);
-  expect(plain.work).toMatchObject({ key: "5", deskSurface: null });
+  expect(plain.work).toMatchObject({ key: "5", deskSurface: { key: "4" } });
 
   const { room } = await openAdaptiveRoom("routine", { asyncPreparation: true });
   const { bed, work, relax, plant } = room;
@@ -44,7 +45,7 @@ it("finds a bed's head by its board, and a desk only by a room's profile", async
   expect(bed!.position.y).toBeCloseTo(plain.bed!.surface + 0.13);
   expect(work!.deskSurface!.sample(1.9, 1.05)!.y).toBeCloseTo(0.74);
   expect(work!.yaw).toBeCloseTo(Math.PI / 2, 1);
-  expect(work!.position.x - plain.work!.position.x).toBeCloseTo(0.14);
+  expect(work!.position.x - work!.bounds.getCenter(new Vector3()).x).toBeCloseTo(0.14);
   expect(room.graph.nodes.length).toBe(plain.graph.nodes.length);
 });
 

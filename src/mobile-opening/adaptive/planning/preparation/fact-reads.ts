@@ -3,12 +3,7 @@ import type { Vector3 } from "three";
 import type { ContactAnchor } from "../../contact-pose/anchors.ts";
 import { geometryRevision } from "../../contact-pose/room-floor.ts";
 import type { ActionItem, ActionRequest, SnapshotOptions } from "../action-types.ts";
-import {
-  anchorsFor,
-  FURNITURE_ACTIONS,
-  type FurnitureAction,
-  nearestFirst,
-} from "../action-vocabulary.ts";
+import { FURNITURE_ACTIONS, type FurnitureAction, targetsFrom } from "../action-vocabulary.ts";
 import type { FactCache } from "./fact-cache.ts";
 import type { FactPins } from "./fact-pins.ts";
 import type { PreparationSetting } from "./preparation-options.ts";
@@ -82,7 +77,7 @@ export function createFactReads(setting: PreparationSetting, pins: FactPins, cac
     const limit = Number.isFinite(limitPerKind) ? Math.floor(limitPerKind) : Infinity;
     const listed: ActionItem[] = [];
     let unsettled: ActionItem | undefined;
-    for (const anchor of nearestFirst(anchorsFor(room, purpose.id), from)) {
+    for (const anchor of targetsFrom(room, purpose.id, from)) {
       if (listed.length >= limit) break;
       const item = candidate(purpose, anchor, from);
       if (item.status === "preparing") unsettled ??= item;
