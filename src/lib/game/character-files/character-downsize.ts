@@ -29,10 +29,13 @@ function oversizedImages(glb: CharacterGlb, caps: readonly number[], signal?: Ab
   return sizes;
 }
 
-/** A chunk for each buffer view. Meshopt's bytes lie outside the views, so they get new ones. */
+/**
+ * A chunk for each buffer view that has bytes in the file. Meshopt's lie outside the views, so they
+ * get new ones.
+ */
 function cutChunks({ json, binary }: CharacterGlb) {
   const views = json.bufferViews ?? [];
-  const chunks = views.map((view) => rangeOf(binary, view));
+  const chunks = views.map((view) => (view.buffer ? undefined : rangeOf(binary, view)));
   const compressed: CompressedView[] = [];
   for (const extension of views.flatMap((view) => view.extensions?.EXT_meshopt_compression ?? [])) {
     compressed.push({ extension, index: views.length });
@@ -98,7 +101,7 @@ export async function downsizeModel(
   for (const [index, size] of oversized) {
     abortIf(signal);
     const image = glb.json.images![index];
-    const source = new Blob([chunks[image.bufferView!]], { type: image.mimeType });
+    const source = new Blob([chunks[image.bufferView!]!], { type: image.mimeType });
     try {
       chunks[image.bufferView!] = await encodeResized(source, size, run, signal);
     } catch (error) {

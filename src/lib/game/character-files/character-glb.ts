@@ -18,9 +18,16 @@ export interface GltfRange {
   byteLength: number;
 }
 
+interface GltfBuffer {
+  uri?: string;
+  byteLength?: number;
+  /** A fallback has no bytes in the file: it is where decoders without Meshopt would find theirs. */
+  extensions?: { EXT_meshopt_compression?: { fallback?: boolean } };
+}
+
 /** The parts of a glTF document that budgets and downsizing read. */
 export interface GltfDocument {
-  buffers: { uri?: string; byteLength?: number }[];
+  buffers: GltfBuffer[];
   bufferViews?: (GltfRange & { extensions?: { EXT_meshopt_compression?: GltfRange } })[];
   accessors?: { count: number; type: string; componentType: number }[];
   images?: { uri?: string; bufferView?: number; mimeType?: string }[];
@@ -47,6 +54,9 @@ const JSON_AT = 20;
 /** The file's header and those of its two chunks. */
 const HEADERS = 28;
 
+const isInFile = ({ uri, extensions }: GltfBuffer, index: number) =>
+  index === 0 ? !uri : extensions?.EXT_meshopt_compression?.fallback === true;
+
 export function parseCharacterGlb(bytes: ArrayBuffer): CharacterGlb {
   const word = (at: number) => new DataView(bytes).getUint32(at, true);
   if (bytes.byteLength < HEADERS || word(0) !== MAGIC || word(4) !== 2) throw refusal("notGlb");
@@ -56,9 +66,8 @@ export function parseCharacterGlb(bytes: ArrayBuffer): CharacterGlb {
   }
   const text = new TextDecoder().decode(new Uint8Array(bytes, JSON_AT, word(12)));
   const json: GltfDocument | null = JSON.parse(text);
-  if (json?.buffers?.length !== 1 || json.buffers[0].uri || json.images?.some(({ uri }) => uri)) {
-    throw refusal("externalFiles");
-  }
+  const isWhole = json?.buffers?.length && json.buffers.every(isInFile);
+  if (!isWhole || json.images?.some(({ uri }) => uri)) throw refusal("externalFiles");
   return { json, binary: new Uint8Array(bytes, binaryAt) };
 }
 
@@ -147,15 +156,19 @@ export interface CompressedView {
 
 const padded = (length: number) => Math.ceil(length / 4) * 4;
 
-/** A new file in which chunk i is buffer view i. The new offsets are written into `json`. */
+/**
+ * A new file in which chunk i is buffer view i; one that lies in a fallback buffer has no chunk. The
+ * new offsets are written into `json`.
+ */
 export function packGlb(
   json: GltfDocument,
-  chunks: readonly Uint8Array[],
+  chunks: readonly (Uint8Array | undefined)[],
   compressed: readonly CompressedView[] = [],
 ): ArrayBuffer {
   const views = json.bufferViews ?? [];
   let total = 0;
   for (const [index, chunk] of chunks.entries()) {
+    if (!chunk) continue;
     Object.assign(views[index], { byteOffset: total, byteLength: chunk.length });
     total += padded(chunk.length);
   }
@@ -176,6 +189,6 @@ export function packGlb(
   file.fill(0x20, JSON_AT, JSON_AT + textLength).set(text, JSON_AT);
   writeWords(JSON_AT + textLength, total, BINARY_CHUNK);
   for (const [index, chunk] of chunks.entries())
-    file.set(chunk, binaryAt + views[index].byteOffset!);
+    if (chunk) file.set(chunk, binaryAt + views[index].byteOffset!);
   return file.buffer;
 }

@@ -9,6 +9,7 @@ import {
   type CharacterResourcesOptions,
   type LoadableChoice,
 } from "./character-resources.ts";
+import { meshoptFile } from "./test-meshopt.ts";
 import { dracoModelFile, modelFile, pngHeader } from "./test-model.ts";
 
 type Answer = ArrayBuffer | ((signal: AbortSignal) => Response);
@@ -126,6 +127,16 @@ test("a model with a Draco mesh is decoded", async () => {
   const [{ geometry, boundingBox }] = skinnedMeshes(gltf.scene);
   expect(geometry.attributes.skinWeight.count).toBe(3);
   expect(boundingBox!.max.toArray()).toEqual([1, 1, 1]);
+});
+
+test("a model that Meshopt compressed is decoded, also with its picture made smaller", async () => {
+  vi.spyOn(navigator, "userAgent", "get").mockReturnValue("Mozilla/5.0 (iPhone)");
+  const image = await picture(1500, 30);
+  files.set("a.glb", await meshoptFile(modelFile({ image })));
+  const { gltf } = await resources.load(choice("a"));
+  const [{ boundingBox, material }] = skinnedMeshes(gltf.scene);
+  expect(boundingBox!.max.toArray()).toEqual([1, 1, 1]);
+  expect((material as MeshStandardMaterial).map!.image).toMatchObject({ width: 1024 });
 });
 
 test("a format that the loader doesn't take has a text for the visitor", async () => {

@@ -10,6 +10,7 @@ import {
   isLocalCharacterChoice,
   localCharacterClips,
 } from "../character/character-local-profile.ts";
+import { standAtRest } from "../character/rest-pose.ts";
 import {
   createLoadingStageDiagnostics,
   type LoadingStageDiagnostics,
@@ -390,10 +391,11 @@ export class CharacterResources {
     }
   }
 
-  /** Bounds a parsed model, and checks that it is a person with all its textures. */
+  /** Stands a parsed model up, bounds it, and checks that it is a person with all its textures. */
   private async complete(gltf: GLTF, signal: AbortSignal): Promise<void> {
     const run = stageRunner(this.stages, signal);
     this.check(signal);
+    standAtRest(gltf.scene, gltf.animations);
     if (this.yieldControl) {
       const yieldControl = () => this.yieldPreparation(signal);
       await yieldControl();

@@ -1,7 +1,6 @@
-import { AnimationClip, Bone, QuaternionKeyframeTrack, VectorKeyframeTrack } from "three";
+import { AnimationClip, Bone, VectorKeyframeTrack } from "three";
 import { expect, test } from "vitest";
 import {
-  bindCharacterClips,
   humanoidBoneName,
   humanoidBones,
   rigNodes,
@@ -43,40 +42,6 @@ test("a clone has one skeleton of its own where its source had one", () => {
   const skeletons = [...new Set(skinnedMeshes(model).map((mesh) => mesh.skeleton))];
   expect(skeletons).toHaveLength(1);
   expect(skeletons[0].bones[0]).toBe(rigNodes(model).get("Hips"));
-});
-
-test("binding carries a clip onto the target's names, size and rest pose", () => {
-  const [source, target] = [1, 3].map((hipHeight) => {
-    const { scene } = foreignRig();
-    rigNodes(scene).get("Hips")!.position.set(0, hipHeight, 0);
-    return scene.add(Object.assign(new Bone(), { name: "root" }));
-  });
-  const head = Object.assign(rigNodes(target).get("Head")!, { name: "CC_Base_Head" });
-  head.quaternion.set(0, 1, 0, 0);
-  const clip = new AnimationClip("Walk", 1, [
-    new VectorKeyframeTrack("mixamorigHips.position", [0], [0.5, 1.5, 0]),
-    new VectorKeyframeTrack("root.position", [0], [0, 0, 9]),
-    new QuaternionKeyframeTrack("mixamorigHead.quaternion", [0], [1, 0, 0, 0]),
-    new VectorKeyframeTrack("tail.position", [0], [1, 1, 1]),
-  ]);
-  const [{ tracks }] = bindCharacterClips([clip], source, target);
-  expect(
-    tracks.map(({ name, values }) => [
-      name,
-      ...values.map((value) => Math.round(value * 10) / 10 + 0),
-    ]),
-  ).toEqual([
-    ["mixamorigHips.position", 1.5, 4.5, 0],
-    ["root.position", 0, 0, 0],
-    ["CC_Base_Head.quaternion", 0, 0, 1, 0],
-  ]);
-  expect([...clip.tracks[0].values]).toEqual([0.5, 1.5, 0]);
-
-  head.removeFromParent();
-  rigNodes(source).get("LeftFoot")!.removeFromParent();
-  expect(() => bindCharacterClips([], source, target)).toThrow(
-    "人物骨架缺少动作关节：Head、LeftFoot",
-  );
 });
 
 test.each([

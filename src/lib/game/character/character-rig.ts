@@ -1,16 +1,14 @@
-/** One vocabulary of bones for rigs of many naming conventions, and clips carried between rigs. */
+/** One vocabulary of bones for rigs of many naming conventions. */
 import {
   AnimationClip,
   type Bone,
   type KeyframeTrack,
   type Mesh,
   type Object3D,
-  PropertyBinding,
   Quaternion,
   type SkinnedMesh,
   type Texture,
 } from "three";
-import { markStaticDisplayError } from "../../../localization/display-errors.ts";
 
 export const SIDES = ["Left", "Right"] as const;
 export type Side = (typeof SIDES)[number];
@@ -130,79 +128,6 @@ export function leaveEulerAngles(root: Object3D): void {
   const withoutAngles = { _onChangeCallback() {} };
   for (const { quaternion } of nodesOf(root).filter(isCharacterBone))
     Object.assign(quaternion, withoutAngles);
-}
-
-/** One joint as it rests in the rig that a clip was made on and in the rig that will play it. */
-interface JointPair {
-  name: string;
-  source: Object3D;
-  target: Object3D;
-}
-
-function rewriteValues(
-  values: KeyframeTrack["values"],
-  property: string,
-  { name, source, target }: JointPair,
-  bodyScale: number,
-): void {
-  if (property === "quaternion") {
-    const correction = source.quaternion.clone().invert().multiply(target.quaternion);
-    const key = new Quaternion();
-    for (let at = 0; at < values.length; at += 4) {
-      key.fromArray(values, at).multiply(correction).normalize().toArray(values, at);
-    }
-  } else if (property === "position" || property === "scale") {
-    const from = source[property].toArray();
-    const onto = target[property].toArray();
-    // The driver moves the actor, so the travel of a clip's root is dropped.
-    const travel = name === "Root" ? 0 : bodyScale;
-    for (let at = 0; at < values.length; at += 1) {
-      const axis = at % 3;
-      values[at] =
-        property === "scale"
-          ? (onto[axis] * values[at]) / (from[axis] || 1)
-          : onto[axis] + (values[at] - from[axis]) * travel;
-    }
-  }
-}
-
-/**
- * Copies of clips made on `source` that drive the nodes of `target`. Both rigs must stand in their
- * rest poses. Throws when either lacks one of the binding bones.
- */
-export function bindCharacterClips(
-  clips: readonly AnimationClip[],
-  source: Object3D,
-  target: Object3D,
-): AnimationClip[] {
-  const sourceNodes = rigNodes(source);
-  const targetNodes = rigNodes(target);
-  const missing = BINDING_BONES.filter((name) => !sourceNodes.has(name) || !targetNodes.has(name));
-  if (missing.length) throw missingJoints(missing.join("、"));
-  const sourceHip = sourceNodes.get("Hips")!.position.y;
-  const bodyScale =
-    Math.abs(sourceHip) > 1e-5 ? Math.abs(targetNodes.get("Hips")!.position.y / sourceHip) : 1;
-
-  const bindTrack = (track: KeyframeTrack): KeyframeTrack[] => {
-    const { nodeName, propertyName } = PropertyBinding.parseTrackName(track.name);
-    const name = humanoidBoneName(nodeName ?? "");
-    const from = sourceNodes.get(name);
-    const onto = targetNodes.get(name);
-    if (!from || !onto) return [];
-    const copy = track.clone();
-    copy.name = `${onto.name}.${propertyName}`;
-    rewriteValues(copy.values, propertyName, { name, source: from, target: onto }, bodyScale);
-    return [copy];
-  };
-  return clips.map(
-    (clip) =>
-      new AnimationClip(clip.name, clip.duration, clip.tracks.flatMap(bindTrack), clip.blendMode),
-  );
-}
-
-function missingJoints(names: string): Error {
-  const source = "人物骨架缺少动作关节：{p0}";
-  return markStaticDisplayError(new Error(source.replace("{p0}", names)), source, { p0: names });
 }
 
 function endsDiffer(track: KeyframeTrack): boolean {

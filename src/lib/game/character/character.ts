@@ -48,19 +48,20 @@ import {
   snapshotPose,
 } from "./character-pose.ts";
 import {
-  bindCharacterClips,
+  BINDING_BONES,
   type HumanoidBones,
   humanoidBones,
-  nodesOf,
   SIDES,
   type Side,
   skinnedMeshes,
   smoothLocomotionLoop,
 } from "./character-rig.ts";
+import { bindCharacterClips } from "./clip-binding.ts";
 import { cloneCharacterModel } from "./clone-character-model.ts";
 import { createPlanningAnimationState } from "./planning-animation-state.ts";
 import { assertPlanningCopy } from "./planning-isolation.ts";
-import { between, turnedRotation, updateWorld, worldRotation } from "./rig-space.ts";
+import { standAtRest } from "./rest-pose.ts";
+import { turnedRotation, turnTowards, updateWorld, worldRotation } from "./rig-space.ts";
 
 export type { MovementHints };
 
@@ -95,6 +96,8 @@ export interface PlanningAdapters {
 
 const MAX_LIBRARY_MOTIONS = 6;
 const REACH_PASSES = 8;
+/** Radians from the body's axes; arms that rest half lowered are turned by less. */
+const OWN_AXES = 1;
 /** How long the face and fingers take an action without a clip to last. */
 const DEFAULT_ACTION_SECONDS = 4;
 const NO_HINTS: MovementHints = Object.freeze({});
@@ -103,7 +106,6 @@ const NO_MORPHS: readonly number[] = Object.freeze([]);
 const angles = new Euler();
 const turn = new Quaternion();
 const rotation = new Quaternion();
-const along = new Vector3();
 const towards = new Vector3();
 
 /**
@@ -160,14 +162,15 @@ export class Character {
     const localKey = localCharacterProfile(gltf);
     this.npc = npc;
     this.model = cloneCharacterModel(gltf.scene);
+    standAtRest(this.model, gltf.animations);
     this.root.add(this.model);
     this.height = options.height || (npc ? 1.66 : 1.72);
     fitHeight(this.model, this.height);
     this.ownedMaterials = dressMeshes(this.model, npc, Boolean(options.preserveMaterials));
     const bones = (this.bones = humanoidBones(this.model));
     this.mixer = new AnimationMixer(this.model);
-    holdTPose(this, gltf.animations);
-    this.unrealRig = localKey !== null || /(^|[:|])pelvis$/.test(bones.Hips?.name ?? "");
+    this.unrealRig =
+      localKey !== null || /(^|[:|])pelvis$/.test(bones.Hips?.name ?? "") || hasOwnAxes(this);
 
     let clips = options.animationClips ?? (localKey ? gltf.animations : []);
     try {
@@ -415,10 +418,14 @@ export class Character {
   }
 }
 
-/** The shortest turn of `bone` that lays `child` along a world direction. */
-function turnTowards(bone: Object3D, child: Object3D, direction: Vector3): void {
-  turn.setFromUnitVectors(between(bone, child, along).normalize(), direction.normalize());
-  bone.quaternion.copy(turnedRotation(bone, turn, rotation));
+/** Workshops lay a bone's axes along it, for one. A turn about them would be another in each rig. */
+function hasOwnAxes({ root, bones }: Character): boolean {
+  updateWorld(root);
+  const upright = new Quaternion();
+  return BINDING_BONES.some((name) => {
+    const bone = bones[name];
+    return bone && worldRotation(bone, rotation).angleTo(upright) > OWN_AXES;
+  });
 }
 
 function fitHeight(model: Object3D, height: number): void {
@@ -427,17 +434,6 @@ function fitHeight(model: Object3D, height: number): void {
   const scale = height / Math.max(max.y - min.y, 0.01);
   model.scale.multiplyScalar(scale);
   model.position.y = -min.y * scale;
-}
-
-function holdTPose({ mixer, model }: Character, clips: readonly AnimationClip[]): void {
-  const clip = clips.find(({ name }) => name === "TPose");
-  if (!clip) return;
-  const action = mixer.clipAction(clip).play();
-  mixer.update(0);
-  // Stopping an action puts its nodes back to where they were before.
-  const pose = snapshotPose(nodesOf(model));
-  action.stop();
-  restorePose(pose);
 }
 
 function measureSeatedFeet(actor: Character): void {

@@ -44,6 +44,16 @@ export function turnedRotation(node: Object3D, turn: Quaternion, out: Quaternion
   return out.premultiply(parentRotation.invert()).normalize();
 }
 
+const turn = new Quaternion();
+const rotation = new Quaternion();
+const along = new Vector3();
+
+/** The shortest turn of `bone` that lays `child` along a world direction, normalised in place. */
+export function turnTowards(bone: Object3D, child: Object3D, direction: Vector3): void {
+  turn.setFromUnitVectors(between(bone, child, along).normalize(), direction.normalize());
+  bone.quaternion.copy(turnedRotation(bone, turn, rotation));
+}
+
 /**
  * The way from the first joint of a two-bone limb to its middle one, when its end lies `distance`
  * along the unit vector `direction`. `pole` is the side it bends to, and receives the result.

@@ -1,0 +1,116 @@
+import { AnimationClip, Bone, QuaternionKeyframeTrack, VectorKeyframeTrack } from "three";
+import { expect, test } from "vitest";
+import {
+  openForeignPerson,
+  type Workshop,
+} from "../../../../sample-world/testing/foreign-person.ts";
+import { openSamplePerson } from "../../../../sample-world/testing/sample-person.ts";
+import { Character } from "./character.ts";
+import { BINDING_BONES, rigNodes } from "./character-rig.ts";
+import { bindCharacterClips } from "./clip-binding.ts";
+import { foreignRig, jointOf, turningMotion } from "./test-rig.ts";
+
+test("binding carries a clip onto the target's names, size and rest pose", () => {
+  const [source, target] = [1, 3].map((hipHeight) => {
+    const { scene } = foreignRig();
+    rigNodes(scene).get("Hips")!.position.set(0, hipHeight, 0);
+    return scene.add(Object.assign(new Bone(), { name: "root" }));
+  });
+  const head = Object.assign(rigNodes(target).get("Head")!, { name: "CC_Base_Head" });
+  head.quaternion.set(0, 1, 0, 0);
+  const clip = new AnimationClip("Walk", 1, [
+    new VectorKeyframeTrack("mixamorigHips.position", [0], [0.5, 1.5, 0]),
+    new VectorKeyframeTrack("root.position", [0], [0, 0, 9]),
+    new QuaternionKeyframeTrack("mixamorigHead.quaternion", [0], [1, 0, 0, 0]),
+    new VectorKeyframeTrack("tail.position", [0], [1, 1, 1]),
+  ]);
+  const [{ tracks }] = bindCharacterClips([clip], source, target);
+  expect(
+    tracks.map(({ name, values }) => [
+      name,
+      ...values.map((value) => Math.round(value * 10) / 10 + 0),
+    ]),
+  ).toEqual([
+    ["mixamorigHips.position", 1.5, 4.5, 0],
+    ["root.position", 0, 0, 0],
+    ["CC_Base_Head.quaternion", 0, 0, 1, 0],
+  ]);
+  expect([...clip.tracks[0].values]).toEqual([0.5, 1.5, 0]);
+
+  head.removeFromParent();
+  rigNodes(source).get("LeftFoot")!.removeFromParent();
+  expect(() => bindCharacterClips([], source, target)).toThrow(
+    "人物骨架缺少动作关节：Head、LeftFoot",
+  );
+});
+
+const own = await openSamplePerson();
+
+/** Where the joints are in each third of a second of standing, walking, running and gestures. */
+function courseOf({ gltf, animations }: typeof own) {
+  const actor = new Character(gltf, true, {
+    animationClips: animations.animations,
+    animationRig: animations.scene,
+    simpleHumanMotion: true,
+  });
+  actor.installMotion(turningMotion("turn"));
+  const actions = ["idle", "idle", "idle", "wave", "water", "propose", "motion:turn"];
+  return actions.flatMap((action, at) =>
+    Array.from({ length: 4 }, () => {
+      for (let frame = 0; frame < 10; frame += 1) {
+        actor.animate(1 / 30, 0.4, action, [0, 1.2, 3][at] ?? 0, false, { idleLife: true });
+      }
+      return BINDING_BONES.map((name) => jointOf(actor, name));
+    }),
+  );
+}
+
+const prefixed = (name: string) => `mixamorig:${name}`;
+const CROUCH: Workshop["storedPose"] = {
+  Hips: [15, 0, 0],
+  Spine: [25, 0, 0],
+  ...{ LeftUpLeg: [-80, 0, 10], LeftLeg: [95, 0, 0], LeftArm: [0, -40, -60] },
+  ...{ RightUpLeg: [-80, 0, -10], RightLeg: [95, 0, 0], RightArm: [0, 40, 60] },
+  ...{ LeftForeArm: [0, -110, 0], RightForeArm: [0, 110, 0] },
+};
+
+test.each<[string, Workshop]>([
+  [
+    "in centimetres, with z up and bones along their y",
+    { nameOf: prefixed, boneAxis: [0, 1, 0], unit: 0.01, armatureTurn: [-90, 0, 0] },
+  ],
+  ["with bones along their x and arms half lowered", { boneAxis: [1, 0, 0], storedAsBound: true }],
+  ["stored in a crouch with crossed arms", { nameOf: prefixed, storedPose: CROUCH }],
+  [
+    "stored in a crouch, on bones with other axes",
+    { boneAxis: [0, 0, 1], unit: 0.0254, storedPose: CROUCH },
+  ],
+  ["that stands aside and looks back", { boneAxis: [0, 1, 0], yaw: 180, place: [3, 0, 1] }],
+  [
+    "without toes, with joints between its bones, and half its rotations negated",
+    {
+      nameOf: (name) => name.replace("ToeBase", "Tip"),
+      boneAxis: [0, 1, 0],
+      jointed: ["LeftUpLeg", "RightForeArm", "Spine"],
+      flipsSigns: true,
+    },
+  ],
+])("a person %s moves as our own does", async (_, workshop) => {
+  const course = courseOf(await openForeignPerson(workshop));
+  const ways = courseOf(own).flatMap((joints, at) =>
+    joints.map((joint, index) => joint.distanceTo(course[at][index])),
+  );
+  // Without toes a dancer stands on the ankles, which are 5 cm higher.
+  expect(Math.max(...ways)).toBeLessThan(0.055);
+});
+
+test("a figure with our own bones gets each key as it was written", async () => {
+  const { gltf, animations } = await openSamplePerson("ahe");
+  const written = animations.animations.flatMap(({ tracks }) => tracks);
+  const bound = bindCharacterClips(animations.animations, animations.scene, gltf.scene);
+  for (const [at, { name, values }] of bound.flatMap(({ tracks }) => tracks).entries()) {
+    expect(name).toBe(written[at].name);
+    const changes = values.map((value, key) => Math.abs(value - written[at].values[key]));
+    expect(Math.max(...changes)).toBeLessThan(1e-6);
+  }
+});
