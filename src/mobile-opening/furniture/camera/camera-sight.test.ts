@@ -71,13 +71,7 @@ test("a wall that is cut away from the tested eye hides nothing, but is still in
 test("a subject must be in frame and mostly seen; a screen nearly whole", () => {
   const room = boxRoom();
   const subject = sampleCameraSubject([room.piece]);
-  const frame = {
-    center: [0, 1, 0.3] as Triple,
-    normal: [0, 0, 1] as Triple,
-    width: 0.6,
-    height: 0.6,
-  };
-  const screen = sampleCameraSubject([room.piece], { screen: frame });
+  const screen = sampleCameraSubject([room.piece], { screenFacing: new Vector3(0, 0, 1) });
   expect([look(room, subject, [0, 1, 0.6]), look(room, screen, [0, 1, 3])]).toEqual([
     "target-out-of-frame",
     undefined,

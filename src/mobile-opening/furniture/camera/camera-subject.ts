@@ -16,6 +16,7 @@ import { readTriangle, triangleCount } from "../world/mesh-triangles.ts";
 import { isAttachedTo } from "../world/room-proofs.ts";
 import { physicalMeshes } from "./camera-geometry.ts";
 import type { ContactFacing } from "./contact-facing.ts";
+import { findScreenFace } from "./screen-face.ts";
 
 export const SCREEN_SOURCE = "original-screen-triangle-grid";
 const SCREEN_GRID = { columns: 9, rows: 7 };
@@ -102,8 +103,10 @@ function frameGrid(frame: ActionFrame, columns: number, rows: number, share = 1)
 }
 
 /** Only when all of the grid lies on one of the meshes. */
-function screenSurface(meshes: Mesh[], frame: ActionFrame): VisibilitySurface | undefined {
-  const normal = new Vector3(...frame.normal).normalize();
+function screenSurface(meshes: Mesh[], facing: Vector3): VisibilitySurface | undefined {
+  const frame = findScreenFace(meshes, facing);
+  if (!frame) return undefined;
+  const normal = new Vector3(...frame.normal);
   const ray = new Raycaster(undefined, normal.clone().negate(), 0, 0.04);
   const hits = frameGrid(frame, SCREEN_GRID.columns, SCREEN_GRID.rows, 0.9).map((point) => {
     ray.ray.origin.copy(point).addScaledVector(normal, 0.02);
@@ -118,14 +121,15 @@ function screenSurface(meshes: Mesh[], frame: ActionFrame): VisibilitySurface | 
 export interface SubjectOptions {
   /** The subject is only this patch of its meshes, as of a wall. */
   patch?: ActionFrame;
-  screen?: ActionFrame;
+  /** The subject is a device whose screen is looked at from there. */
+  screenFacing?: Vector3;
   /** In place of the box around the meshes. */
   bounds?: Box3;
 }
 
 export function sampleCameraSubject(
   targets: readonly Object3D[],
-  { patch, screen, bounds: given }: SubjectOptions = {},
+  { patch, screenFacing, bounds: given }: SubjectOptions = {},
 ): CameraSubject | undefined {
   for (const target of targets) target.updateWorldMatrix(true, true);
   const below = targets.flatMap((target) => target.getObjectsByProperty("isMesh", true) as Mesh[]);
@@ -140,7 +144,7 @@ export function sampleCameraSubject(
     points: corners ?? boxCorners(bounds),
     center: bounds.getCenter(new Vector3()),
     bounds,
-    visibilitySurface: screen && screenSurface(nodes, screen),
+    visibilitySurface: screenFacing && screenSurface(nodes, screenFacing),
     sampled: nodes.map(sampleNode),
   };
 }

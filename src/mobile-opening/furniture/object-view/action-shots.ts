@@ -77,7 +77,7 @@ export function cameraSubjectForAction(
   const own = adapter.cameraSubjectNodes?.();
   const subject = sampleCameraSubject(own?.length ? own : furnitureNodes(action, world), {
     patch: PATCHES.includes(action.kind) ? action.frame : undefined,
-    screen: SCREENS.includes(action.kind) ? action.frame : undefined,
+    screenFacing: SCREENS.includes(action.kind) ? actionViewingNormal(action) : undefined,
     bounds: adapter.cameraSubjectBounds?.(),
   });
   return subject && { ...subject, viewingNormal: actionOrbitAxis(action) };

@@ -1,10 +1,11 @@
 import type { PropHost, RoomProp } from "../controller/room-prop.ts";
 import type { ObjectSessionAdapter } from "../object-view/object-session-adapter.ts";
 import { closeUpShots } from "../props/close-up.ts";
-import { memorySoundCapability } from "../props/media-capability.ts";
+import { memorySoundCapability, safeSoundTracks } from "../props/media-capability.ts";
 import { showIn } from "../props/prop-controls.ts";
 import type { FurnitureAction } from "../world/furniture-action.ts";
 import { createCdPlayer } from "./cd-player.ts";
+import { createComputerScreen } from "./computer-screen.ts";
 import { createSoundDevice } from "./sound-device.ts";
 import { createSoundDevicePanel } from "./sound-device-panel.ts";
 import { getSoundObjectActions } from "./sound-pilots.ts";
@@ -22,52 +23,44 @@ function shotsOf({ kind, frame }: FurnitureAction, aspect: number) {
   );
 }
 
-/** A computer is only looked at. */
-function computerProp(host: PropHost, action: FurnitureAction): RoomProp {
-  const facts = { soundActions: [action], computerVideoAvailable: true };
-  return {
-    actions: () => [action],
-    capability: () =>
-      memorySoundCapability(action, { ...facts, soundTracks: host.hooks.getSoundTracks() }),
-    adapter: () => ({
-      action,
-      enter: () => true,
-      ready() {},
-      shots: (aspect) => shotsOf(action, aspect),
-      panelState: () => ({ draft: { active: true, ready: host.viewReady() }, operation: false }),
-      finish: () => true,
-      abort: () => true,
-      release() {},
-    }),
-    dispose() {},
-  };
-}
-
-function playerProp(host: PropHost, action: FurnitureAction): RoomProp {
+/** No room has more than one sound device. */
+export function createSoundProp(host: PropHost): RoomProp | undefined {
   const { world, hooks, signal } = host;
+  const [action] = getSoundObjectActions(world);
+  if (!action) return undefined;
   const device = createSoundDevice({
     onOwnership: hooks.onSoundOwnership,
     onChange() {
       panel.paint();
+      screen?.setTrack(device.snapshot().index);
       hooks.draw();
     },
   });
   const panel = createSoundDevicePanel(device);
   const added = action.kind === "cd-player" ? createCdPlayer(action) : undefined;
   if (added) world.root.add(added.group).updateMatrixWorld(true);
+  const screen =
+    action.kind === "computer" ? createComputerScreen(world, action, hooks.draw) : undefined;
   document.addEventListener("visibilitychange", () => document.hidden && device.suspend(), {
     signal,
   });
 
+  function open(): boolean {
+    const tracks = safeSoundTracks(hooks.getSoundTracks());
+    screen?.setPictures(tracks.map((track) => ({ src: hooks.getMusicCover(track) })));
+    return device.open(action, tracks);
+  }
+
   function close(): true {
     device.close();
+    screen?.setPictures([]);
     panel.root.remove();
     return true;
   }
 
   const adapter: ObjectSessionAdapter = {
     action,
-    enter: () => device.open(action, hooks.getSoundTracks()),
+    enter: open,
     ready(value) {
       device.setReady(value && host.allowed());
       showIn(host.controls, panel.root, value);
@@ -102,12 +95,7 @@ function playerProp(host: PropHost, action: FurnitureAction): RoomProp {
       close();
       panel.dispose();
       added?.release();
+      screen?.dispose();
     },
   };
-}
-
-/** No room has more than one sound device. */
-export function createSoundProp(host: PropHost): RoomProp | undefined {
-  const [action] = getSoundObjectActions(host.world);
-  return action && (action.kind === "computer" ? computerProp : playerProp)(host, action);
 }

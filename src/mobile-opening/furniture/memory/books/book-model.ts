@@ -11,8 +11,8 @@ import {
   type Texture,
 } from "three";
 import { ui } from "../../../../localization/ui-text.ts";
+import { showPicture } from "../../props/page-images.ts";
 import { contactShadow, unlit } from "../../props/prop-scene.ts";
-import { showPicture } from "./page-images.ts";
 
 export const PAGE_COLOR = "#f2eadb";
 /** A page's share of the book's width and depth. */

@@ -8,11 +8,11 @@ import {
   SRGBColorSpace,
 } from "three";
 import { markRoomProp } from "../../../geometry/room-meshes.ts";
+import { createPageImages, showPicture } from "../../props/page-images.ts";
 import { disposeProp, shadedMesh, unlit } from "../../props/prop-scene.ts";
 import type { FurnitureAction } from "../../world/furniture-action.ts";
 import { PHOTO_FRAME } from "./memory-actions.ts";
 import type { MemoryProp, MemoryPropOptions } from "./memory-prop.ts";
-import { createPageImages, showPicture } from "./page-images.ts";
 
 const SCREEN = { width: PHOTO_FRAME.width - 0.036, height: PHOTO_FRAME.height - 0.036 };
 const MAT = "#f4ecdd";

@@ -1,6 +1,7 @@
 import { type Group, MathUtils, type Texture } from "three";
 import { clamp, finiteOr } from "../../../../lib/numbers.ts";
 import { markRoomProp } from "../../../geometry/room-meshes.ts";
+import { createPageImages, showPicture } from "../../props/page-images.ts";
 import { disposeProp } from "../../props/prop-scene.ts";
 import type { FurnitureAction } from "../../world/furniture-action.ts";
 import {
@@ -12,7 +13,6 @@ import {
   textureFor,
 } from "./book-model.ts";
 import type { MemoryProp, MemoryPropOptions } from "./memory-prop.ts";
-import { createPageImages, showPicture } from "./page-images.ts";
 
 const TURN_SECONDS = 0.78;
 /** The share of a turn after which the leaf comes down again, with the new picture on it. */

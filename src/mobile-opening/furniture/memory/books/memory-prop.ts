@@ -1,5 +1,5 @@
 import type { Group } from "three";
-import type { ImageLoader } from "./page-images.ts";
+import type { ImageLoader } from "../../props/page-images.ts";
 
 /** An album or a guestbook on its desk. Its group bears the id of its action. */
 export interface MemoryProp {
