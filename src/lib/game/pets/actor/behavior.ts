@@ -67,7 +67,7 @@ export function behaviorStep(pet: LivePet, dt: number): void {
     pet.desiredHeading = pet.heading + pet.steerSide * VEER.turn;
     pet.steerTime = VEER.seconds;
   }
-  if (startQueuedMotion(pet)) return;
+  if (startQueuedMotion(pet, dt)) return;
   const standing = pet.blocked || !speed ? "idle" : gait;
   playPaced(pet, isPose(behavior) ? behavior : standing, 1);
 }

@@ -22,7 +22,7 @@ function act(pet: LivePet, dt: number): void {
   if (pet.jump) jumpStep(pet, pet.jump, dt);
   else if (motion) motionStep(pet, motion, dt);
   else if (pet.transitionNext !== null) {
-    if (transitionStep(pet, pet.transitionNext)) startQueuedMotion(pet);
+    if (transitionStep(pet, pet.transitionNext)) startQueuedMotion(pet, dt);
   } else if (pet.goal) goalStep(pet, dt);
   else behaviorStep(pet, dt);
 }

@@ -2,13 +2,7 @@
 import type { AnimationClip } from "three";
 import type { PetMotion } from "../catalog/motion-records.ts";
 import type { LivePet } from "./actor-state.ts";
-import {
-  cancelMotion,
-  cancelTravel,
-  deferUntilLanded,
-  endTransition,
-  setTravel,
-} from "./cancel.ts";
+import { cancelTravel, deferUntilLanded, endTransition, setTravel } from "./cancel.ts";
 import { findMotion, motionClip, play, runAction, travelClip, turnShare } from "./clips.ts";
 import { stepTravel, turnFootprint } from "./footing.ts";
 import { motionTravel } from "./locomotion.ts";
@@ -26,15 +20,18 @@ import { isAligned } from "./turn.ts";
 
 const LONGEST_REACTION_SECONDS = 8;
 
-/** Whether a motion must wait for the pet to stand up, which this sets off, or to end its turn. */
+/** Ends what stands in a motion's way. A pet in the air still lands, and one that sits stands up. */
+function makeReady(pet: LivePet, motion: PetMotion): void {
+  if (isSettled(pet) && !poseInfo(pet.actor, motion.id)) prepareRest(pet, "stay");
+  if (pet.goal || pet.jump) cancelTravel(pet);
+}
+
+/** Whether a motion must wait until the pet has landed, stands, or has ended its turn. */
 function mustWait(pet: LivePet, motion: PetMotion): boolean {
+  if (pet.jump) return true;
   if (poseInfo(pet.actor, motion.id)) return false;
-  if (isSettled(pet)) {
-    prepareRest(pet, "stay");
-    if (pet.transitionNext !== null) return true;
-  }
-  const standsStill =
-    pet.state.behavior === "stay" && !pet.goal && !pet.jump && !pet.state.motionId;
+  if (pet.transitionNext !== null) return true;
+  const standsStill = pet.state.behavior === "stay" && !pet.goal && !pet.state.motionId;
   return (
     standsStill && !motionTravel(pet.actor, motion) && !isAligned(pet.heading, pet.desiredHeading)
   );
@@ -68,7 +65,9 @@ async function requestMotion(pet: LivePet, motion: PetMotion): Promise<void> {
       url = packUrl(pet, motion);
       clip = await loadMotionClip(pet, motion, load, url);
     }
-    if (clip && load.current()) startMotion(pet, motion, clip);
+    if (!clip || !load.current()) return;
+    if (mustWait(pet, motion)) pet.queuedMotion = motion.id;
+    else startMotion(pet, motion, clip);
   } catch (error) {
     if (!load.current()) return;
     failMotionRequest(pet, error);
@@ -79,32 +78,30 @@ async function requestMotion(pet: LivePet, motion: PetMotion): Promise<void> {
   }
 }
 
-/** Resolves when the motion has started, waits its turn, or has failed, which the state tells. */
+/**
+ * Resolves when the motion has started, has its pack and waits its turn, or has failed, which the
+ * state tells.
+ */
 export async function playMotion(pet: LivePet, id: string): Promise<void> {
-  if (deferUntilLanded(pet, () => playMotion(pet, id))) return;
   const motion = findMotion(pet.actor, id);
   if (!motion) {
     pet.state.error = "这个宠物暂不支持该动作";
     pet.state.errorSource = "local-pet";
     return;
   }
-  if (mustWait(pet, motion)) {
-    // An earlier motion whose pack is on its way would otherwise start in this one's place.
-    if (pet.state.pendingMotion) cancelMotion(pet);
-    pet.queuedMotion = id;
-    pet.state.pendingMotion = id;
-    return;
-  }
-  if (pet.goal || pet.jump) cancelTravel(pet);
+  makeReady(pet, motion);
   await requestMotion(pet, motion);
 }
 
-/** False when none was waiting. */
-export function startQueuedMotion(pet: LivePet): boolean {
+/** False when none was waiting. One whose pack is there runs from this frame on, as its clip does. */
+export function startQueuedMotion(pet: LivePet, dt: number): boolean {
   const id = pet.queuedMotion;
   pet.queuedMotion = null;
-  if (id !== null) void playMotion(pet, id);
-  return id !== null;
+  if (id === null) return false;
+  void playMotion(pet, id);
+  const motion = findMotion(pet.actor, pet.state.motionId);
+  if (motion) motionStep(pet, motion, dt);
+  return true;
 }
 
 export function stopMotion(pet: LivePet): void {

@@ -172,6 +172,23 @@ describe("a jump", () => {
     expect(clipsOf(states)).toEqual(["jump-air__travel", "jump-land__travel", "sit-start", "sit"]);
     expect([pet.getState().position, await pet.jumpTo(plan())]).toEqual([[0.8, 0.45, 0.85], false]);
   });
+
+  it("ends before a motion begins, whose pack is read on the way", async () => {
+    const { pet, until } = await placePet("cat-orange");
+    await pet.jumpTo(plan());
+    await until(plays("jump-air__travel"));
+    served.faults.set("life.glb", () => new Response(null, { status: 404 }));
+    await pet.playMotion("Lick");
+    expect(pet.getState()).toMatchObject({
+      error: "动作加载失败，请重试",
+      clip: "jump-air__travel",
+    });
+    served.faults.clear();
+    await pet.playMotion("Lick");
+    const states = await until(plays("Lick"));
+    expect(clipsOf(states)).toEqual(["jump-air__travel", "jump-land__travel", "idle", "Lick"]);
+    expect(states.at(-1)!.position).toEqual([0.8, 0.45, 0.85]);
+  });
 });
 
 describe.each([
@@ -247,19 +264,25 @@ describe("motions", () => {
   it.each([
     [() => new Response(null, { status: 404 }), "动作加载失败，请重试"],
     [() => new Response(new Uint8Array(8 * 2 ** 20 + 1)), "动作资源超出运行预算"],
-  ])("report a failed pack, and play after a retry", async (answer, error) => {
-    const { pet } = await placePet(HUSKY);
-    served.faults.set("life.glb", answer);
-    await pet.playMotion("Idle_2");
-    expect(pet.getState()).toMatchObject({
-      error,
-      errorSource: "local-pet",
-      pendingMotion: undefined,
-    });
-    served.faults.clear();
-    expect(await pet.retryOptionalResource("marquil-roam/assets/pets/husky-motions/life.glb")).toBe(
-      true,
-    );
-    expect(pet.getState()).toMatchObject({ error: undefined, motionId: "Idle_2" });
-  });
+  ])(
+    "report a failed pack while the pet gets up, and play after a retry",
+    async (answer, error) => {
+      const { pet, until } = await placePet(HUSKY);
+      pet.setBehavior("sit");
+      await until(plays("sit"));
+      served.faults.set("life.glb", answer);
+      await pet.playMotion("Idle_2");
+      expect(pet.getState()).toMatchObject({
+        error,
+        errorSource: "local-pet",
+        pendingMotion: undefined,
+      });
+      served.faults.clear();
+      expect(
+        await pet.retryOptionalResource("marquil-roam/assets/pets/husky-motions/life.glb"),
+      ).toBe(true);
+      expect(pet.getState()).toMatchObject({ error: undefined, pendingMotion: "Idle_2" });
+      expect((await until((state) => state.motionId)).at(-1)!.motionId).toBe("Idle_2");
+    },
+  );
 });
