@@ -49,6 +49,35 @@ test("a pet that fails costs only itself, comes on a retry, and obeys", {
   await expect.poll(async () => (await pets()).members[2].clip, PATIENT).toBe("sit");
 });
 
+test("a look at something else while a pet is on its way leaves the room shown, and brings the pet", {
+  timeout: 300_000,
+}, async () => {
+  const mend = site.faults.add("red-deer-husky.glb", "stall");
+  const page = await enter(0);
+  await page.locator('#viewport[data-presence="ready"]').waitFor(PATIENT);
+  const isPending = async () => (await told(page, "pets")).pendingIds.includes("red-deer-husky");
+  await expect.poll(isPending, PATIENT).toBe(true);
+  mend();
+  await page.evaluate(async () => {
+    const cover = document.querySelector<HTMLElement>("#loading")!;
+    new MutationObserver(() => {
+      if (!cover.hidden) document.body.dataset.wasCovered = "true";
+    }).observe(cover, { attributes: true });
+    for (const value of [true, false]) {
+      Object.defineProperty(document, "hidden", { configurable: true, value });
+      Object.defineProperty(document, "visibilityState", {
+        configurable: true,
+        value: value ? "hidden" : "visible",
+      });
+      document.dispatchEvent(new Event("visibilitychange"));
+      await new Promise((resolve) => setTimeout(resolve, 500));
+    }
+  });
+  await page.locator('#viewport[data-presence-pets-reveal="prepared"]').waitFor(PATIENT);
+  expect((await told(page, "pets")).selectedIds).toHaveLength(3);
+  expect(await page.locator("body[data-was-covered]").count()).toBe(0);
+});
+
 test("a room without pets downloads neither their code nor their files", async () => {
   const page = await enter(EMPTY_ROW);
   await waitForHost(page);

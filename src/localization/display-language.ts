@@ -31,8 +31,12 @@ export const displayLanguage = (): Readonly<DisplayLanguage> => current;
 export function translate(source: string, values?: MessageValues): string {
   const message = current.messages.get(source);
   const formatted = message && formatCompiled(current.locale, message, values);
-  return formatted || fillPlaceholders(source, values);
+  return formatted || bootText(source) || fillPlaceholders(source, values);
 }
+
+/** Until the first messages arrive, the page has a few texts that came with it. */
+const bootText = (source: string) =>
+  current.revision === 0 ? globalThis.__TOLVANE_BOOT_COPY__?.say(source) : undefined;
 
 /** Whether the source text can be shown in the visitor's language by now. */
 export const hasMessage = (source: string) =>
@@ -71,8 +75,11 @@ export async function refreshDisplayLanguage(): Promise<void> {
 
 const loadMessages = async (locale: DisplayLocale) => (await loadPageMessages[locale]()).default;
 
-/** How long a visitor may be left with the Chinese source texts. */
-const STAND_IN_AFTER_MS = 3000;
+/**
+ * How long a visitor may be left with the Chinese source texts. At the edge of a phone's network the
+ * messages take 800 ms.
+ */
+const STAND_IN_AFTER_MS = 1000;
 
 /** Shows English to visitors whose own messages are late or lost. */
 async function standIn(): Promise<void> {

@@ -59,9 +59,10 @@ async function dance(page: Page): Promise<void> {
 async function playMusic(page: Page): Promise<void> {
   const failed = page.locator('#musicToggle[data-state="error"]');
   if (!(await failed.count())) return press(page);
-  await failed.click();
+  const again = page.locator(".music-sheet-toggle");
+  if (!(await again.isVisible())) await failed.click();
   // It may have come back by itself, and the press would end it.
-  if (await failed.count()) await page.locator(".music-sheet-toggle").click();
+  if (await failed.count()) await again.click();
 }
 
 const room = (name: string, pattern: Wanted["pattern"], isThere = ROOM): Wanted => ({

@@ -11,6 +11,12 @@ export const BOOT_MESSAGES = [
   "opening.companion.retry",
   "plaza_roam.loading_space_781b2744",
   "plaza_roam.could_not_load_please_try_again_dc91444c",
+  "opening_current.loading",
+  // The captions at the foot of the home screen.
+  "diy_conversation.discover",
+  "house_create.build_space",
+  "plaza_roam.feedback_02ca0d11",
+  "diy_conversation.me",
 ] as const;
 
 export type BootMessage = (typeof BOOT_MESSAGES)[number];

@@ -13,7 +13,7 @@ async function start(locale: string) {
   startOpeningBoot(page.window, copy, reload);
   const text = (id: string) => page.document.getElementById(id)!.textContent!.trim();
   const retry = page.document.getElementById("retryRoom") as HTMLButtonElement;
-  return { ...page, reload, text, retry };
+  return { ...page, copy, reload, text, retry };
 }
 
 test("the page says in the visitor's language that it opens, and what to do when it can't", async () => {
@@ -24,6 +24,7 @@ test("the page says in the visitor's language that it opens, and what to do when
     "Raum wird geladen",
     true,
   ]);
+  expect(page.copy.say("广场")).not.toMatch(/广场|^$/);
   page.send("marquil:opening-failed");
   expect(page.text("loading")).toBe("Laden fehlgeschlagen. Versuche es erneut.");
   expect(page.document.getElementById("loading")!.dataset.uiText).toBe("加载失败，请重试。");

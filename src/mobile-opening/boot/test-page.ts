@@ -22,7 +22,7 @@ export async function openTestPage(body = skeleton) {
 
 const skeleton = `
   <main class="phone">
-    <h1 id="roomTitle">正在读取空间</h1>
+    <h1 id="roomTitle" data-ui-text="正在读取空间">正在读取空间</h1>
     <section id="viewport"><p id="loading" data-ui-text="加载中…">加载中…</p>
       <button id="retryRoom" hidden><span data-ui-text="重试">重试</span></button></section>
   </main>`;

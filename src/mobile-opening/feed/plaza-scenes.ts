@@ -28,6 +28,9 @@ export type PinnedRoomArtifacts = {
 
 export type PlazaSceneOptions = PlazaReadOptions & Pick<ResourceReadOptions, "priority">;
 
+/** For an index of some hundred bytes, which a room can do without. */
+const INDEX_TIMEOUT_MS = 10_000;
+
 /** Reads the public detail of a publication and proves that it is the room it was asked for. */
 async function readPublication(
   id: string,
@@ -66,8 +69,8 @@ function pinnedRoot({ manifest_url, model_url }: SceneResult): string | null {
 }
 
 /**
- * Follows the export index beside a room's manifest. A missing index leaves the room unpinned; one
- * that disagrees with the result refuses the room.
+ * Follows the export index beside a room's manifest. One that is missing or can't be read leaves the
+ * room unpinned; one that disagrees with the result refuses the room.
  */
 export async function readPinnedRoomArtifacts(
   artifacts: unknown,
@@ -80,9 +83,10 @@ export async function readPinnedRoomArtifacts(
   let bindings_url: string;
   try {
     const accept = (index: unknown) => sharedBindings(index, result, root);
-    bindings_url = await readRoomDocument(resultsUrl, accept, options);
+    const timeoutMs = options.timeoutMs ?? INDEX_TIMEOUT_MS;
+    bindings_url = await readRoomDocument(resultsUrl, accept, { ...options, timeoutMs });
   } catch (error) {
-    if (!(error instanceof ShareReadError) || error.status !== 404) throw error;
+    if (!(error instanceof ShareReadError) || !error.stage) throw error;
     return { result: { ...result } };
   }
   const states = Array.isArray(result.states) ? [...result.states] : [];

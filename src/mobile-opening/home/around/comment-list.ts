@@ -17,19 +17,39 @@ export interface CommentListOptions {
   onProfile(userId: string): void;
 }
 
-/** The rows of the comment sheet. */
+interface ShownRow {
+  /** All that the row shows. */
+  state: string;
+  article: HTMLElement;
+  deleteButton?: HTMLButtonElement;
+}
+
+/** The rows of the comment sheet. A row stays the same element for as long as it says the same. */
 export function createCommentList(options: CommentListOptions) {
+  /** By comment id; the samples, which may have none, by their place. */
+  let shown = new Map<string | number, ShownRow>();
+  const more = createButton("加载更多评论", options.loadMore);
+
   function render(list: HTMLElement, rows: readonly CommentRow[], live: LiveComments) {
-    list.replaceChildren(...rows.map((row) => createRow(row, live)));
-    if (!options.isPublished() || !live.more) return;
-    const more = createButton("加载更多评论", options.loadMore);
-    more.disabled = live.phase === "loading";
-    list.append(more);
+    shown = new Map(rows.map((row, place) => [row.id ?? place, keepRow(row, row.id ?? place)]));
+    for (const { deleteButton } of shown.values())
+      if (deleteButton) rest(deleteButton, live.deleting !== undefined);
+    rest(more, live.phase === "loading");
+    const elements = Array.from(shown.values(), ({ article }) => article);
+    const hasMore = options.isPublished() && live.more;
+    replaceRows(list, hasMore ? [...elements, more] : elements);
   }
 
-  function createRow(row: CommentRow, live: LiveComments): HTMLElement {
+  function keepRow(row: CommentRow, key: string | number): ShownRow {
+    const state = JSON.stringify([row, options.isPublished(), options.translations.view(row)]);
+    const before = shown.get(key);
+    return before?.state === state ? before : { state, ...createRow(row) };
+  }
+
+  function createRow(row: CommentRow): Omit<ShownRow, "state"> {
     const article = document.createElement("article");
     article.setAttribute("role", "listitem");
+    article.tabIndex = -1;
     article.dataset.commentId = row.id;
     const body = document.createElement("div");
     body.className = "comment-body";
@@ -41,9 +61,10 @@ export function createCommentList(options: CommentListOptions) {
     bindCommentDisplay(time, row, "age");
     const isOwnField = options.isPublished() && row.source === "user";
     if (isOwnField) renderCommentTranslation(body, message, row, options.translations);
-    if (isOwnField && row.canDelete) body.append(createDeleteButton(row, live));
+    const deleteButton = isOwnField && row.canDelete ? createDeleteButton(row) : undefined;
+    if (deleteButton) body.append(deleteButton);
     article.append(createAvatar(row), body);
-    return article;
+    return { article, deleteButton };
   }
 
   function createAvatar(row: CommentRow): HTMLElement {
@@ -61,7 +82,7 @@ export function createCommentList(options: CommentListOptions) {
   }
 
   /** The first press asks, the second deletes. */
-  function createDeleteButton({ id }: CommentRow, live: LiveComments): HTMLButtonElement {
+  function createDeleteButton({ id }: CommentRow): HTMLButtonElement {
     let isAsked = false;
     const button = createButton("删除", () => {
       if (isAsked) return options.remove(id);
@@ -70,17 +91,26 @@ export function createCommentList(options: CommentListOptions) {
       setUiAttribute(button, "aria-label", "确认删除这条评论");
     });
     setUiAttribute(button, "aria-label", "删除我的评论");
-    button.disabled = live.deleting !== undefined;
     return button;
   }
 
-  return {
-    render,
-    find: (list: HTMLElement, id: string) =>
-      [...list.querySelectorAll<HTMLElement>("article")].find(
-        ({ dataset }) => dataset.commentId === id,
-      ),
-  };
+  return { render, find: (id: string) => shown.get(id)?.article };
+}
+
+/** Rows that stay aren't touched, and the focus of one that goes passes to the row in its place. */
+function replaceRows(list: HTMLElement, rows: readonly HTMLElement[]): void {
+  const place = [...list.children].findIndex((row) => row.contains(document.activeElement));
+  const staying = new Set<Element>(rows);
+  for (const row of [...list.children]) if (!staying.has(row)) row.remove();
+  for (const [index, row] of rows.entries())
+    if (list.children[index] !== row) list.insertBefore(row, list.children[index] ?? null);
+  if (place < 0 || list.contains(document.activeElement)) return;
+  (rows[place] ?? rows.at(-1))?.focus({ preventScroll: true });
+}
+
+/** A button that were disabled would lose the focus. Whoever hears of its presses refuses them. */
+function rest(button: HTMLButtonElement, isResting: boolean): void {
+  button.ariaDisabled = String(isResting);
 }
 
 function addPart(body: HTMLElement, tag: "span" | "p", className: string): HTMLElement {

@@ -217,7 +217,7 @@ export function createCommentSheet(
     live = { ...next };
     if (!room()?.publicationId) return;
     ops.renderCommunity();
-    const row = isNew && dialog.open && list.find(sheet.list, confirmedId);
+    const row = isNew && dialog.open && list.find(confirmedId);
     if (row) revealCommentRow(sheet.scroll, row);
   }
 

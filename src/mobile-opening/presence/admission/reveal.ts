@@ -145,13 +145,12 @@ export function retireReveal(host: Host, reason: string): boolean {
   return false;
 }
 
-/** Whether the room may be shown again as it is, without a new preparation. */
+/** Whether the room may be shown again as it is, without a new preparation. Its pets join it anyway. */
 export function canRetainReveal(host: Host): boolean {
-  const { startup, choice, pets } = host;
+  const { startup, choice } = host;
   const context = host.options.getContext();
   if (isDisposed(host) || startup.pending || startup.running) return false;
   if (context.presenceBlocked || !context.root) return false;
   if (context.renderer?.getContext().isContextLost()) return false;
-  const human = choice.selected() ? preparedHumanForReveal(host, context, true) : !host.resident;
-  return human && pets.canRetainReveal(context);
+  return choice.selected() ? preparedHumanForReveal(host, context, true) : !host.resident;
 }

@@ -80,7 +80,6 @@ export interface RoomPets extends NextPets {
   /** Failures of loading are recorded, not thrown. */
   sync(options?: PetSyncOptions): Promise<void>;
   revealStatus(): PetRevealStatus;
-  canRetainReveal(context: PresenceContext): boolean;
   isRevealDeferred(): boolean;
   /** The open one again while it is current. */
   beginDeferredReveal(): DeferredReveal;

@@ -102,11 +102,7 @@ test("pets prepare under the cover, and enter only after the room's first draw",
   await pets.sync({ retryFailed: false });
   await load;
   expect(pets.revealStatus()).toMatchObject({ ready: true, selectedIds: [CAT] });
-  expect([pets.active, pets.canRetainReveal(context), pets.placementOccupants().length]).toEqual([
-    true,
-    true,
-    1,
-  ]);
+  expect([pets.active, pets.placementOccupants().length]).toEqual([true, 1]);
 });
 
 test("a resident that fails takes the prepared pets with it", async () => {
@@ -152,15 +148,12 @@ test("hiding the page ends a load and keeps pets that stand", async () => {
 });
 
 test("a motion that can't be read doesn't make a pet that stands a missing one", async () => {
-  const { pets, context } = openHome(CAT);
+  const { pets } = openHome(CAT);
   await pets.sync();
   served.faults.set("motions/life", () => new Response(null, { status: 404 }));
   const groom = pets.interaction()!.actions.find(({ id }) => id === "pet-groom")!;
   await expect(groom.run()).rejects.toThrow("动作加载失败，请重试");
-  expect([pets.revealStatus(), pets.canRetainReveal(context)]).toMatchObject([
-    { ready: true, error: null },
-    true,
-  ]);
+  expect(pets.revealStatus()).toMatchObject({ ready: true, error: null });
 });
 
 test("a room without a floor says so, and keeps nobody waiting for its pets", async () => {

@@ -21,13 +21,7 @@ import { createPetOccupancyRevision } from "./placement/pet-occupancy-revision.t
 import { createPetPlacementPreparation } from "./placement/pet-placement-preparation.ts";
 import { createPublishedPetSpawnCandidates } from "./placement/published-pet-spawn.ts";
 import { prefetchNext, promoteNext } from "./raw-assets.ts";
-import {
-  canRetainReveal,
-  drainLoading,
-  placementOccupants,
-  report,
-  revealStatus,
-} from "./status.ts";
+import { drainLoading, placementOccupants, report, revealStatus } from "./status.ts";
 import { sync } from "./sync.ts";
 
 export type {
@@ -54,7 +48,6 @@ const NO_PETS: RoomPets = {
     selectedIds: [],
     error: null,
   }),
-  canRetainReveal: () => true,
   isRevealDeferred: () => false,
   beginDeferredReveal: () => ({ current: () => true, retire() {} }),
   promoteDeferredReveal: async () => {},
@@ -225,7 +218,6 @@ export function createRoomPets(options: RoomPetsOptions): RoomPets {
     detach: () => detach(pets),
     placementOccupants: () => placementOccupants(pets),
     furnitureAvailabilityRevision: createAvailabilityRevision(pets),
-    canRetainReveal: (context) => canRetainReveal(pets, context),
     revealStatus: () => revealStatus(pets),
     drainLoading: () => drainLoading(pets),
     get active() {

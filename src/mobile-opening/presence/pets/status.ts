@@ -6,7 +6,6 @@ import { TOO_MANY_TRIANGLES } from "../../geometry/mesh-registry.ts";
 import type { PresenceContext } from "../presence-context.ts";
 import {
   type Controller,
-  isDisposed,
   isInFlight,
   requestedIds,
   sameRoom,
@@ -61,15 +60,15 @@ export function announce(pets: Controller): void {
   pets.options.onChange();
 }
 
-function standing(pets: Controller, context: PresenceContext) {
+function standing(pets: Controller) {
   const requested = requestedIds(pets);
-  const { selectedIds = [], pendingIds = [], error } = pets.attachment?.squad.getState() ?? {};
-  const isHere = squadIn(pets, context) !== undefined;
+  const { selectedIds = [], error } = pets.attachment?.squad.getState() ?? {};
+  const isHere = squadIn(pets, pets.options.getContext()) !== undefined;
   const areHere = requested.every((id) => isHere && selectedIds.includes(id));
   // Of a pet that stands, it only tells that a motion couldn't be loaded.
   const failure = (areHere ? undefined : error) ?? pets.dataset.petError ?? null;
   const allStand = areHere && failure === null;
-  return { requested, selectedIds, pendingIds, error: failure, allStand };
+  return { requested, selectedIds, error: failure, allStand };
 }
 
 /** The room's pets were loaded, which failed before there was a squad. */
@@ -84,7 +83,7 @@ function wasTried(pets: Controller): boolean {
 }
 
 export function revealStatus(pets: Controller): PetRevealStatus {
-  const { requested, selectedIds, error, allStand } = standing(pets, pets.options.getContext());
+  const { requested, selectedIds, error, allStand } = standing(pets);
   const loading = isInFlight(pets) || (requested.length > 0 && pets.placement.drain() !== null);
   const ready = !loading && (allStand || !requested.length);
   // An error may be that of an earlier room. Whoever cancelled a download knows it, and no second try
@@ -92,12 +91,6 @@ export function revealStatus(pets: Controller): PetRevealStatus {
   const isMissed = error !== null && error !== PET_CANCELLED && error !== TOO_MANY_TRIANGLES;
   const failed = !loading && !ready && isMissed && wasTried(pets);
   return { loading, ready, failed, requestedIds: requested, selectedIds, error };
-}
-
-export function canRetainReveal(pets: Controller, context: PresenceContext): boolean {
-  const { requested, selectedIds, pendingIds, allStand } = standing(pets, context);
-  const isSettled = !isDisposed(pets) && !isInFlight(pets) && !pendingIds.length;
-  return isSettled && allStand && selectedIds.length === requested.length;
 }
 
 export function drainLoading({ loads, placement }: Controller): Promise<unknown> | undefined {

@@ -131,11 +131,18 @@ function inkAdapter(
   };
 }
 
-/** The studio's clear wall. A drawing that can't be read stays stored, and the wall takes no ink. */
+/**
+ * The studio's clear wall. A drawing that can't be read stays stored. Then, and where nothing can be
+ * stored at all, the wall takes no ink.
+ */
 export function createInkProp(host: PropHost): RoomProp | undefined {
   const { hooks, signal } = host;
   const [action] = getObjectActions(host.world, "studio", "graffiti");
-  if (!action || !hooks.storage) return undefined;
+  if (!action) return undefined;
+  if (!hooks.storage) {
+    hooks.toast("浏览器不允许保存，墙面暂不能画");
+    return undefined;
+  }
   const tools = createInkTools({
     setWidth: (width) => ink?.graffiti.setBrush({ color: COLOR, width }),
     undo: () => host.allowed() && ink?.graffiti.undo(),
