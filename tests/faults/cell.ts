@@ -16,6 +16,9 @@ export const FAULTS = [
 
 /** Longer than any deadline of the page, ms. */
 const PATIENCE = 120_000;
+/** Longer than a sound is waited for, ms. */
+const SILENCE = 20_000;
+const BETWEEN_PRESSES = 3000;
 const HAN = /\p{Script=Han}/u;
 
 /** What the page says is missing, and the buttons that bring it back. */
@@ -58,14 +61,40 @@ async function look(page: Page, { isThere }: Wanted): Promise<Sight> {
   );
 }
 
-/** Waits as long as a patient visitor, and tells what there is to be seen then. */
-async function settle(page: Page, wanted: Wanted, until: (sight: Sight) => boolean) {
-  const end = Date.now() + PATIENCE;
+/**
+ * Waits as long as a patient visitor, who presses now and then where nobody tells of a fault, and says
+ * what there is to be seen then.
+ */
+async function settle(
+  page: Page,
+  wanted: Wanted,
+  until: (sight: Sight) => boolean,
+  patience = PATIENCE,
+) {
+  const end = Date.now() + patience;
   for (;;) {
     const sight = await look(page, wanted);
     if (until(sight) || Date.now() > end) return sight;
-    await page.waitForTimeout(300);
+    await page.waitForTimeout(wanted.isQuiet ? BETWEEN_PRESSES : 300);
+    if (wanted.isQuiet) await wanted.ask?.(page);
   }
+}
+
+/** Without a graphics card most of a visit's time would go into frames that nobody looks at. */
+function drawSeldom() {
+  window.requestAnimationFrame = (callback) =>
+    Number(setTimeout(() => callback(performance.now()), 150));
+  window.cancelAnimationFrame = clearTimeout;
+}
+
+/** Counts what sounds once and ends, as the interface's sounds do. Runs in the page. */
+function countShortSounds() {
+  const counted = Object.assign(window, { shortSounds: 0 });
+  const { start } = AudioBufferSourceNode.prototype;
+  AudioBufferSourceNode.prototype.start = function (...when) {
+    if (!this.loop) counted.shortSounds += 1;
+    start.apply(this, when);
+  };
 }
 
 async function ask(page: Page, wanted: Wanted): Promise<void> {
@@ -82,7 +111,10 @@ export async function tryFault(site: TestSite, wanted: Wanted, fault: Fault): Pr
     locale: "de-DE",
     savesData: true,
     onPlanet: wanted.onPlanet,
-    before: (page) => page.addInitScript(tapOutputs),
+    async before(page) {
+      for (const script of [tapOutputs, countShortSounds, drawSeldom])
+        await page.addInitScript(script);
+    },
   });
   const expectBack = async (step: string) => {
     const { isThere, sentences } = await settle(page, wanted, (sight) => sight.isThere);
@@ -90,9 +122,11 @@ export async function tryFault(site: TestSite, wanted: Wanted, fault: Fault): Pr
   };
   try {
     await ask(page, wanted).catch((error) => flaws.push(`can't ask: ${firstLine(error)}`));
-    const sight = await settle(page, wanted, ({ isThere, hasOffer }) => isThere || hasOffer);
+    const isSettled = ({ isThere, hasOffer }: Sight) => isThere || hasOffer;
+    const sight = await settle(page, wanted, isSettled, wanted.isQuiet && SILENCE);
     if (sight.isBlank) flaws.push("blank");
-    if (!sight.isThere && !sight.sentences.length) flaws.push("missing without a word");
+    if (!sight.isThere && !sight.sentences.length && !wanted.isQuiet)
+      flaws.push("missing without a word");
     const foreign = sight.sentences.find((sentence) => HAN.test(sentence));
     if (foreign) flaws.push(`speaks Chinese: ${foreign}`);
     mend();

@@ -14,6 +14,8 @@ export interface Wanted {
   hasCast?: true;
   /** Says in the page that nothing is missing, or nothing that a visitor would miss. */
   isThere: string;
+  /** Nobody is told that it is missing: a later press brings it. */
+  isQuiet?: true;
   /** Wants it, once the room is shown, and also once more after it failed. */
   ask?(page: Page): Promise<unknown>;
 }
@@ -25,9 +27,16 @@ const ROOM = viewport('[data-load-state="ready"][data-lighting-ready="true"]');
 const RESIDENT = `${ROOM} && ${viewport('[data-presence="ready"]')}`;
 const COMPANY = `${RESIDENT} && ${viewport('[data-presence-pets-reveal="prepared"]')}`;
 const NIGHT = `${ROOM} && ${viewport('[data-lighting-position="2"]')}`;
-const SOUNDS = `${ROOM} && taps.some((tap) => tap.context.state === "running")`;
+const BIRDS = `${ROOM} && ${viewport('[data-sound-environment]:not([data-sound-environment="quiet"])')}`;
+const CLICKS = `${ROOM} && shortSounds > 0`;
+const MUSIC_OF_SPHERES = `taps.some((tap) => {
+  const samples = new Float32Array(tap.fftSize);
+  tap.getFloatTimeDomainData(samples);
+  return tap.context.state === "running" && samples.some((sample) => Math.abs(sample) > 0.001);
+})`;
 
 const press = (page: Page) => page.keyboard.press("x");
+const pressDay = (page: Page) => page.locator('.time-end[data-time="0"]').press("Enter");
 const night = (page: Page) => page.locator("#timeSlider").press("End");
 
 /** They come after the room, and a request for somebody who isn't there is dropped. */
@@ -114,12 +123,14 @@ export const REQUESTS: readonly Wanted[] = [
     ),
     ask: playMusic,
   },
-  { ...room("interface sound", "/approved-v1/", SOUNDS), ask: press },
+  { ...room("interface sound", "/approved-v1/", CLICKS), ask: pressDay, isQuiet: true },
+  { ...room("room sound", "/audio/beds/", BIRDS), ask: press, isQuiet: true },
   {
-    ...room("planet sound", /\/planet-\w+-v1\//, "true"),
+    ...room("planet sound", "/audio/planet-", MUSIC_OF_SPHERES),
     path: "/app/",
     onPlanet: true,
     ask: press,
+    isQuiet: true,
   },
   room(
     "texts",

@@ -40,9 +40,9 @@ export function createFootstepBank(options: FootstepBankOptions) {
   const { fetcher = fetch, base = footstepAssetBase(), random = Math.random } = options;
   const { allowed = () => true, volume = 0.85 } = options;
   const samples = new Map<string, AudioBuffer>();
-  /** Every load that was ever begun: one that failed is not tried again. */
+  /** Every load that was ever begun: one that failed is not tried again until it is forgiven. */
   const loads = new Map<string, Promise<void>>();
-  const failed: string[] = [];
+  let failed: string[] = [];
   const voices = new Set<Voice>();
   const lastKeys = new Map<string, string>();
   let surface: string = "wood";
@@ -106,6 +106,10 @@ export function createFootstepBank(options: FootstepBankOptions) {
 
   return {
     warm,
+    forgive() {
+      for (const key of failed) loads.delete(key);
+      failed = [];
+    },
     /** True when it sounded. A floor's first step is silent and loads its samples. */
     step(material: FloorMaterial = "wood", running = false, perspective = 1): boolean {
       const output = options.output();

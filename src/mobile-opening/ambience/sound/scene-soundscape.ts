@@ -47,6 +47,9 @@ export interface SceneSoundscapeOptions {
   petVocalizations?: readonly PetVocalBinding[];
 }
 
+/** How long a sound that couldn't be read stays silent, before a press asks for it again. */
+const FORGIVE_AFTER_MS = 30_000;
+
 const documentHidden = () => document.hidden;
 const monotonicNow = () => performance.now();
 
@@ -122,6 +125,7 @@ export function createSceneSoundscape(options: SceneSoundscapeOptions = {}) {
   );
   let dice: DiscoveryCueHandle | undefined;
   let throwsHeard = 0;
+  let forgivenAt = now();
 
   function counts() {
     return {
@@ -144,8 +148,16 @@ export function createSceneSoundscape(options: SceneSoundscapeOptions = {}) {
     options.onState?.({ ...own, enabled, state, decodedBytes });
   }
 
+  function forgiveFailures() {
+    if (now() - forgivenAt < FORGIVE_AFTER_MS) return;
+    forgivenAt = now();
+    store.failed.clear();
+    footsteps.forgive();
+  }
+
   async function unlock() {
     if (engine.disposed || !engine.enabled) return;
+    forgiveFailures();
     engine.unlocked = true;
     if (!engine.roomWanted()) return;
     try {

@@ -36,10 +36,13 @@ async function unlocked(options: SceneSoundscapeOptions = {}) {
   return sound;
 }
 
-test("the bed follows hour and weather, never piles up, and a missing one is silence", async () => {
+test("the bed follows hour and weather, never piles up, and a missing one is silence for a while", async () => {
+  let missing = /night/;
+  let later = 0;
   const sound = await unlocked({
+    now: () => performance.now() + later,
     fetcher: async (url, init) =>
-      /night/.test(String(url)) ? Response.error() : fetcher(url, init),
+      missing.test(String(url)) ? Response.error() : fetcher(url, init),
   });
   for (const [code, environment] of [
     [0, "day"],
@@ -58,6 +61,10 @@ test("the bed follows hour and weather, never piles up, and a missing one is sil
   await expect
     .poll(() => sound.diagnostics)
     .toMatchObject({ environment: null, loops: 0, failed: ["night"] });
+  missing = /^$/;
+  later = 30_000;
+  await sound.unlock();
+  await expect.poll(() => sound.diagnostics.environment).toBe("night");
 });
 
 test("a walk sounds every stride and asks for the floor only then", async () => {

@@ -116,3 +116,33 @@ test("an open list is read again when its room is published or another account s
   expect(comments()).toBe(0);
   await expect.poll(comments).toBe(1);
 });
+
+test("rows that stay keep the focus and what was asked in them; that of a deleted one passes on", async () => {
+  let ids = ["a", "b", "c"];
+  const stopAnswering = onPageEvent(
+    "marquil:plaza-account-request",
+    ({ operation, resolve }, event) => {
+      event.preventDefault();
+      if (operation === "delete-comment") ids = ids.filter((id) => id !== "b");
+      const items = ids.map((id) => ({ id, content: id, is_sample: false, can_delete: true }));
+      resolve(
+        operation === "delete-comment" ? {} : { page: 1, page_size: 50, total: ids.length, items },
+      );
+    },
+  );
+  onTestFinished(stopAnswering);
+  Object.assign(home.state.list.current!, publishedRoom());
+  await ops.openComments();
+  const row = (id: string) => document.querySelector<HTMLElement>(`[data-comment-id="${id}"]`);
+  await expect.poll(() => row("b")).not.toBeNull();
+  const remove = row("b")!.querySelector("button:last-of-type") as HTMLButtonElement;
+  remove.focus();
+  remove.click();
+  ids.unshift("new");
+  document.querySelector<HTMLElement>("#refreshComments")!.click();
+  await expect.poll(() => row("new")).not.toBeNull();
+  expect([document.activeElement, remove.textContent]).toEqual([remove, "确认删除"]);
+  remove.click();
+  await expect.poll(() => row("b")).toBeNull();
+  expect(document.activeElement).toBe(row("c"));
+});
