@@ -42,6 +42,8 @@ export interface HexPlazaOptions {
   onDiceRoll?(request: DiceRequest): Promise<DiceDraw>;
   onNearby?(request: DiscoveryOptions): Promise<NearbyResult>;
   onNearbyPerson?(userId: string): void;
+  /** Opens the account's panel, where one signs in. */
+  onSignIn?(): void;
   onDistanceSettings?(): void;
   rankRooms?(rooms: RoomEntry[]): RoomEntry[];
   sphereFactory?(options: StyleSphereOptions): StyleSphere;

@@ -82,7 +82,7 @@ function startedVerdict(request: PanelRequest): Verdict {
   const status = "executing";
   if (state?.status === "contact" && state.owned)
     return waters ? wateringVerdict(request) : { status };
-  if (state?.phase === "exit") return { status, label: waters ? "回到空间" : "起身" };
+  if (state?.phase === "exit") return { status, label: "起身" };
   if (state?.phase !== "enter") return { status, label: "走过去" };
   if (action.kind === "bed") return { status, label: "躺下" };
   return { status, label: waters ? "准备浇水" : "坐下" };

@@ -84,6 +84,8 @@ export function createPlaza(
         if (userId)
           sendPageEvent("marquil:opening-action", { action: "public-profile", theme, userId });
       },
+      onSignIn: () =>
+        sendPageEvent("marquil:opening-action", { action: "mine", theme: ops.theme() }),
       onFilterChange: ops.syncElement,
       audioEnabled: () =>
         peers.audioLifecycle?.active === true &&

@@ -74,7 +74,7 @@ export function createAmbient(
       draw: ops.draw,
       resize: ops.resize,
       toast: ops.toast,
-      placeOf: ({ community }) => publicWorkLocation(community?.location, displayLocale()).label,
+      placeOf: (room) => publicWorkLocation(peers.locationFeed?.read(room), displayLocale()).label,
       beginCompanion: (options) => peers.presence?.beginCompanion(options),
       onNote() {
         peers.screensaver.exit({ restoreFocus: false });

@@ -145,7 +145,8 @@ export function createAudio(home: Home<"status" | "time-panel">): AudioOperation
    */
   function unlockWithGestures() {
     const unlock = ({ target, type }: Event) => {
-      if (panelActive(home) || plazaActive(home) || roamHeld(home)) return;
+      // Under the plaza a press starts nothing yet, but lets the entered room sound at once.
+      if (panelActive(home) || roamHeld(home)) return;
       if (
         target instanceof Node &&
         (musicToggle.contains(target) || peers.musicSheet?.contains(target))

@@ -43,6 +43,19 @@ test("the dice flies to the drawn room, which keeps its tags; a new one is appen
   expect(onDiceRoll.mock.lastCall?.[0].seenRoomIds).toEqual(["r8"]);
 });
 
+test("the card tells of no room that a flight only passes", async () => {
+  const { plaza, find, says, pass } = startTestPlaza({ rooms: testRooms(60) });
+  plaza.open();
+  const told = new Set([find(".hex-title").textContent]);
+  find(".hex-random").click();
+  for (let frame = 0; frame < 60; frame++) {
+    await pass(16);
+    if (says.flying === "true") plaza.refreshText();
+    told.add(find(".hex-title").textContent);
+  }
+  expect([says.flying, told.size]).toEqual(["false", 2]);
+});
+
 test("a throw moves all that the dice button is made of", () => {
   const { plaza, find } = startTestPlaza();
   plaza.open();
@@ -124,6 +137,23 @@ test("a selected room far down the list is told from one abroad", async () => {
   expect(find(".hex-place").textContent).toBe("中国 · 杭州 · 西湖区");
   await pass(10);
   expect(find(".hex-place").textContent).toBe("杭州 · 西湖区");
+});
+
+test("who isn't signed in is offered that, and not asked where they are", async () => {
+  const onNearby = () => Promise.reject(Object.assign(new Error(), { code: "unauthenticated" }));
+  const onSignIn = vi.fn();
+  const { plaza, host, openPanel } = startTestPlaza({ onNearby, onSignIn });
+  plaza.open();
+  await openPanel(".hex-nearby");
+  const offered = () =>
+    [...host.querySelectorAll<HTMLElement>(".hex-nearby-panel button")].filter((button) =>
+      button.checkVisibility(),
+    );
+  await vi.waitFor(() =>
+    expect(offered().map(({ textContent }) => textContent)).toEqual(["", "登录"]),
+  );
+  offered()[1].click();
+  expect(onSignIn).toHaveBeenCalledOnce();
 });
 
 test("the list of people comes back as it was after a profile, but not for another account", async () => {

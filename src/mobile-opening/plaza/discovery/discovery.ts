@@ -74,7 +74,7 @@ export function createDiscovery(parts: DiscoveryParts) {
         fold.focusRoom(id);
       },
     });
-    const { onNearby, onNearbyPerson } = options;
+    const { onNearby, onNearbyPerson, onSignIn } = options;
     const nearby = createNearby({
       panel,
       trigger: elements.nearby,
@@ -82,6 +82,7 @@ export function createDiscovery(parts: DiscoveryParts) {
       bookmark,
       onNearby,
       onNearbyPerson,
+      onSignIn,
     });
     return { search, nearby };
   });

@@ -35,8 +35,11 @@ export function createPlazaView({
   let described: RoomEntry | undefined;
   let framed: HexLayout | undefined;
 
+  /** During a flight the card rests: it would flicker through every room on the way. */
   function describe() {
-    described = comb.nearestRoom;
+    const isFlying = panel.dataset.flying === "true";
+    described = isFlying ? undefined : comb.nearestRoom;
+    if (isFlying) return;
     fillCard(card, described, canLocate);
     showLocateStatus();
   }

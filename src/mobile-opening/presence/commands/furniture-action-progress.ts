@@ -50,7 +50,8 @@ export function createFurnitureActionProgress(
 
   function proceed(state: FurnitureActionState | null, atFurniture: boolean) {
     if (state?.owned) owner = { token: state.requestToken };
-    if (state?.phase === "exit") show("回到空间");
+    // Whoever rests elsewhere has to leave that place first.
+    if (state?.phase === "exit") show("起身");
     else if (state?.status === "contact" && atFurniture) show(contactLabel);
     else show(state?.phase === "enter" ? enterLabel : "走过去");
   }
