@@ -1,7 +1,7 @@
 import { onPageEvent } from "../../lib/page-events.ts";
+import { focusQuietly } from "../../lib/quiet-focus.ts";
 import { bindApprovedControls } from "../ambience/sound/approved-controls.ts";
 import { refreshOpeningOfflineRoomLocale } from "../feed/official-titles.ts";
-import { focusInPlace } from "./elements.ts";
 import type { Gallery } from "./gallery/gallery.ts";
 import type { PlazaElements } from "./gallery/panel.ts";
 import type { PlazaState } from "./plaza-state.ts";
@@ -45,7 +45,8 @@ export function bindButtons({
     audio.control(event);
     if (state.entering) return entry.cancel();
     onBack();
-    focusInPlace(options.host.querySelector<HTMLElement>("#viewport"));
+    const room = options.host.querySelector<HTMLElement>("#viewport");
+    if (room) focusQuietly(room);
   });
 
   // Browsers differ in which of these they count as leave to make a sound.

@@ -1,3 +1,4 @@
+import { focusQuietly } from "../../../lib/quiet-focus.ts";
 import { createHomeAffordances } from "../dots/home-affordances.ts";
 import { createHotspotDisplay } from "../dots/hotspot-mode.ts";
 import { createHomeObjectSession } from "../object-view/home-object-session.ts";
@@ -45,8 +46,7 @@ function createDots({ viewport, camera }: RoomInteractionsHooks, self: Later) {
 function returnFocus({ hooks, panel }: Controller) {
   const { activeElement, body } = hooks.viewport.ownerDocument;
   if (activeElement !== body && !panel.elements.panel.contains(activeElement)) return;
-  hooks.viewport.dataset.pointerFocus = "true";
-  hooks.viewport.focus({ preventScroll: true });
+  focusQuietly(hooks.viewport);
 }
 
 function onOwnership(controller: Controller, active: boolean) {

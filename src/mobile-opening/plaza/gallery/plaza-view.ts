@@ -1,3 +1,4 @@
+import { focusQuietly } from "../../../lib/quiet-focus.ts";
 import { setUiAttribute, setUiText } from "../../../localization/ui-text.ts";
 import type { RoomEntry } from "../../feed/plaza-rooms.ts";
 import { focusInPlace, mark } from "../elements.ts";
@@ -68,7 +69,8 @@ export function createPlazaView({
 
   /** The keyboard goes to whichever face of the plaza is shown. */
   function focus() {
-    focusInPlace(planet.covers ? planet.canvas : surface);
+    if (planet.covers && planet.canvas) focusQuietly(planet.canvas);
+    else focusInPlace(surface);
   }
 
   function render() {

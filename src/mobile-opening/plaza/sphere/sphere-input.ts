@@ -1,4 +1,5 @@
 import { clamp } from "../../../lib/numbers.ts";
+import { focusQuietly } from "../../../lib/quiet-focus.ts";
 import { wheelZoomRatio } from "../wheel-zoom.ts";
 import { beginSphereDrag, dragSphereMotion, releaseSphereDrag } from "./sphere-motion.ts";
 import type { SphereState } from "./sphere-state.ts";
@@ -110,8 +111,7 @@ export class SphereInput {
     state.idleMs = 0;
     state.lastDragAt = -Infinity;
     state.motion = beginSphereDrag(state.motion);
-    canvas.dataset.pointerFocus = "true";
-    canvas.focus({ preventScroll: true });
+    focusQuietly(canvas);
     try {
       canvas.setPointerCapture(event.pointerId);
     } catch {
