@@ -139,7 +139,9 @@ export function createAmbientOverlay(host: HTMLElement, board: HTMLElement) {
       copy.style.setProperty("--story-duration", `${seconds}s`);
       story.append(copy);
     },
+    /** What needs the shade to be read, and the shade, wait until `arrived`: before it the camera is outside. */
     show(kind: "interior" | "companion", place: () => string) {
+      element.dataset.arriving = "true";
       host.classList.add("screensaver-active");
       host.dataset.screensaver = kind;
       element.hidden = false;
@@ -147,6 +149,9 @@ export function createAmbientOverlay(host: HTMLElement, board: HTMLElement) {
       unmute();
       unmute = holdInert(host.querySelectorAll<HTMLElement>(MUTED));
       bindText(part("place"), place);
+    },
+    arrived() {
+      delete element.dataset.arriving;
     },
     hide() {
       host.classList.remove("screensaver-active");

@@ -111,6 +111,7 @@ export function createAmbientMotion(options: AmbientMotionOptions) {
     if (dissolve && dissolve.time < DISSOLVE) return draw();
     if (index !== shown) {
       shown = index;
+      shot.compose?.();
       options.onShot?.(shot, index, timing);
     }
     const arrival = chosen || reduced ? 1 : elapsed / Math.max(0.1, entranceDuration);

@@ -43,7 +43,10 @@ export function createCameraDirector(stay: Stay, options: DirectorOptions) {
     reduced: prefersReducedMotion(),
     onShot,
     onFade: (value) => overlay.element.style.setProperty("--ambient-cut", String(value)),
-    onSettled: () => focus?.settle(),
+    onSettled() {
+      overlay.arrived();
+      focus?.settle();
+    },
     onFrame(elapsed) {
       const present = focus ? focus.current() : stay.current();
       if (present) focus?.frame(elapsed);
@@ -73,7 +76,9 @@ export function createCameraDirector(stay: Stay, options: DirectorOptions) {
         activity,
         minutes: Number(sceneMinutes),
       });
-      overlay.tell(caption, Math.min(8, duration - 0.5));
+      // The first one waits for the camera.
+      const late = sequence === 0 ? ENTRANCE : 0;
+      overlay.tell(caption, Math.min(8, duration - late - 0.5));
     }
     synchronise();
   }
@@ -96,6 +101,7 @@ export function createCameraDirector(stay: Stay, options: DirectorOptions) {
   function onTakeover() {
     clearTimeout(returnTimer);
     motion.takeOver();
+    overlay.arrived();
     synchronise();
     overlay.tell(null);
   }

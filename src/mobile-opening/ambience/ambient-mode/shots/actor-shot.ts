@@ -37,17 +37,23 @@ const lensFor = (halfSize: number, distance: number) =>
 export const facing = (actor: Object3D) =>
   actor.getWorldDirection(new Vector3()).setY(0).normalize();
 
-/** Whether body and head of somebody standing at `target` are seen. Hidden walls block the view too. */
+/** All that can be hit in a room, hidden walls as well. */
+export function geometryOf(root: Object3D): GeometryQueries {
+  const room =
+    rooms.get(root) ??
+    createGeometryQueries([{ kind: "architecture", nodes: [root], standable: false }]);
+  rooms.set(root, room);
+  return room;
+}
+
+/** Whether body and head of somebody standing at `target` are seen. */
 export function companionSight(
   root: Object3D,
   eye: Vector3,
   target: Vector3,
   height: number,
 ): boolean {
-  const room =
-    rooms.get(root) ??
-    createGeometryQueries([{ kind: "architecture", nodes: [root], standable: false }]);
-  rooms.set(root, room);
+  const room = geometryOf(root);
   return room.batch(() =>
     [0.5, 0.9].every((share) => room.rayDistance(eye, raised(target, share * height)) === null),
   );

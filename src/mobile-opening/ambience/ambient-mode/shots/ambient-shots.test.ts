@@ -1,6 +1,7 @@
 import {
   Box3,
   BoxGeometry,
+  DoubleSide,
   Group,
   Mesh,
   Object3D,
@@ -9,12 +10,12 @@ import {
   Vector2,
   Vector3,
 } from "three";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { openSampleRoom } from "../../../../../sample-world/testing/sample-room.ts";
 import { SPEECH_LINES } from "../../../presence/speech-lines.ts";
 import { findPresencePosition } from "../../../room-model/presence-placement.ts";
 import type { FindFloor, ReadyContext } from "../ambient-context.ts";
-import { sightPoint } from "./ambient-shot.ts";
+import { type AmbientShot, sightPoint } from "./ambient-shot.ts";
 import { planAmbientShots } from "./ambient-shots.ts";
 import { createAmbientStory } from "./ambient-story.ts";
 import { interiorView } from "./room-views.ts";
@@ -27,17 +28,21 @@ const anywhere: FindFloor = async (_root, _bounds, _camera, { preferredPoint }) 
 const contextOf = (geometryRoot: Object3D, resident?: object, bounds = BOUNDS) =>
   ({ geometryRoot, bounds, resident, camera: new PerspectiveCamera(50, 0.46) }) as ReadyContext;
 
+function furnished(key: "bedroom" | "living" | "studio" | "cafe") {
+  const { root, document } = openSampleRoom(key);
+  const bounds = new Box3().setFromObject(root);
+  const furniture = document.objects.map(({ category, bounds }, index) => ({
+    key: `${index}`,
+    category,
+    bounds: box(bounds.min, bounds.max),
+  }));
+  return { root, bounds, context: contextOf(root, { room: { furniture } }, bounds) };
+}
+
 test.each(["bedroom", "living", "studio"] as const)(
   "in the %s the furniture's views keep the void above the walls out of the picture",
   async (key) => {
-    const { root, document } = openSampleRoom(key);
-    const bounds = new Box3().setFromObject(root);
-    const furniture = document.objects.map(({ category, bounds }, index) => ({
-      key: `${index}`,
-      category,
-      bounds: box(bounds.min, bounds.max),
-    }));
-    const context = contextOf(root, { room: { furniture } }, bounds);
+    const { root, bounds, context } = furnished(key);
     const subject = (await findPresencePosition(root, bounds, context.camera))!;
     const avoidPoints = [{ point: subject, radius: 1.15 }];
     const floor = (await findPresencePosition(root, bounds, context.camera, { avoidPoints }))!;
@@ -64,6 +69,49 @@ test("a room without furniture is seen by its corners, each from the farther eye
   expect(shots[1].eye).toEqual(new Vector3(2, 1.4, 2));
   const low = interiorView(box([-3, 0, -3], [3, 1, 3]), floor, new Vector3(9, 9, 0), floor);
   expect([low.eye.y, low.look.x]).toEqual([0.65, 0]);
+});
+
+test("no cut leads behind the café's coffee machine, nor to half a person", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const { root, context } = furnished("cafe");
+  const actor = new Object3D();
+  const camera = new PerspectiveCamera(50, 1.6);
+  const plan = (): Promise<AmbientShot[]> =>
+    planAmbientShots(
+      { ...context, camera, resident: { ...context.resident, actor } } as ReadyContext,
+      new Vector3(0, 0, 1.5),
+      new Vector3(-1.6, 0, -0.6),
+      findPresencePosition,
+    );
+  const [shots] = await Promise.all([plan(), vi.runAllTimersAsync()]);
+  await vi.runAllTimersAsync();
+  root.traverse((node) => Object.assign((node as Mesh).material ?? {}, { side: DoubleSide }));
+  for (const [x, z] of [
+    [0, 0],
+    [0.8, 0.4],
+    [-0.6, 0.6],
+    [0.4, 1.2],
+  ]) {
+    actor.position.set(x, 0, z);
+    for (const shot of shots) {
+      shot.compose?.();
+      const lens = new PerspectiveCamera(shot.fov, camera.aspect);
+      lens.position.copy(shot.eye);
+      lens.lookAt(sightPoint(shot));
+      lens.updateMatrixWorld();
+      const closeBy = (at: Vector2) => {
+        const caster = new Raycaster(undefined, undefined, 0, 0.9);
+        caster.setFromCamera(at, lens);
+        return caster.intersectObject(root).length > 0;
+      };
+      const steps = [-0.9, -0.5, -0.1, 0.1, 0.5, 0.9];
+      const grid = steps.flatMap((x) => steps.map((y) => new Vector2(x, y)));
+      expect(grid.filter(closeBy).length).toBeLessThan(5);
+      const middle = actor.position.clone().setY(1.2).project(lens);
+      if (middle.z < 1) expect(Math.abs(Math.abs(middle.x) - 1)).toBeGreaterThan(0.05);
+    }
+  }
 });
 
 test("a pet is framed past a wall, even a hidden one, and refused inside a closed box", async () => {

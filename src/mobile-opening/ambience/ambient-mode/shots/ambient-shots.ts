@@ -1,9 +1,11 @@
 import { type Box3, Vector3 } from "three";
+import { abortableDelay } from "../../../../lib/abort.ts";
 import type { FindFloor, ReadyContext } from "../ambient-context.ts";
 import type { FocusTarget } from "../companion/focus-records.ts";
 import { planActorShot } from "./actor-shot.ts";
 import { type AmbientShot, DEFAULT_FOV } from "./ambient-shot.ts";
 import { eyeOver, floorSearch, heading, roomFraming } from "./room-views.ts";
+import { bestView } from "./vantage.ts";
 
 const FIRST_FOV = 62;
 const MAX_TARGETS = 3;
@@ -16,16 +18,21 @@ const FURNITURE_VIEWS = [
 ];
 
 type Target = Pick<AmbientShot, "key" | "kind" | "category" | "look"> & { fov: number };
+/** Where the camera may stand. The list grows while the tour runs. */
+type Standpoints = readonly Vector3[];
+
+/** No view is taken from nearer than this; metres. */
+const NEAREST = 0.65;
+/** After the camera's entrance, which the search would disturb. */
+const MORE_STANDPOINTS_AFTER_MS = 2500;
 
 const diagonal = ({ min, max }: Box3) => min.distanceTo(max);
 
-function firstShot(
-  { bounds, resident }: ReadyContext,
-  subject: Vector3,
-  eye: Vector3,
-): AmbientShot {
+function firstShot(context: ReadyContext, subject: Vector3, eyes: Standpoints): AmbientShot {
+  const { bounds, resident } = context;
   const actor = resident?.actor;
   const point = new Vector3();
+  const eye = eyes[0].clone();
   const sight = () => {
     if (!actor) return point.copy(subject).setY(subject.y + 1.1);
     const asleep = resident.room?.bed && resident.activity?.() === "sleep";
@@ -39,7 +46,22 @@ function firstShot(
     look: sight().clone(),
     fov: FIRST_FOV,
     resolveLook: () => roomFraming(bounds, eye, sight(), FIRST_FOV, point),
+    compose() {
+      const look = sight().clone();
+      eye.copy(bestView(context, eyes, { look, fov: FIRST_FOV, isPortrait: true }).eye);
+    },
   };
+}
+
+function furnitureShot(context: ReadyContext, target: Target, eyes: Standpoints): AmbientShot {
+  const shot = { ...target, eye: new Vector3(), look: new Vector3() };
+  function compose() {
+    const { eye, look } = bestView(context, eyes, target);
+    shot.eye.copy(eye);
+    shot.look.copy(look);
+  }
+  compose();
+  return Object.assign(shot, { compose });
 }
 
 function furnitureTargets({ resident }: ReadyContext, floorY: number, eyeY: number): Target[] {
@@ -96,17 +118,29 @@ export async function planAmbientShots(
 
   const first = eyeOver(bounds, floor);
   const centre = bounds.getCenter(new Vector3());
-  const opposite = await search(
-    centre.addScaledVector(heading(floor, centre), 1.65),
-    [subject, floor].map((point) => ({ point, radius: 0.85 })),
-  );
-  const second = opposite?.clone().setY(first.y) ?? first;
+  const across = heading(floor, centre);
+  const findEye = async (way: Vector3, avoided: readonly Vector3[]) => {
+    const point = await search(
+      centre.clone().addScaledVector(way, 1.65),
+      avoided.map((point) => ({ point, radius: 0.85 })),
+    );
+    if (point) eyes.push(point.setY(first.y));
+  };
+  const eyes = [first];
+  await findEye(across, [subject, floor]);
   const targets = furnitureTargets(context, floor.y, first.y);
   addCorners(targets, bounds, first.y - 0.3);
-  const views = targets.flatMap((target) => {
-    const eye = second.distanceTo(target.look) > first.distanceTo(target.look) ? second : first;
-    if (eye.distanceTo(target.look) < 0.65) return [];
-    return { ...target, eye: eye.clone(), look: roomFraming(bounds, eye, target.look, target.fov) };
-  });
-  return [firstShot(context, subject, first), ...views];
+  const views = targets
+    .filter(({ look }) => eyes.some((eye) => eye.distanceTo(look) >= NEAREST))
+    .map((target) => furnitureShot(context, target, eyes));
+
+  async function findMore() {
+    await abortableDelay(MORE_STANDPOINTS_AFTER_MS, signal);
+    const aside = new Vector3(across.z, 0, -across.x);
+    await findEye(aside, eyes);
+    await findEye(aside.negate(), eyes);
+  }
+  // It ends with the stay.
+  void findMore().catch(() => {});
+  return [firstShot(context, subject, eyes), ...views];
 }
