@@ -1,4 +1,4 @@
-import { type CompanionTarget, currentCompanionTarget } from "./companion/companion-target.ts";
+import { type CompanionTarget, currentCompanionTarget } from "./companion-target.ts";
 import type { FocusCallbacks, PresenceMenuTarget } from "./menu/menu-records.ts";
 import type { CompanionFocusContext } from "./presence-context.ts";
 

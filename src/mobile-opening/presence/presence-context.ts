@@ -1,6 +1,7 @@
 import type { Box3, Object3D, PerspectiveCamera, Scene, WebGLRenderer } from "three";
 import type { RoomEntry } from "../feed/plaza-rooms.ts";
 import type { ShownRoom } from "../feed/shown-room.ts";
+import type { RoomCutaway } from "../room-files/room-manifest.ts";
 import type { LightingBlendState, LightingSample } from "../scene/light/lighting.ts";
 import type { ResidentContext } from "./presence-operations.ts";
 
@@ -40,4 +41,6 @@ export interface CompanionFocusContext {
   roomRevision: string | undefined;
   identityEpoch: number | undefined;
   ready: boolean;
+  /** Which walls are left out of the picture, seen from where. */
+  cutaway: RoomCutaway | undefined;
 }

@@ -72,6 +72,17 @@ export function cutawayNodeVisibleAt(
   return edge && shows(edge, eye.x, eye.z, orientation(outlineOf(cutaway)));
 }
 
+/** Walls are judged by this eye, not by the camera that last set their `visible`. */
+export function isShownFrom(
+  node: Object3D | null,
+  eye: Vector3Like,
+  cutaway?: RoomCutaway,
+): boolean {
+  if (!node) return true;
+  const isShown = cutawayNodeVisibleAt(node, eye, cutaway) ?? node.visible;
+  return isShown && isShownFrom(node.parent, eye, cutaway);
+}
+
 /** False once something else changed the wall; undefined when this room's cut-away never set it. */
 export function staticRoomVisibilityCurrent(root: Object3D, node: Object3D): boolean | undefined {
   const owner = owners.get(node);

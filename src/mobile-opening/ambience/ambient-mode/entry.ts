@@ -1,15 +1,14 @@
 /** The way into the ambient mode. It is loaded at the first request, with all that it imports. */
 import { Vector3 } from "three";
 import { abortableDelay, abortError } from "../../../lib/abort.ts";
-import { companionFrame } from "../../presence/companion/companion-frame.ts";
-import { planCompanionShot } from "../../presence/companion/companion-shot.ts";
-import type { CompanionFrame } from "../../presence/companion/companion-target.ts";
 import { findPresencePosition } from "../../room-model/presence-placement.ts";
 import type { FindFloor } from "./ambient-context.ts";
 import type { AmbientOverlay } from "./ambient-overlay.ts";
 import { CompanionFocus } from "./companion/companion-focus.ts";
-import { interactionPortrait } from "./companion/companion-framing.ts";
 import type { BeginCompanion, CompanionHandle, ExitOptions } from "./companion/focus-records.ts";
+import { companionFrame } from "./companion/picture/companion-frame.ts";
+import { createCompanionPicture } from "./companion/picture/companion-picture.ts";
+import { planCompanionShot } from "./companion/picture/companion-shot.ts";
 import { facing } from "./shots/actor-shot.ts";
 import { planAmbientShots } from "./shots/ambient-shots.ts";
 import { floorSearch, heading, interiorView } from "./shots/room-views.ts";
@@ -77,7 +76,6 @@ async function planPerformance(stay: Stay, services: Services) {
   await planFromFloor(stay, services, subject, ahead.multiplyScalar(1.8).add(subject));
 }
 
-/** Returns the frame that the portrait was planned for. */
 async function planPortrait(stay: Stay, focus: CompanionFocus, { draw }: Services) {
   const { context } = stay;
   const { interaction } = stay.request;
@@ -89,8 +87,7 @@ async function planPortrait(stay: Stay, focus: CompanionFocus, { draw }: Service
   context.camera.lookAt(frame.head);
   draw();
   await stay.wait(abortableDelay(0));
-  stay.shots = [focus.planShot(context, interaction, frame)];
-  return frame;
+  focus.picture.begin(frame);
 }
 
 function takeCompanion(
@@ -106,25 +103,16 @@ function takeCompanion(
   return services.beginCompanion?.(wish);
 }
 
-const hasMoved = (before: CompanionFrame, now: CompanionFrame) =>
-  before.head.distanceTo(now.head) > 0.02 ||
-  before.position.distanceTo(now.position) > 0.02 ||
-  before.forward.dot(now.forward) < 0.995;
-
-const isLying = ({ basis }: CompanionFrame) => basis !== undefined && basis.up.y < 0.9;
-
 async function planFocus(stay: Stay, services: Services) {
   const { interaction, performance } = stay.request;
   const focus = new CompanionFocus(
     stay,
     services.overlay,
-    services.planCompanion ?? planCompanionShot,
+    createCompanionPicture(stay, services.planCompanion ?? planCompanionShot),
   );
   stay.focus = focus;
   stay.check();
-  const planned = await (performance
-    ? planPerformance(stay, services)
-    : planPortrait(stay, focus, services));
+  await (performance ? planPerformance(stay, services) : planPortrait(stay, focus, services));
   stay.check();
   if (performance || interaction?.person) focus.awaitArrival();
   interaction?.onFocusAcquiring?.();
@@ -132,15 +120,8 @@ async function planFocus(stay: Stay, services: Services) {
   const companion = takeCompanion(stay, services);
   if (!companion) throw new Refusal("人物还在准备，请稍后再试");
   focus.companion = companion;
-  if (planned && !interaction?.pet) {
-    // Becoming a companion ends what the person did, and may have turned them.
-    const frame = companionFrame(stay.context, interaction);
-    if (frame && hasMoved(planned, frame))
-      stay.shots[0] = focus.planShot(stay.context, interaction, frame);
-    // A sleeper is seen from above, and that angle must not outlast their getting up.
-    if (interaction?.person && !isLying(planned))
-      stay.shots[0] = interactionPortrait(stay.shots[0], interaction);
-  }
+  // Becoming a companion ends what the person did, and may have turned them.
+  focus.picture.settle();
   interaction?.onFocusCommitted?.();
   stay.check();
   focus.commit(companion, services);

@@ -1,11 +1,11 @@
 import { Box3, BoxGeometry, Group, MathUtils, Mesh, PerspectiveCamera, Vector3 } from "three";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { userEvent } from "vitest/browser";
-import type { CompanionShot } from "../../presence/companion/companion-shot.ts";
 import type { PresenceMenuAction } from "../../presence/menu/menu-records.ts";
 import type { CompanionFocusContext } from "../../presence/presence-context.ts";
 import { handFrames } from "./camera/test-frames.ts";
 import type { FocusTarget } from "./companion/focus-records.ts";
+import { type CompanionShot, planCompanionShot } from "./companion/picture/companion-shot.ts";
 import { createSceneScreensaver, type SceneScreensaverOptions } from "./scene-screensaver.ts";
 
 let frames: ReturnType<typeof handFrames>;
@@ -34,6 +34,7 @@ function portrait(): CompanionShot {
     up: new Vector3(0, 1, 0),
     fov: 42,
     resolveLook: () => look,
+    participants: [],
     clearView: () => true,
     replan: portrait,
   };
@@ -198,7 +199,9 @@ test("an entry that is refused says why, and one that is cancelled or loses its 
 });
 
 test("a dialogue's action waits for the camera, which follows the person, and its exit keeps its order", async () => {
-  const { mode, host, log, action, person, actor, camera } = setUp();
+  const { mode, host, log, action, person, actor, camera } = setUp({
+    planCompanion: planCompanionShot,
+  });
   const card = () => (host.querySelector(".npc-card") ? "card open" : "card closed");
   const hooks = {
     onBeforeAction: () => log.push(`told to stop, ${card()}`),
@@ -218,9 +221,14 @@ test("a dialogue's action waits for the camera, which follows the person, and it
   expect(log).toEqual([]);
   frames.run(0.5);
   await entered;
+  const before = camera.position.clone();
   actor.position.x = 1;
   frames.run(0.1);
-  expect(camera.position.toArray()).toEqual([1, 1.5, 2]);
+  expect(camera.position.x).toBeCloseTo(before.x + 1);
+  // Turned away, the person is soon looked in the face again.
+  actor.rotation.y = Math.PI / 2;
+  frames.run(2.5);
+  expect([camera.position.x > 2, camera.position.z]).toEqual([true, expect.closeTo(0)]);
   await mode.enter({ focus: "resident", interaction: { ...person, initialAction: action("nod") } });
   mode.exit({ reason: "returned" });
   expect(log).toEqual([

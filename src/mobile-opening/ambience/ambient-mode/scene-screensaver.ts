@@ -1,7 +1,7 @@
 import { isAbortError } from "../../../lib/abort.ts";
 import { cycleTab } from "../../../lib/tab-cycle.ts";
 import type { RoomEntry } from "../../feed/plaza-rooms.ts";
-import { VIEW_OCCLUDED } from "../../presence/companion/companion-target.ts";
+import { VIEW_OCCLUDED } from "../../presence/companion-target.ts";
 import type { CompanionFocusContext } from "../../presence/presence-context.ts";
 import { readyContext } from "./ambient-context.ts";
 import type { AmbientControls } from "./ambient-controls.ts";
@@ -43,7 +43,7 @@ export function createSceneScreensaver(options: SceneScreensaverOptions) {
     const focus = stay?.director && stay.ownerIsCurrent() ? stay.focus : undefined;
     if (interaction && focus?.talksWith(interaction)) {
       await focus.runInitialAction(interaction);
-      if (focus === stay?.focus) focus.refresh();
+      if (focus === stay?.focus) focus.picture.refresh();
       return true;
     }
     if (stay) {
@@ -201,7 +201,7 @@ export function createSceneScreensaver(options: SceneScreensaverOptions) {
     updateTime: overlay.updateTime,
     updateSound: overlay.updateSound,
     /** Frames whoever is looked at anew. */
-    refreshFocus: () => Boolean(stay?.director && stay.focus?.refresh()),
+    refreshFocus: () => Boolean(stay?.director && stay.focus?.picture.refresh()),
     get active() {
       return stay?.director !== undefined;
     },

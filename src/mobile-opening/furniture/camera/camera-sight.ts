@@ -3,15 +3,13 @@ import {
   Box2,
   Box3,
   type Mesh,
-  type Object3D,
   type PerspectiveCamera,
   Ray,
   Raycaster,
   Vector2,
   Vector3,
 } from "three";
-import type { RoomCutaway } from "../../room-files/room-manifest.ts";
-import { cutawayNodeVisibleAt } from "../../scene/static-room.ts";
+import { isShownFrom } from "../../scene/static-room.ts";
 import {
   type CameraGeometry,
   type CameraRoom,
@@ -46,13 +44,6 @@ const SURFACE_SLACK = 0.02;
 const SCREEN_SLACK = 0.005;
 
 export const unseen = (reason: string): SightResult => ({ clear: false, reason, visible: 0 });
-
-/** Walls are judged by this eye, not by the camera that last set their `visible`. */
-export function isShownFrom(node: Object3D | null, eye: Vector3, cutaway?: RoomCutaway): boolean {
-  if (!node) return true;
-  const isShown = cutawayNodeVisibleAt(node, eye, cutaway) ?? node.visible;
-  return isShown && isShownFrom(node.parent, eye, cutaway);
-}
 
 export function worldBox({ geometry, matrixWorld }: Mesh): Box3 {
   if (!geometry.boundingBox) geometry.computeBoundingBox();

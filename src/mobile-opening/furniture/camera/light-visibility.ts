@@ -1,9 +1,10 @@
 import { type Object3D, Ray, Triangle, Vector3 } from "three";
 import { roomMeshes } from "../../geometry/room-meshes.ts";
 import type { RoomCutaway } from "../../room-files/room-manifest.ts";
+import { isShownFrom } from "../../scene/static-room.ts";
 import { readTriangle, triangleCount } from "../world/mesh-triangles.ts";
 import { physicalMeshes } from "./camera-geometry.ts";
-import { isShownFrom, worldBox } from "./camera-sight.ts";
+import { worldBox } from "./camera-sight.ts";
 
 const BUDGET_MS = 4;
 const BUDGET_TRIANGLES = 96_000;

@@ -3,7 +3,7 @@ import { type Material, Mesh, type Object3D, Raycaster, type Vector3 } from "thr
 import type { GeometryQueries } from "../../geometry/presence-geometry-runtime.ts";
 import { roomMeshes } from "../../geometry/room-meshes.ts";
 import type { RoomCutaway } from "../../room-files/room-manifest.ts";
-import { isShownFrom } from "./camera-sight.ts";
+import { isShownFrom } from "../../scene/static-room.ts";
 
 interface DrawRange {
   /** Positions in the index, or among the vertices. */

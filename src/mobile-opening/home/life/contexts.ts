@@ -136,6 +136,7 @@ export function createContexts(home: Home<"draw" | "room-load">): ContextOperati
         resident: present,
         canPrepare,
         identityEpoch: peers.furnitureBridge?.snapshot().epoch,
+        cutaway: state.attached.cutaway,
         ready: canPrepare && !busy && !furnitureBusy(home),
       };
     },

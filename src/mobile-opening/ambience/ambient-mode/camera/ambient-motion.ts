@@ -155,6 +155,12 @@ export function createAmbientMotion(options: AmbientMotionOptions) {
     start,
     pause: chain.stop,
     blendTo,
+    /** Goes over to what the shots have become behind a short fade. */
+    cut() {
+      if (stopped || mode !== "auto" || reduced) return;
+      blend = undefined;
+      dissolve = { time: 0 };
+    },
     takeOver() {
       if (!stopped) switchTo("free");
     },

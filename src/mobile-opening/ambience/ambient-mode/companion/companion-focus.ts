@@ -1,5 +1,4 @@
-import type { planCompanionShot } from "../../../presence/companion/companion-shot.ts";
-import { currentCompanionTarget } from "../../../presence/companion/companion-target.ts";
+import { currentCompanionTarget } from "../../../presence/companion-target.ts";
 import type { PresenceMenuAction } from "../../../presence/menu/menu-records.ts";
 import {
   createNpcConversation,
@@ -15,9 +14,9 @@ import {
   createCompanionActions,
   failureText,
 } from "./companion-actions.ts";
-import { type CompanionFraming, createCompanionFraming } from "./companion-framing.ts";
 import { clearCompanionRow, fillCompanionRow } from "./companion-row.ts";
 import type { CompanionHandle, ExitOptions, FocusTarget } from "./focus-records.ts";
+import type { CompanionPicture } from "./picture/companion-picture.ts";
 
 /** What a stay that looks at somebody holds of them. Its entry fills it, step by step. */
 export class CompanionFocus {
@@ -29,14 +28,13 @@ export class CompanionFocus {
   /** Whether the camera arrived before the stay ended. */
   settled = Promise.resolve(true);
   #resolveSettled: ((arrived: boolean) => void) | undefined;
-  #framing: CompanionFraming | undefined;
   #actions: CompanionActions | undefined;
   #requests = 0;
 
   constructor(
     private readonly stay: Stay,
     private readonly overlay: AmbientOverlay,
-    readonly planShot: typeof planCompanionShot,
+    readonly picture: CompanionPicture,
   ) {}
 
   get settling(): boolean {
@@ -83,7 +81,6 @@ export class CompanionFocus {
     const { interaction, performance } = stay.request;
     const actions = createCompanionActions(companion, stay.life.signal, overlay.status);
     this.#actions = actions;
-    this.#framing = createCompanionFraming(stay, this.planShot);
     overlay.host.dataset.ambientFocus = "resident";
     if (!interaction) {
       const row = { play: actions.play, onNote: host.onNote };
@@ -103,14 +100,10 @@ export class CompanionFocus {
   }
 
   frame(elapsed: number): void {
-    this.#framing?.frame(elapsed);
+    this.picture.frame(elapsed);
     if (this.stay.request.performance) return;
     const welcome = () => !prefersReducedMotion() && !document.hidden && !this.overlay.host.inert;
     this.#actions?.gestureIfDue(elapsed, welcome);
-  }
-
-  refresh(): boolean {
-    return this.#framing?.refresh(this.#elapsed) ?? false;
   }
 
   async runInitialAction({ initialAction }: FocusTarget): Promise<void> {
@@ -156,7 +149,7 @@ export class CompanionFocus {
     }
     if (request !== this.#requests || stay.life.signal.aborted || !stay.current()) return false;
     const result = await this.#actions?.ask(action, this.#elapsed);
-    if (this.current()) this.refresh();
+    if (this.current()) this.picture.refresh();
     return result;
   }
 }

@@ -1,5 +1,5 @@
 /** What the ambient mode needs of those who live in the room, in order to look at one of them. */
-import type { CompanionTarget } from "../../../presence/companion/companion-target.ts";
+import type { CompanionTarget } from "../../../presence/companion-target.ts";
 import type { FocusCallbacks, PresenceMenuTarget } from "../../../presence/menu/menu-records.ts";
 import type { ResidentCompanion } from "../../../presence/presence-operations.ts";
 

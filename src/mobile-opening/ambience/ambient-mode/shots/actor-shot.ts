@@ -2,7 +2,7 @@ import { MathUtils, Object3D, Vector3 } from "three";
 import { clamp } from "../../../../lib/numbers.ts";
 import { markStaticDisplayError } from "../../../../localization/display-errors.ts";
 import { createGeometryQueries, type GeometryQueries } from "../../../geometry/geometry-queries.ts";
-import { VIEW_OCCLUDED } from "../../../presence/companion/companion-target.ts";
+import { VIEW_OCCLUDED } from "../../../presence/companion-target.ts";
 import type { ReadyContext } from "../ambient-context.ts";
 import type { FocusTarget } from "../companion/focus-records.ts";
 import type { AmbientShot } from "./ambient-shot.ts";

@@ -54,13 +54,32 @@ test("a portrait faces the person, keeps them above the card, and follows them",
   expect(shot.eye.z).toBeCloseTo(2);
 });
 
-test("a screen is looked around unless one can see through it, but a person is only faced", () => {
+test("a screen is looked around unless one can see through it", () => {
   const behindScreen = (opacity: number) =>
     room(block([0.8, 4, 0.05], [0, 2, 0.6], opacity)).context;
   expect(planCompanionShot(behindScreen(0.1)).eye.x).toBeCloseTo(0);
   expect(planCompanionShot(behindScreen(0.2)).eye.x).toBeGreaterThan(1);
-  const faced = planCompanionShot(behindScreen(1), { person: true });
-  expect([faced.framing, faced.eye.x]).toEqual(["overview", expect.closeTo(0)]);
+});
+
+test("a person is faced through a wall that isn't drawn, else seen from aside, but never from behind", () => {
+  const wall = block([9, 9, 0.05], [0, 2, 0.6]);
+  wall.name = "wall";
+  const polygon: [number, number][] = [
+    [-4, 4],
+    [-4, -0.6],
+    [4, -0.6],
+    [4, 4],
+  ];
+  const person = (...furniture: Mesh[]) =>
+    planCompanionShot(
+      { ...room(...furniture).context, cutaway: { polygon, nodeEdges: { wall: 1 } } },
+      { person: true },
+    );
+  expect(person(wall).eye.x).toBeCloseTo(0);
+  const aside = person(block([0.8, 4, 0.05], [0, 2, 0.6]));
+  expect([aside.framing, aside.eye.x > 1]).toEqual([undefined, true]);
+  const shutIn = person(block([9, 9, 0.05], [0, 2, 0.6]));
+  expect([shutIn.framing, shutIn.eye.z > 0.6]).toEqual(["overview", true]);
 });
 
 test("somebody shut in is seen from where the camera is, unless that is no place for it", () => {
@@ -70,6 +89,14 @@ test("somebody shut in is seen from where the camera is, unless that is no place
   const details = { attempts: expect.objectContaining({ length: 60 }) };
   const occluded = expect.objectContaining({ code: "companion-view-occluded", details });
   expect(() => planCompanionShot(context)).toThrow(occluded);
+});
+
+test("a dancer isn't made small for a pet that the shot has left out", () => {
+  const { context, pets } = room();
+  const alone = createDanceFraming(context, { person: true })!(0)!;
+  pets.push({ id: "dog", bounds: new Box3(new Vector3(2, 0, -1), new Vector3(2.6, 0.7, 0)) });
+  const beside = createDanceFraming(context, { person: true })!(0)!;
+  expect([beside.participants, beside.fov]).toEqual([[], alone.fov]);
 });
 
 test("a dance is framed anew for a pet that joins, but not for its steps", () => {
@@ -99,6 +126,8 @@ test("somebody who gets up is fitted again until they have stood for half a seco
   session.phase = "free";
   for (const elapsed of [2, 2.5]) shot.refreshFrame?.(elapsed);
   expect([turnAt(3), turnAt(3, true), shot.eye.x < -1]).toEqual([false, true, true]);
+  // Sent elsewhere, they are fitted once they have come to rest.
+  expect([turnAt(3.5), shot.refreshFrame?.(4), shot.eye.z > 1]).toEqual([false, true, true]);
 });
 
 test("a pet stays in the picture as it runs, and is lost behind a screen", () => {

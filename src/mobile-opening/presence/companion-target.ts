@@ -1,5 +1,6 @@
 /** Loaded with the home screen, so it imports nothing but types. */
 import type { Box3, Object3D, PerspectiveCamera, Vector3 } from "three";
+import type { RoomCutaway } from "../room-files/room-manifest.ts";
 
 type Bones = { readonly Head?: Object3D; readonly Hips?: Object3D };
 
@@ -36,6 +37,7 @@ export interface CompanionContext {
   root?: Object3D;
   geometryRoot?: Object3D;
   bounds?: Box3;
+  cutaway?: RoomCutaway;
   camera?: PerspectiveCamera;
   resident?: {
     geometryRoot?: Object3D;

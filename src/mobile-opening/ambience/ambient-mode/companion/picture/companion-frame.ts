@@ -1,6 +1,10 @@
 import { Box3, type Mesh, type Object3D, Quaternion, Vector3 } from "three";
-import { isFinitePoint } from "../../room-model/floor-graph-port.ts";
-import type { CompanionContext, CompanionFrame, CompanionTarget } from "./companion-target.ts";
+import type {
+  CompanionContext,
+  CompanionFrame,
+  CompanionTarget,
+} from "../../../../presence/companion-target.ts";
+import { isFinitePoint } from "../../../../room-model/floor-graph-port.ts";
 
 export interface HumanPose {
   position: Vector3;

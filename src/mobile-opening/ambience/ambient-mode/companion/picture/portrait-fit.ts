@@ -1,6 +1,6 @@
 import { type Box3, MathUtils, PerspectiveCamera, Vector3 } from "three";
+import type { CompanionFrame } from "../../../../presence/companion-target.ts";
 import { frameCorners, fromBody, toBody } from "./companion-frame.ts";
-import type { CompanionFrame } from "./companion-target.ts";
 
 export interface CompanionView {
   eye: Vector3;
@@ -20,13 +20,15 @@ export interface PortraitOptions {
   fov?: number;
 }
 
+/** How far beneath its subject a camera looks, in half pictures. */
+export const LOWERED = 0.24;
 /** In device coordinates. The band below stays free for the dialogue card. */
 const PICTURE = { side: 0.84, bottom: -0.32, top: 0.86 };
 /** The least that the actor itself spans of it beside others. */
 const SMALLEST_SUBJECT = 0.64;
 const DISTANCES = 60;
 
-const halfTangent = (fov: number) => Math.tan(MathUtils.degToRad(fov / 2));
+export const halfTangent = (fov: number) => Math.tan(MathUtils.degToRad(fov / 2));
 
 function aimCamera(camera: PerspectiveCamera, { eye, look, up }: Omit<CompanionView, "fov">) {
   camera.position.copy(eye);
@@ -81,7 +83,7 @@ export function fitCompanionView(
   for (let step = 0; step < DISTANCES; step++) {
     const distance = Math.max(0.65, 0.65 * diagonal) * 1.06 ** step;
     const eye = aim.clone().addScaledVector(direction, distance).addScaledVector(up, eyeHeight);
-    const look = aim.clone().addScaledVector(up, -distance * halfTangent(fov) * 0.24);
+    const look = aim.clone().addScaledVector(up, -distance * halfTangent(fov) * LOWERED);
     aimCamera(camera, { eye, look, up });
     if (!points.every((point) => inPicture(projected.copy(point).project(camera)))) continue;
     const dwarfed =

@@ -1,6 +1,6 @@
 import { type Box3, MathUtils, Vector3 } from "three";
-import { UP } from "../../body/standing.ts";
-import type { CompanionFrame, CompanionTarget } from "./companion-target.ts";
+import { UP } from "../../../../body/standing.ts";
+import type { CompanionFrame, CompanionTarget } from "../../../../presence/companion-target.ts";
 import { type CompanionView, fitCompanionView, type PortraitOptions } from "./portrait-fit.ts";
 import type { SightLines } from "./sight-lines.ts";
 
@@ -15,6 +15,8 @@ export interface ShotSearch {
   accepted?: { view: CompanionView; portrait: PortraitOptions };
   /** A person's first view that fits, whatever stands in the way. */
   frontal?: CompanionView;
+  /** Their first such view that no more than a wall hides, which isn't drawn from there. */
+  throughWall?: CompanionView;
   /** The first view of the actor alone that sees some of it. */
   partial?: CompanionView;
   attempts: ShotAttempt[];
@@ -22,6 +24,8 @@ export interface ShotSearch {
 
 /** Degrees around the actor, from its front. */
 const ANGLES = [0, 30, -30, 60, -60, 90, -90, 120, -120, 180];
+/** Somebody whom the visitor talks with shows their face. */
+const FACING = ANGLES.slice(0, 5);
 const ELEVATIONS = [0, 0.55];
 const LENSES = { pet: [48, 58, 65], human: [42, 52, 62] };
 
@@ -32,7 +36,9 @@ function* candidates(frame: CompanionFrame, target: CompanionTarget) {
   const { pet, fullBody, dancePetBounds: partners = [] } = target;
   for (let count = partners.length; count >= 0; count--) {
     const participants = partners.slice(0, count);
-    for (const angle of target.person ? [0] : ANGLES) {
+    // Partners are left out before a person is seen from aside.
+    const angles = target.person ? FACING.slice(0, count > 0 ? 1 : undefined) : ANGLES;
+    for (const angle of angles) {
       const around = frame.forward
         .clone()
         .applyAxisAngle(frame.up ?? UP, MathUtils.degToRad(angle));
@@ -58,6 +64,9 @@ export function obstruction(
   return participants.every((box) => sight.clear(eye, centreOf(box))) ? undefined : "pet";
 }
 
+const isDrawn = (sight: SightLines, eye: Vector3, { head, bounds }: CompanionFrame) =>
+  sight.safeEye(eye) && sight.seen(eye, head) && sight.seen(eye, centreOf(bounds));
+
 export function searchShot(
   frame: CompanionFrame,
   target: CompanionTarget,
@@ -67,12 +76,15 @@ export function searchShot(
   const search: ShotSearch = { attempts: [] };
   for (const portrait of candidates(frame, target)) {
     const { angle, fov, participants } = portrait;
+    if (angle !== 0 && search.throughWall) break;
     const view = fitCompanionView(frame, aspect, portrait);
     const reason = view ? obstruction(sight, view.eye, frame, participants) : "frame";
     if (!reason) return { ...search, accepted: { view: view!, portrait } };
     search.attempts.push({ angle, fov, reason, eye: view?.eye.toArray() });
     if (!view) continue;
     if (target.person) search.frontal ??= view;
+    if (target.person && !search.throughWall && isDrawn(sight, view.eye, frame))
+      search.throughWall = view;
     if (search.partial || participants.length > 0 || reason === "eye") continue;
     if (reason === "body" || sight.clear(view.eye, centreOf(frame.bounds))) search.partial = view;
   }
