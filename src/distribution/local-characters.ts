@@ -1,4 +1,7 @@
-/** Where the local characters are published. As checked in, these are the sample world's two. */
+/**
+ * Where the local characters are published. These are the sample world's two; a deployment gives its
+ * build a module of its own in the place of this one.
+ */
 import { deploymentOrigins } from "./deployment-origins.ts";
 
 /** By runtime key: the SHA-256 that a model's rig record must name as its reviewed source. */
