@@ -63,6 +63,13 @@ const SAVED_NOTES: readonly unknown[] = ["已保存 · 本机", "已保存 · �
 export const errorText = (error?: PanelError) =>
   (typeof error === "string" ? error : error?.message) || "";
 
+const HAND_WATERING = new Map<unknown, Verdict>([
+  ["preparing", { status: "preparing", label: "准备浇水" }],
+  ["pouring", { status: "executing", label: "浇水中" }],
+  ["completed", { status: "completed", label: "浇好了" }],
+  ["failed", { status: "rejected", label: "未完成" }],
+]);
+
 const running = (isRunning?: boolean): Verdict => (isRunning ? { status: "operating" } : READY);
 
 function wateringVerdict({ action = {}, actionState }: PanelRequest): Verdict {
@@ -121,7 +128,7 @@ function isOperable(control: PanelControl, { draft = {}, value, availability }: 
 }
 
 const VERDICTS: Record<PanelControl, (request: PanelRequest) => Verdict> = {
-  care: () => UNAVAILABLE,
+  care: ({ draft }) => HAND_WATERING.get(draft?.status) ?? UNAVAILABLE,
   none: () => READY,
   actor: actorVerdict,
   daily: ({ operation }) => running(operation),
