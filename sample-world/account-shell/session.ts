@@ -1,11 +1,29 @@
-/** Who is signed in: one made-up account, in or out on this device alone. */
+/**
+ * Who is signed in: a made-up account, in or out on this device alone. With `signed-in:sample-6` in the
+ * storage it is the owner of that name, who is the host of their rooms.
+ */
 import { onPageEvent, sendPageEvent } from "../../src/lib/page-events.ts";
 import { deviceStorage } from "../../src/lib/storage.ts";
+import { SAMPLE_USER_ID } from "./account-service.ts";
 
 const STORAGE_KEY = "sample-account";
 export const SAMPLE_SCOPE = `account:${"5a".repeat(32)}`;
 
-export const isSignedIn = () => deviceStorage.get(STORAGE_KEY) === "signed-in";
+/** The account's id; nothing for a guest. */
+export function accountId(): string | undefined {
+  const [state, id = SAMPLE_USER_ID] = deviceStorage.get(STORAGE_KEY)?.split(":") ?? [];
+  return state === "signed-in" ? id : undefined;
+}
+
+export const isSignedIn = () => accountId() !== undefined;
+
+/** The real thing is a digest of the account's id. */
+function scope(): string {
+  const id = accountId();
+  if (!id || id === SAMPLE_USER_ID) return id ? SAMPLE_SCOPE : "guest";
+  const digits = Array.from(id, (character) => character.charCodeAt(0).toString(16)).join("");
+  return `account:${digits.padEnd(64, "0").slice(0, 64)}`;
+}
 
 /** Topics that depend on the account hear `marquil:plaza-account-changed`, as the page does. */
 export function setSignedIn(signedIn: boolean): void {
@@ -21,7 +39,7 @@ function announceChange(): void {
 }
 
 function reportScope(): void {
-  sendPageEvent("marquil:recommendation-scope", { scope: isSignedIn() ? SAMPLE_SCOPE : "guest" });
+  sendPageEvent("marquil:recommendation-scope", { scope: scope() });
 }
 
 function reportState(): void {

@@ -2,8 +2,8 @@
 import { config } from "../../src/distribution/deployment-config.ts";
 import { onPageEvent, type SpaceInteractionsRequest } from "../../src/lib/page-events.ts";
 import { takeLostAnswer } from "./account-requests.ts";
-import { ACCOUNT_HEADER, SAMPLE_USER_ID } from "./account-service.ts";
-import { isSignedIn } from "./session.ts";
+import { ACCOUNT_HEADER } from "./account-service.ts";
+import { accountId } from "./session.ts";
 
 /** A write is never aborted: it would go on at the server all the same. */
 async function call(request: SpaceInteractionsRequest): Promise<Response> {
@@ -12,13 +12,14 @@ async function call(request: SpaceInteractionsRequest): Promise<Response> {
   const { href } = new URL(config.ruskelToolApiBase + path);
   // The account is lent for this one service only.
   if (!href.startsWith(service)) return new Response(null, { status: 404 });
-  if (authenticated && !isSignedIn()) return new Response(null, { status: 401 });
+  const account = authenticated && accountId();
+  if (authenticated && !account) return new Response(null, { status: 401 });
   const isLost = mutation && takeLostAnswer();
   const response = await fetch(href, {
     method,
     headers: {
       ...(body && { "content-type": "application/json" }),
-      ...(authenticated && { [ACCOUNT_HEADER]: SAMPLE_USER_ID }),
+      ...(account && { [ACCOUNT_HEADER]: account }),
     },
     body: body && JSON.stringify(body),
     signal: mutation ? undefined : signal,

@@ -77,12 +77,11 @@ function lookOf(made: MadeRoom, variety: Variety | undefined, turn: number, entr
 
 /** The page shows them over https only. */
 function ownersPhotos(rooms: readonly MadeRoom[]) {
-  const picture_info = rooms.map(({ room }, at) => ({
-    source_kind: "personal_photo",
-    scene_uuid: `photo-${room.key}`,
-    uuid: `photo-${room.key}`,
-    url: [`{{models}}${room.root}${coverFile(at % 2 ? "evening" : "day")}`],
-  }));
+  const picture_info = rooms.map(({ room }, at) => {
+    const uuid = uuidOf(`photo ${room.key}`);
+    const url = [`{{models}}${room.root}${coverFile(at % 2 ? "evening" : "day")}`];
+    return { source_kind: "personal_photo", scene_uuid: uuid, uuid, url };
+  });
   return { decoration_info: { picture_info } };
 }
 
@@ -163,9 +162,11 @@ function digest(text: string): string {
   return createHash("sha256").update(text).digest("hex");
 }
 
+const publicationId = (share: string) => uuidOf(`publication ${share}`);
+
 /** Links need the form of a UUID of version 7. */
-function publicationId(share: string): string {
-  const id = digest(`publication ${share}`);
+function uuidOf(text: string): string {
+  const id = digest(text);
   const variant = "89ab"[Number.parseInt(id[16]!, 16) % 4];
   return [
     id.slice(0, 8),

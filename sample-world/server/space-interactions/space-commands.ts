@@ -41,11 +41,12 @@ const EFFECTS: Record<SocialOperation, (command: Command) => Effect> = {
     if (account !== space.owner && !space.surfaces.get(panelId)?.allow_visitor_messages) return 403;
     const [id, sequence] = [randomUUID(), space.changes.length + 1];
     const { content } = body;
-    space.messages.push({
+    space.messages.unshift({
       id,
       panel_id: panelId,
       author: account,
       content,
+      created_at: new Date().toISOString(),
       revision: 1,
       sequence,
       isRemoved: false,

@@ -14,6 +14,7 @@ import { runCommand } from "./space-commands.ts";
 import {
   createSpace,
   GENERATION,
+  type Message,
   type ObjectsDocument,
   ownKey,
   PUBLICATION_REVISION,
@@ -24,6 +25,7 @@ import {
 export type ReadObjects = (modelUrl: string) => Promise<ObjectsDocument | undefined>;
 
 interface Call {
+  world: WorldIndex;
   space: Space;
   publicationId: string;
   account: string | null;
@@ -55,6 +57,19 @@ function surfaces({ space, publicationId, account }: Call) {
   };
 }
 
+/** `removal` is what the asking account may do: take back its own message, or hide one as the host. */
+function wireMessage({ world, space, account }: Call, message: Message) {
+  const { id, panel_id, content, created_at, revision, author: user } = message;
+  const author = world.rows.find((row) => row.author.user_id === user)?.author;
+  const canHide = account !== null && account === space.owner;
+  return {
+    ...{ id, panel_id, content, created_at, revision },
+    author: { nickname: author?.nickname ?? "示例账号" },
+    removal: account === user ? "withdraw" : canHide ? "hide" : null,
+  };
+}
+
+/** Messages come newest first; a page goes on after the last message of the one before. */
 function snapshot(call: Call): SocialAnswer {
   const { space, body } = call;
   const sync_token = syncToken(call.publicationId);
@@ -65,15 +80,16 @@ function snapshot(call: Call): SocialAnswer {
     .slice(space.messages.findIndex(({ id }) => id === body.after_message_id) + 1)
     .filter(({ sequence, isRemoved }) => sequence <= watermark && !isRemoved)
     .slice(0, Number(body.limit ?? PAGE_SIZE))
-    .map(({ id, panel_id, content, revision }) => ({ id, panel_id, content, revision }));
+    .map((message) => wireMessage(call, message));
   return { ...surfaces(call), messages, watermark, sync_token };
 }
 
 function changes({ space, body, publicationId }: Call): SocialAnswer {
   if (!isChangesBody(body)) return 422;
   if (body.sync_token !== syncToken(publicationId)) return 409;
-  const page = space.changes.slice(Number(body.since)).slice(0, Number(body.limit ?? PAGE_SIZE));
-  return { changes: page, watermark: space.changes.length };
+  const since = Number(body.since);
+  const page = space.changes.slice(since, since + Number(body.limit ?? PAGE_SIZE));
+  return { changes: page, watermark: since + page.length };
 }
 
 function answer(call: Call, method: string, path: string[]): SocialAnswer {
@@ -124,7 +140,8 @@ export function createSpaceInteractions(world: WorldIndex, readObjects: ReadObje
     if (!isRecord(sent)) return 422;
     const account = request.headers.get(ACCOUNT_HEADER);
     const query = new URL(request.url).searchParams;
-    const data = answer({ space, publicationId, account, body: sent, query }, request.method, rest);
+    const call = { world, space, publicationId, account, body: sent, query };
+    const data = answer(call, request.method, rest);
     return typeof data === "number" ? data : { schema_version: 1, capability_version: 1, ...data };
   };
 }

@@ -3,6 +3,12 @@ import type {
   FurnitureSocialReceipt,
   WireRecord,
 } from "../../../src/mobile-opening/furniture/service/social-wire.ts";
+import {
+  BAR_COUNTER,
+  LIFT_DESK,
+  OPEN_BOOK,
+  STUDIO_DESK,
+} from "../../../src/mobile-opening/furniture/props/reviewed-objects.ts";
 import type { StoryObject } from "../../../src/mobile-opening/furniture/world/furniture-world.ts";
 
 export interface ObjectsDocument {
@@ -22,8 +28,10 @@ export interface Surface {
 export interface Message {
   id: string;
   panel_id: string;
+  /** The id of an account. */
   author: string;
   content: unknown;
+  created_at: string;
   revision: number;
   sequence: number;
   isRemoved: boolean;
@@ -34,6 +42,7 @@ export interface Space {
   /** The id of an account; an official room has none. */
   owner: unknown;
   surfaces: Map<string, Surface>;
+  /** Newest first. */
   messages: Message[];
   /** What anybody may hear of, in order: the first has the sequence 1. */
   changes: WireRecord[];
@@ -49,22 +58,34 @@ export const GENERATION = 1;
 
 export const ownKey = (...parts: unknown[]) => JSON.stringify(parts);
 
-/** Every plant of the room can be watered from the start. */
+/** What visitors share of the furniture that the page lays its props on. */
+const PROP_SURFACES = new Map([
+  [STUDIO_DESK.instanceId, ["guestbook", "photo_album"]],
+  [BAR_COUNTER.instanceId, ["guestbook", "photo_album"]],
+  [LIFT_DESK.instanceId, ["photo_album"]],
+  [OPEN_BOOK.instanceId, ["book"]],
+]);
+
+const surfaceTypes = ({ instanceId, category }: StoryObject) =>
+  category === CATEGORY.plant ? ["plant_care"] : (PROP_SURFACES.get(instanceId ?? "") ?? []);
+
+/** Every plant of the room can be watered from the start, and every guestbook written in. */
 export function createSpace(owner: unknown, document: ObjectsDocument | undefined): Space {
-  const plants = document?.objects.filter(({ category }) => category === CATEGORY.plant) ?? [];
-  const surfaces = plants.map(
-    ({ instanceId, parts }): Surface => ({
-      panel_id: `plant:${instanceId}`,
-      type: "plant_care",
-      binding: {
-        scene_model_sha256: document?.modelSha256,
-        node_name: parts?.[0],
-        instance: { namespace: "baked_object_id", id: instanceId },
-      },
-      enabled: true,
-      allow_visitor_messages: false,
-      revision: 1,
-    }),
+  const surfaces = (document?.objects ?? []).flatMap((object) =>
+    surfaceTypes(object).map(
+      (type): Surface => ({
+        panel_id: `${type}:${object.instanceId}`,
+        type,
+        binding: {
+          scene_model_sha256: document?.modelSha256,
+          node_name: object.parts?.[0],
+          instance: { namespace: "baked_object_id", id: object.instanceId },
+        },
+        enabled: true,
+        allow_visitor_messages: type === "guestbook",
+        revision: 1,
+      }),
+    ),
   );
   return {
     owner,

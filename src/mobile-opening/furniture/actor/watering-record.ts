@@ -1,9 +1,7 @@
 import { setData } from "../dots/dot-entry.ts";
-import {
-  createFurnitureSocialSession,
-  furnitureSocialBinding,
-} from "../service/furniture-social-session.ts";
+import { createFurnitureSocialSession } from "../service/furniture-social-session.ts";
 import { createPlantWateringCommit } from "../service/plant-watering-commit.ts";
+import { furnitureSocialBinding } from "../service/social-panel.ts";
 import type { ActorHost } from "./actor-host.ts";
 
 /** The commit of one watering, bound to the viewer and the publication under which it was begun. */

@@ -1,7 +1,3 @@
-import { isRecord } from "../../../lib/strict-records.ts";
-import type { FurnitureAction } from "../world/furniture-action.ts";
-import type { FurnitureWorld } from "../world/furniture-world.ts";
-import { onlyStoryObject } from "../world/room-proofs.ts";
 import {
   createFurnitureSocialClient,
   type FurnitureSocialClient,
@@ -10,12 +6,8 @@ import {
 } from "./furniture-social-client.ts";
 import type { WateringFact } from "./plant-watering-intent.ts";
 import { FurnitureSocialError } from "./social-error.ts";
-import type { FurnitureSocialReceipt, WireRecord } from "./social-wire.ts";
-
-export interface FurnitureSocialBinding {
-  modelSha256: string;
-  instanceId: string;
-}
+import { type FurnitureSocialBinding, findPanel, type SocialPanel } from "./social-panel.ts";
+import type { FurnitureSocialReceipt } from "./social-wire.ts";
 
 interface WaterCommand {
   requestToken: unknown;
@@ -24,33 +16,6 @@ interface WaterCommand {
 }
 
 export type FurnitureSocialSession = ReturnType<typeof createFurnitureSocialSession>;
-
-/** How the service names an action's piece of furniture: by the model's bytes and the baked object. */
-export function furnitureSocialBinding(
-  world: FurnitureWorld,
-  { sourceInstance }: FurnitureAction,
-): FurnitureSocialBinding | undefined {
-  const { modelSha256 } = world.metadata;
-  const instanceId = onlyStoryObject(world, sourceInstance)?.instanceId;
-  return modelSha256 && instanceId ? { modelSha256, instanceId } : undefined;
-}
-
-/** The plant's panel among the publication's surfaces, with the revisions that a watering must expect. */
-function plantPanel(listing: WireRecord, { modelSha256, instanceId }: FurnitureSocialBinding) {
-  const surfaces = Array.isArray(listing.surfaces) ? listing.surfaces.filter(isRecord) : [];
-  const surface = surfaces.find(({ type, enabled, binding }) => {
-    if (type !== "plant_care" || enabled !== true || !isRecord(binding)) return false;
-    const { instance, scene_model_sha256: model } = binding;
-    return model === modelSha256 && isRecord(instance) && instance.id === instanceId;
-  });
-  if (typeof surface?.panel_id !== "string") return undefined;
-  const expected = {
-    expected_publication_revision: listing.publication_revision,
-    expected_surface_revision: surface.revision,
-    expected_revision: surface.water_revision,
-  };
-  return { id: surface.panel_id, expected };
-}
 
 /**
  * What one opened plant has to do with the service. It reads the plant's panel while the resident walks
@@ -62,7 +27,7 @@ export function createFurnitureSocialSession(
 ) {
   const { accountId, publicationId } = port.getContext();
   let client: FurnitureSocialClient | undefined;
-  let panel: ReturnType<typeof plantPanel>;
+  let panel: SocialPanel | undefined;
   let command: WaterCommand | undefined;
   let inFlight: Promise<unknown> | undefined;
   let active = true;
@@ -70,7 +35,7 @@ export function createFurnitureSocialSession(
   async function readPanel() {
     if (!accountId || !publicationId || !binding) return;
     client = createFurnitureSocialClient(port);
-    panel = plantPanel(await client.surfaces(), binding);
+    panel = findPanel(await client.surfaces(), "plant_care", binding);
   }
 
   const commandFor = ({ requestToken }: WateringFact) =>
@@ -106,7 +71,8 @@ export function createFurnitureSocialSession(
     async water(fact: WateringFact) {
       if (!client || !panel) throw new FurnitureSocialError("unavailable");
       if (commandFor(fact)) throw new FurnitureSocialError("already_submitted");
-      const handle = client.prepare("water", panel.id, panel.expected);
+      const expected = { ...panel.expected, expected_revision: panel.surface.water_revision };
+      const handle = client.prepare("water", panel.id, expected);
       command = { requestToken: fact.requestToken, handle };
       return settle(command, client.submit(handle));
     },

@@ -10,7 +10,7 @@ import { plantWateringActions } from "./plant-watering-intent.ts";
 import type { FurnitureSocialContext } from "./social-channel.ts";
 
 const modelSha256 = "a".repeat(64);
-const PLANT = "plant:object_7";
+const PLANT = "plant_care:object_7";
 const revisions = { expected_publication_revision: 1, expected_surface_revision: 1 };
 const WATER = { ...revisions, expected_revision: 0 };
 
