@@ -74,6 +74,7 @@ test(
       page.locator(".prop-range__slider"),
     ];
     await open(page, "guestbook");
+    await press(page, "只给自己");
     await note.fill("今天的光真好");
     await leave(page, "保存");
     await turnAround(page);
@@ -89,6 +90,7 @@ test(
 
     await page.reload();
     await open(page, "guestbook");
+    await press(page, "只给自己");
     expect(await note.inputValue()).toBe("今天的光真好");
     await note.fill("不要了");
     await leave(page, "放弃本次修改");

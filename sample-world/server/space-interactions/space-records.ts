@@ -1,14 +1,14 @@
 import { CATEGORY } from "../../../src/mobile-opening/body/furniture-categories.ts";
-import type {
-  FurnitureSocialReceipt,
-  WireRecord,
-} from "../../../src/mobile-opening/furniture/service/social-wire.ts";
 import {
   BAR_COUNTER,
   LIFT_DESK,
   OPEN_BOOK,
   STUDIO_DESK,
 } from "../../../src/mobile-opening/furniture/props/reviewed-objects.ts";
+import type {
+  FurnitureSocialReceipt,
+  WireRecord,
+} from "../../../src/mobile-opening/furniture/service/social-wire.ts";
 import type { StoryObject } from "../../../src/mobile-opening/furniture/world/furniture-world.ts";
 
 export interface ObjectsDocument {

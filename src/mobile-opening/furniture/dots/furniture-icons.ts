@@ -48,6 +48,7 @@ const DRAWINGS: ReadonlyMap<string, string> = new Map(
     pause: "M8 5v14m8-14v14",
     "track-previous": "M18 6v12l-9-6zM6 6v12",
     "track-next": "M6 6v12l9-6zm12 0v12",
+    send: "M12 19.5v-15M5.8 10.7 12 4.5l6.2 6.2",
     retry: "M19 12a7 7 0 1 1-2.5-5.4L19 9m0-5v5h-5",
     "zoom-in": "M11 4a7 7 0 1 0 0 14 7 7 0 0 0 0-14m5 12 5 5M8 11h6m-3-3v6",
     "zoom-out": "M11 4a7 7 0 1 0 0 14 7 7 0 0 0 0-14m5 12 5 5M8 11h6",

@@ -144,6 +144,13 @@ class MemoryObjects {
     return !this.#open?.prop.snapshot().flipping && (this.#albums?.player.move(direction) ?? false);
   }
 
+  /** Lays the host's album open at this photo, or at this page if the photo has gone. */
+  showPhoto(id: string, page: number): boolean {
+    const { player } = this.#shelf;
+    const at = player.snapshot().items.findIndex((photo) => photo.id === id);
+    return player.show(at < 0 ? page : at);
+  }
+
   selectAlbumMode(mode: string): boolean {
     return this.#albums?.selectMode(mode) ?? false;
   }

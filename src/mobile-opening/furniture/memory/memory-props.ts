@@ -4,10 +4,11 @@ import type { ObjectSessionAdapter } from "../object-view/object-session-adapter
 import type { ClosePrompt } from "../panel/panel-records.ts";
 import { type CloseUp, closeUpShots } from "../props/close-up.ts";
 import { pageLocks } from "../props/guarded-record.ts";
-import { memorySoundCapability } from "../props/media-capability.ts";
+import { isAlbumKind, memorySoundCapability } from "../props/media-capability.ts";
 import { element, showIn } from "../props/prop-controls.ts";
 import type { RoomInteractionsHooks } from "../room-interactions.ts";
 import { capabilityOf, type FurnitureAction } from "../world/furniture-action.ts";
+import { followAlbum } from "./album/album-place.ts";
 import {
   playerAlbumScope,
   publishedPlayerPhotos,
@@ -15,6 +16,7 @@ import {
 } from "./album/published-album.ts";
 import { createMemoryObjects, type MemoryObjects } from "./memory-objects.ts";
 import { createMemoryObjectPanel } from "./panel/memory-object-panel.ts";
+import { type Guestbook, openGuestbook } from "./visitors/guestbook.ts";
 
 function closeUpOf({ kind, frame }: FurnitureAction): CloseUp {
   const { center, width, height, normal } = frame!;
@@ -68,6 +70,8 @@ function memoryCapability(
   });
 }
 
+const requestLogin = () => sendPageEvent("marquil:opening-action", { action: "mine" });
+
 function createOwner({ hooks, allowed }: PropHost): MemoryObjects {
   const memory = createMemoryObjects({
     storage: hooks.storage,
@@ -75,7 +79,7 @@ function createOwner({ hooks, allowed }: PropHost): MemoryObjects {
     albumScope: () => playerAlbumScope(hooks.getContext()),
     localAlbumScope: () => hooks.getLocalAlbumScope(),
     guestAlbumScope: hooks.getGuestAlbumScope,
-    onPhotoLogin: () => sendPageEvent("marquil:opening-action", { action: "mine" }),
+    onPhotoLogin: requestLogin,
     canEnter: allowed,
     onChange: () => hooks.draw(),
     onError(message) {
@@ -99,31 +103,56 @@ export function createMemoryProps(host: PropHost): RoomProp | undefined {
     onExit: host.requestClose,
   });
 
+  let guestbook: Guestbook;
+  let leavePlace = () => {};
+
+  function enter(action: FurnitureAction): boolean {
+    if (!memory.open(action.id)) return false;
+    if (isAlbumKind(action.kind)) leavePlace = followAlbum(host, action, memory);
+    else guestbook = openGuestbook(host, action, container, requestLogin);
+    return true;
+  }
+
+  function leave() {
+    leavePlace();
+    leavePlace = () => {};
+    guestbook?.close();
+    guestbook = undefined;
+    container.remove();
+  }
+
   const adapter = (action: FurnitureAction): ObjectSessionAdapter => ({
     action,
-    enter: () => memory.open(action.id),
+    enter: () => enter(action),
     ready(value) {
-      showIn(host.controls, container, value);
+      showIn(host.controls, guestbook?.root ?? container, value);
       memory.setReady(value);
-      if (value) panel.focus();
+      if (value) (guestbook?.showsVisitors ? guestbook : panel).focus();
     },
     shots: (aspect) => closeUpShots(closeUpOf(action), aspect),
     cameraSubjectNodes: () => world.root.children.filter(({ name }) => name === action.id),
     panelState: () => ({
-      draft: memory.snapshot(),
+      draft: guestbook?.showsVisitors ? { active: true, ready: true } : memory.snapshot(),
       editing: document.activeElement === panel.elements.input,
     }),
-    closePrompt: () => guestbookPrompt(memory),
+    closePrompt() {
+      const prompt = guestbookPrompt(memory);
+      if (prompt) guestbook?.showPrivateNote();
+      return prompt;
+    },
     async finish() {
       await memory.flush();
       return !memory.active || memory.close();
     },
     release() {
-      container.remove();
+      leave();
       memory.close();
     },
-    // Loading clears first; a view that ends while the room stays must not take the books along.
-    abort: () => memory.load(host.signal.aborted ? undefined : world),
+    abort() {
+      leave();
+      // Loading clears first; a view that ends while the room stays must not take the books along.
+      memory.load(host.signal.aborted ? undefined : world);
+    },
   });
 
   return {
@@ -132,8 +161,8 @@ export function createMemoryProps(host: PropHost): RoomProp | undefined {
     adapter,
     frame: (dt) => memory.update(dt, { paused: !host.allowed() }),
     dispose() {
+      leave();
       panel.dispose();
-      container.remove();
       memory.dispose();
     },
   };

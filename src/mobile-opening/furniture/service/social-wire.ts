@@ -76,6 +76,14 @@ const isNull = oneOf(null);
 const isPosition = count(0, Number.MAX_SAFE_INTEGER);
 const isSequence = count(1, Number.MAX_SAFE_INTEGER);
 
+/** Where somebody is in a book, a film, an album or a span of time. */
+export const isProgressState = either(
+  record({ kind: oneOf("reading"), page: count(1, 100_000) }),
+  record({ kind: oneOf("media"), resource_id: isUuid, position_ms: count(0, 86_400_000) }),
+  record({ kind: oneOf("album"), resource_id: isUuid, index: count(0, 19) }),
+  record({ kind: oneOf("timer"), remaining_seconds: count(0, 14_400) }),
+);
+
 const FIELDS: Record<SocialOperation, Rules> = {
   configure: {
     type: oneOf(
@@ -103,12 +111,7 @@ const FIELDS: Record<SocialOperation, Rules> = {
   progress: {
     expected_revision: count(),
     content_key: isToken,
-    state: either(
-      record({ kind: oneOf("reading"), page: count(1, 100_000) }),
-      record({ kind: oneOf("media"), resource_id: isUuid, position_ms: count(0, 86_400_000) }),
-      record({ kind: oneOf("album"), resource_id: isUuid, index: count(0, 19) }),
-      record({ kind: oneOf("timer"), remaining_seconds: count(0, 14_400) }),
-    ),
+    state: isProgressState,
   },
   water: { expected_revision: count() },
 };

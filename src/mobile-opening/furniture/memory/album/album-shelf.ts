@@ -32,6 +32,8 @@ export class AlbumShelf {
   readonly #device: PersonalAlbum;
   readonly #guest: PersonalAlbum;
   #mode: AlbumMode = "host";
+  /** Where the host's album lies open while the visitor looks at their own. */
+  #hostPage = 0;
   /** Grows whenever the albums are put away. */
   #generation = 0;
 
@@ -78,9 +80,11 @@ export class AlbumShelf {
   selectMode(mode: string): boolean {
     if (this.#personal.snapshot().busy || (mode !== "host" && mode !== "local")) return false;
     if (mode === this.#mode) return true;
+    const [left, page] = [this.player.snapshot().page, this.#hostPage];
     this.reset();
     this.#mode = mode;
-    void this.player.open();
+    this.#hostPage = left;
+    void this.player.open(mode === "host" ? page : 0);
     return true;
   }
 
@@ -110,6 +114,7 @@ export class AlbumShelf {
   reset(): void {
     this.#generation += 1;
     this.#mode = "host";
+    this.#hostPage = 0;
     this.player.clear();
     this.#device.close();
     this.#guest.close();

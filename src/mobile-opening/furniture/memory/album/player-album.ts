@@ -77,17 +77,17 @@ export function createPlayerAlbum(options: PlayerAlbumOptions) {
     return change(outcome) && outcome.status !== "error";
   }
 
+  const show = (page: number) => page in state.items && change({ page });
+
   return {
     open,
+    show,
     clear() {
       reading?.abort();
       identity = undefined;
       change(CLOSED);
     },
-    move: (direction: number) =>
-      Math.abs(direction) === 1 &&
-      state.page + direction in state.items &&
-      change({ page: state.page + direction }),
+    move: (direction: number) => Math.abs(direction) === 1 && show(state.page + direction),
     setZoom: (zoom: boolean) => state.items.length > 0 && change({ zoom }),
     play: (playing: boolean) => state.items.length > 1 && change({ playing }),
     /** Seconds. Only a digital album turns its own pages. */

@@ -19,7 +19,7 @@ export const PAGE_COLOR = "#f2eadb";
 export const PAGE = { width: 0.89, depth: 0.87 };
 
 const ALBUM = { cover: "#657966", spine: "#536a55", title: "相 册", line: "我的片刻" };
-const GUESTBOOK = { cover: "#9d7459", spine: "#805c46", title: "留 言 本", line: "只留在本机" };
+const GUESTBOOK = { cover: "#9d7459", spine: "#805c46", title: "留 言 本", line: "留句话" };
 const lookOf = (kind: string) => (kind === "guestbook" ? GUESTBOOK : ALBUM);
 
 /** Both desks are seen from −z, where a print would stand on its head. */

@@ -1,0 +1,120 @@
+import { expect, test } from "vitest";
+import { safeStorage } from "../../../../lib/storage.ts";
+import { STUDIO_DESK } from "../../props/reviewed-objects.ts";
+import { testDevice } from "../../props/testing/device.ts";
+import { connect, lose, modelSha256 } from "../../service/testing/space-service.ts";
+import { createVisitorsBook, type VisitorsBook } from "./visitors-book.ts";
+
+const { instanceId, parts } = STUDIO_DESK;
+const binding = { modelSha256, instanceId };
+
+/** A guestbook's service, and one device on which several people sign in. */
+function studio() {
+  const service = connect({ instanceId, parts: [...parts] });
+  const { storage: store, texts } = testDevice();
+  const removeItem = (key: string) => texts.delete(key);
+  const storage = safeStorage(() => ({ ...store, removeItem }) as unknown as Storage);
+  /** Requests that left, and haven't reached the service yet. */
+  const underway: (() => Promise<unknown>)[] = [];
+  const line = { isCut: false };
+  const fetchImpl: typeof fetch = (...request) => {
+    if (!line.isCut) return service.port.fetchImpl(...request);
+    underway.push(() => service.port.fetchImpl(...request));
+    return Promise.reject(new TypeError("Failed to fetch"));
+  };
+  return {
+    ...{ ...service, line, underway },
+    async open(account?: string) {
+      service.signIn(account);
+      const port = { ...service.port, fetchImpl };
+      const book = createVisitorsBook({ port, binding, storage, onChange() {} });
+      await book.refresh();
+      return book;
+    },
+  };
+}
+
+const says = (book: VisitorsBook) => {
+  const { notice, text, notes } = book.snapshot();
+  return [notice, text, notes.length];
+};
+
+async function write(book: VisitorsBook, text: string) {
+  book.setText(text);
+  await Promise.all([book.send(), book.send()]);
+  return says(book);
+}
+
+test("visitors read each other; a writer takes back a note, and the host hides one", async () => {
+  const { open } = studio();
+  const anna = await open("anna");
+  expect(await write(anna, " 你好 ")).toEqual(["留言已送达", "", 1]);
+  await write(anna, "第二句");
+  const guest = (await open()).snapshot();
+  expect(guest.isSignedIn).toBe(false);
+  expect(guest.notes).toMatchObject([{ text: "第二句", removal: undefined }, { text: "你好" }]);
+  const [host, other] = [await open("owner"), await open("owner")];
+  await host.remove(host.snapshot().notes[1]);
+  expect(host.snapshot().notes).toMatchObject([{ text: "第二句", removal: "hide" }]);
+  await other.remove(other.snapshot().notes[1]);
+  expect(says(other)).toEqual(["这条留言已经不在了", "", 1]);
+  const again = await open("anna");
+  await again.remove(again.snapshot().notes[0]);
+  expect(says(again)).toEqual(["", "", 0]);
+});
+
+test("a refused note can be changed, and one whose answer is lost is there once", async () => {
+  const { open, spoils } = studio();
+  const anna = await open("anna");
+  spoils.push(() => new Response(null, { status: 400 }));
+  expect(await write(anna, "!")).toEqual(["这句话没有通过，请改一改再发", "!", 0]);
+});
+
+test("a note whose answer is lost is looked up, even by the next opening", async () => {
+  const { open, spoils } = studio();
+  const anna = await open("anna");
+  spoils.push(lose);
+  expect(await write(anna, "一")).toEqual(["留言已送达", "", 1]);
+  spoils.push(lose, lose);
+  expect(await write(anna, "二")).toEqual([
+    "还不知道有没有送达，文字已保留，联网后会再确认",
+    "二",
+    1,
+  ]);
+  expect(says(await open("anna"))).toEqual(["留言已送达", "", 2]);
+});
+
+test("a note that is written offline arrives once, though its first try comes late", async () => {
+  const { open, line, underway } = studio();
+  const anna = await open("anna");
+  line.isCut = true;
+  expect((await write(anna, "离线"))[1]).toBe("离线");
+  const [firstTry] = underway;
+  line.isCut = false;
+  await anna.refresh();
+  expect(says(anna)).toEqual(["没能送出，文字已保留，请重试", "离线", 0]);
+  await firstTry();
+  await anna.send();
+  expect(says(anna)).toEqual(["留言已送达", "", 1]);
+  line.isCut = true;
+  await write(anna, "再来");
+  line.isCut = false;
+  await anna.send();
+  await underway.find((_, at) => at > 1)!();
+  await anna.refresh();
+  expect(says(anna)).toEqual(["留言已送达", "", 2]);
+});
+
+test("who signs out in mid-write finds it settled when they are back, and nobody else does", async () => {
+  const { open, spoils, signIn } = studio();
+  const anna = await open("anna");
+  spoils.push((answer) => {
+    signIn("ben");
+    return answer;
+  });
+  await write(anna, "再见");
+  expect(anna.isLeftBehind()).toBe(true);
+  anna.close();
+  expect(says(await open("ben"))).toEqual(["", "", 1]);
+  expect(says(await open("anna"))).toEqual(["留言已送达", "", 1]);
+});

@@ -1,0 +1,185 @@
+import { deviceStorage } from "../../../../lib/storage.ts";
+import { isRecord } from "../../../../lib/strict-records.ts";
+import { parsedJson } from "../../../social/outside-text.ts";
+import {
+  createFurnitureSocialClient,
+  type FurnitureSocialClientOptions,
+} from "../../service/furniture-social-client.ts";
+import { type FurnitureSocialCode, FurnitureSocialError } from "../../service/social-error.ts";
+import type { FurnitureSocialBinding } from "../../service/social-panel.ts";
+import { createVisitorNotes, type VisitorNote } from "./visitor-notes.ts";
+
+export interface VisitorsBookOptions {
+  port: FurnitureSocialClientOptions;
+  binding: FurnitureSocialBinding;
+  onChange(): void;
+  storage?: typeof deviceStorage;
+}
+
+/** What the viewer is writing, kept on the device until it is known to have arrived. */
+interface Draft {
+  text: string;
+  /** The last try, which may have arrived. The service carries out an id once only. */
+  sent?: { id: string; text: string };
+}
+
+export type VisitorsBook = ReturnType<typeof createVisitorsBook>;
+export type VisitorsBookState = ReturnType<VisitorsBook["snapshot"]>;
+
+const ARRIVED = "留言已送达";
+const NOT_ARRIVED = "没能送出，文字已保留，请重试";
+const UNSURE = "还不知道有没有送达，文字已保留，联网后会再确认";
+const NOT_DONE = "没有成功，请重试";
+const REFUSALS: Partial<Record<FurnitureSocialCode, string>> = {
+  content_rejected: "这句话没有通过，请改一改再发",
+  invalid_input: "这句话没有通过，请改一改再发",
+  login_required: "登录后留言",
+  verification_required: "请完成验证后重试",
+};
+
+const EMPTY: Draft = { text: "" };
+
+function parseDraft(text: string | null): Draft {
+  const draft = parsedJson(text);
+  return isRecord(draft) && typeof draft.text === "string" ? (draft as unknown as Draft) : EMPTY;
+}
+
+/** One opening of a published room's guestbook: what visitors wrote, and what this one writes. */
+export function createVisitorsBook(options: VisitorsBookOptions) {
+  const { port, binding, onChange, storage = deviceStorage } = options;
+  const { accountId, environment, publicationId } = port.getContext();
+  const owner = [environment, accountId, publicationId, binding.instanceId];
+  const key = `marquil-visitor-draft-v1:${JSON.stringify(owner)}`;
+  let requestId = "";
+  const client = createFurnitureSocialClient({ ...port, requestId: () => requestId });
+  const list = createVisitorNotes(client, binding);
+  let draft = accountId ? parseDraft(storage.get(key)) : EMPTY;
+  let notice = "";
+  /** What the visitor asked for and waits for; one thing at a time. */
+  let work: Promise<void> | undefined;
+  let isClosed = false;
+
+  function keep(next: Draft) {
+    draft = next;
+    if (next.text || next.sent) storage.set(key, JSON.stringify(next));
+    else storage.remove(key);
+  }
+
+  function submit(operation: "message" | "remove", id: string, input: object, messageId?: string) {
+    if (!list.panel) throw new FurnitureSocialError("unavailable");
+    requestId = id;
+    const body = { ...list.panel.expected, ...input };
+    return client.submit(client.prepare(operation, list.panel.id, body, { messageId }));
+  }
+
+  /** The last try has arrived; what was written on meanwhile stays. */
+  async function accept(): Promise<string> {
+    const { text, sent } = draft;
+    keep({ text: text.trim() === sent?.text ? "" : text });
+    await list.refresh().catch(() => {});
+    return ARRIVED;
+  }
+
+  async function askAfter({ id }: { id: string }): Promise<string> {
+    const { state } = await client.lookupRequest(id);
+    return state === "accepted" ? accept() : NOT_ARRIVED;
+  }
+
+  async function send(): Promise<string> {
+    if (draft.sent && (await askAfter(draft.sent)) === ARRIVED && !draft.text) return ARRIVED;
+    if (!list.panel) await list.read();
+    // A try that may still be on its way is repeated under its own id, so that only one of them counts.
+    const sent = { id: draft.sent?.id ?? crypto.randomUUID(), text: draft.text.trim() };
+    keep({ ...draft, sent });
+    try {
+      await submit("message", sent.id, { content: sent.text });
+    } catch (error) {
+      const { code, outcomeUnknown } = error as FurnitureSocialError;
+      // The book has changed under the visitor, which the next try must know.
+      if (code === "conflict") await list.read();
+      else if (!outcomeUnknown) {
+        keep({ text: draft.text });
+        throw error;
+      }
+      return askAfter(sent);
+    }
+    return accept();
+  }
+
+  async function remove({ id, revision, removal }: VisitorNote): Promise<string> {
+    const input = { expected_revision: revision, action: removal };
+    try {
+      await submit("remove", crypto.randomUUID(), input, id);
+      await list.refresh();
+      return "";
+    } catch {
+      // Whatever became of it, the list tells.
+      await list.read();
+      const isThere = list.snapshot().notes.some((note) => note.id === id);
+      return isThere ? NOT_DONE : "这条留言已经不在了";
+    }
+  }
+
+  async function carryOut(run: () => Promise<string>, failure: () => string) {
+    notice = "";
+    onChange();
+    const outcome = await run().catch(
+      (error: FurnitureSocialError) => REFUSALS[error.code] ?? failure(),
+    );
+    work = undefined;
+    if (isClosed) return;
+    notice = outcome;
+    onChange();
+  }
+
+  function begin(run: () => Promise<string>, failure: () => string) {
+    if (!isClosed) work ??= carryOut(run, failure);
+    return work;
+  }
+
+  return {
+    /** Reads what is new, and asks after a try whose answer was lost. */
+    async refresh() {
+      if (work) return;
+      const { sent } = draft;
+      const [outcome] = await Promise.all([
+        sent && askAfter(sent).catch(() => UNSURE),
+        list.refresh().catch(() => {}),
+      ]);
+      if (work || isClosed) return;
+      notice = outcome ?? notice;
+      onChange();
+    },
+    setText(text: string) {
+      keep({ ...draft, text });
+      notice = "";
+      onChange();
+    },
+    send: () => begin(send, () => (draft.sent ? UNSURE : NOT_ARRIVED)),
+    remove: (note: VisitorNote) =>
+      begin(
+        () => remove(note),
+        () => NOT_DONE,
+      ),
+    readMore: () =>
+      begin(
+        () => list.readMore().then(() => ""),
+        () => "加载失败，请重试",
+      ),
+    snapshot: () => ({
+      ...list.snapshot(),
+      notice,
+      text: draft.text,
+      isBusy: work !== undefined,
+      isSignedIn: Boolean(accountId),
+      takesNotes: list.panel?.surface.allow_visitor_messages !== false,
+    }),
+    /** Somebody else, or nobody, is signed in now, and the viewer's words wait here for their return. */
+    isLeftBehind: () => draft.text !== "" && port.getContext().accountId !== accountId,
+    /** What is on its way may still arrive. */
+    close() {
+      isClosed = true;
+      void Promise.resolve(work).then(client.dispose);
+    },
+  };
+}

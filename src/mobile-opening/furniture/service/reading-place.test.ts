@@ -1,0 +1,75 @@
+import { expect, test, vi } from "vitest";
+import { safeStorage } from "../../../lib/storage.ts";
+import { OPEN_BOOK } from "../props/reviewed-objects.ts";
+import { createReadingPlace, type Place } from "./reading-place.ts";
+import { connect, lose, modelSha256 } from "./testing/space-service.ts";
+
+const { instanceId, parts } = OPEN_BOOK;
+
+function library() {
+  const service = connect({ instanceId, parts: [...parts] });
+  const line = { isCut: false };
+  const fetchImpl: typeof fetch = (...request) =>
+    line.isCut
+      ? Promise.reject(new TypeError("Failed to fetch"))
+      : service.port.fetchImpl(...request);
+
+  /** A device on which somebody opens the book, looks at these pages and closes it. */
+  function device() {
+    const texts = new Map<string, string>();
+    const storage = safeStorage(() => {
+      const getItem = (key: string) => texts.get(key);
+      return { getItem, setItem: (key: string, text: string) => texts.set(key, text) } as never;
+    });
+    return async (...pages: number[]) => {
+      const restore = vi.fn<(place: Place) => void>();
+      const place = createReadingPlace({
+        port: { ...service.port, fetchImpl },
+        binding: { modelSha256, instanceId },
+        ...{ kind: "reading", contentKey: "text", restore, storage },
+      });
+      for (const page of [1, ...pages]) place?.show({ kind: "reading", page });
+      await place?.close();
+      return restore.mock.calls.map(([left]) => "page" in left && left.page);
+    };
+  }
+  return { ...service, line, device };
+}
+
+test("a book opens where its reader left it, on each of their devices and for nobody else", async () => {
+  const { device, signIn, spoils, sent } = library();
+  const [phone, desktop] = [device(), device()];
+  expect(await phone(2, 5)).toEqual([]);
+  expect([await phone(), await desktop()]).toEqual([[5], [5]]);
+  signIn("somebody else");
+  expect(await phone()).toEqual([]);
+  signIn("me");
+  // The answer to the write is lost.
+  spoils.push(
+    (answer) => answer,
+    (answer) => answer,
+    lose,
+  );
+  await desktop(8);
+  sent.length = 0;
+  expect(await phone()).toEqual([8]);
+  expect(sent).toEqual(["surfaces", "private-state"]);
+});
+
+test("a page turned offline is kept, until another device has turned a later one", async () => {
+  const { device, line } = library();
+  const [phone, desktop] = [device(), device()];
+  await phone(3);
+  const offline = async (page: number) => {
+    line.isCut = true;
+    await phone(page);
+    const again = await phone();
+    line.isCut = false;
+    return again;
+  };
+  expect(await offline(4)).toEqual([4]);
+  expect([await phone(), await desktop()]).toEqual([[4], [4]]);
+  expect(await offline(5)).toEqual([5]);
+  await desktop(9);
+  expect(await phone()).toEqual([9]);
+});

@@ -1,0 +1,142 @@
+import { deviceStorage } from "../../../lib/storage.ts";
+import { isRecord } from "../../../lib/strict-records.ts";
+import { parsedJson } from "../../social/outside-text.ts";
+import {
+  createFurnitureSocialClient,
+  type FurnitureSocialClientOptions,
+} from "./furniture-social-client.ts";
+import { type FurnitureSocialBinding, findPanel, type SocialPanel } from "./social-panel.ts";
+import { isProgressState } from "./social-wire.ts";
+
+export type Place =
+  /** The first page is 1. */
+  { kind: "reading"; page: number } | { kind: "album"; resource_id: string; index: number };
+
+export interface ReadingPlaceOptions {
+  port: FurnitureSocialClientOptions;
+  binding: FurnitureSocialBinding | undefined;
+  kind: Place["kind"];
+  /** Names the book or album among others that lie there. */
+  contentKey: string;
+  /** Takes the reader to where they left, unless they have turned a page meanwhile. */
+  restore(place: Place): void;
+  storage?: typeof deviceStorage;
+}
+
+/** What this device knows of the place, so that nothing is lost without a connection. */
+interface Kept {
+  /** How often the service had been told when this was written. */
+  revision: number;
+  place: Place;
+  isSent: boolean;
+}
+
+const PANEL_TYPES = { reading: "book", album: "photo_album" };
+/** Who leafs on tells the service only where they come to rest. */
+const REST_MS = 800;
+
+function parseKept(text: string | null): Kept | undefined {
+  const kept = parsedJson(text);
+  return isRecord(kept) && isProgressState(kept.place) ? (kept as unknown as Kept) : undefined;
+}
+
+/**
+ * Where a signed-in reader left a book or an album, kept with the service for all their devices. What
+ * two devices say counts in the order of its arrival. Nothing for a guest or an unpublished room.
+ */
+export function createReadingPlace(options: ReadingPlaceOptions) {
+  const { port, binding, kind, contentKey, restore, storage = deviceStorage } = options;
+  const { accountId, environment, publicationId } = port.getContext();
+  if (!accountId || !publicationId || !binding) return undefined;
+  const client = createFurnitureSocialClient(port);
+  const owner = [environment, accountId, publicationId, binding.instanceId, contentKey];
+  const key = `marquil-reading-place-v1:${JSON.stringify(owner)}`;
+  let panel: SocialPanel | undefined;
+  /** The service keeps no places here; the device still does. */
+  let isAbsent = false;
+  let revision = 0;
+  let shown: string | undefined;
+  let unsent: Place | undefined;
+  let rest: ReturnType<typeof setTimeout> | undefined;
+
+  const keep = (place: Place, isSent: boolean) =>
+    storage.set(key, JSON.stringify({ revision, place, isSent } satisfies Kept));
+
+  async function read(): Promise<Place | undefined> {
+    panel = findPanel(await client.surfaces(), PANEL_TYPES[kind], binding!);
+    isAbsent = !panel;
+    if (!panel) return undefined;
+    const { state, ...answer } = await client.progress(panel.id, { kind, contentKey });
+    revision = Number(answer.revision);
+    return isProgressState(state) ? (state as Place) : undefined;
+  }
+
+  async function find(): Promise<Place | undefined> {
+    const kept = parseKept(storage.get(key));
+    revision = kept?.revision ?? 0;
+    const stored = await read().catch(() => kept?.place);
+    // This device has nothing to add, or another has written since.
+    if (!kept || kept.isSent || kept.revision !== revision) return stored;
+    unsent ??= kept.place;
+    return kept.place;
+  }
+
+  async function submit(place: Place) {
+    if (!panel) await read();
+    if (!panel) return;
+    const body = { ...panel.expected, expected_revision: revision, content_key: contentKey };
+    const handle = client.prepare("progress", panel.id, { ...body, state: place });
+    ({ revision } = await client.submit(handle));
+  }
+
+  /** After another device's write the revision is another; after a lost answer nothing may be missing. */
+  async function submitAnew(place: Place) {
+    const stored = await read();
+    if (JSON.stringify(stored) !== JSON.stringify(place)) await submit(place);
+  }
+
+  async function write() {
+    const place = unsent;
+    if (!place || isAbsent) return;
+    await submit(place).catch(() => submitAnew(place));
+    if (unsent !== place) return;
+    unsent = undefined;
+    keep(place, true);
+  }
+
+  const found = find();
+  let writing: Promise<unknown> = found;
+
+  /** What fails stays on the device until the next page or opening. */
+  function flush() {
+    clearTimeout(rest);
+    writing = writing.then(write).catch(() => {});
+    return writing;
+  }
+
+  void found.then(flush);
+  return {
+    /** The reader sees this place now. */
+    show(place: Place) {
+      const text = JSON.stringify(place);
+      if (text === shown) return;
+      const isFirst = shown === undefined;
+      shown = text;
+      if (isFirst) {
+        void found.then((left) => {
+          if (!left || shown !== text) return;
+          shown = JSON.stringify(left);
+          restore(left);
+        });
+        return;
+      }
+      unsent = place;
+      keep(place, false);
+      clearTimeout(rest);
+      rest = setTimeout(flush, REST_MS);
+    },
+    close: () => flush().then(client.dispose),
+  };
+}
+
+export type ReadingPlace = ReturnType<typeof createReadingPlace>;
