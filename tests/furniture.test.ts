@@ -2,7 +2,7 @@ import type { Page, Request } from "playwright";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { ACCOUNT_HEADER, SAMPLE_USER_ID } from "../sample-world/account-shell/account-service.ts";
 import { driveFrames } from "./harness/driven-frames.ts";
-import { data } from "./harness/room-page.ts";
+import { data, setAccount } from "./harness/room-page.ts";
 import { keepScreenshot, openSite, type TestSite } from "./harness/site.ts";
 
 let site: TestSite;
@@ -13,12 +13,6 @@ afterAll(() => site.close());
 
 const dot = (kind: string) => `.home-affordance--${kind}:not([hidden])`;
 const label = (text: string) => `.furniture-panel-label[data-ui-text="${text}"]`;
-
-const setAccount = (page: Page, state: string) =>
-  page.evaluate((value) => {
-    localStorage.setItem("sample-account", value);
-    dispatchEvent(new StorageEvent("storage", { key: "sample-account" }));
-  }, state);
 
 /** Sends a write of the page's once more, and answers its receipt. */
 const repeat = (page: Page, request: Request) =>

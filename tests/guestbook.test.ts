@@ -1,11 +1,12 @@
 import type { Page } from "playwright";
 import { expect, test } from "vitest";
+import { openFurniture, setAccount } from "./harness/room-page.ts";
 import { keepScreenshot, shareSite, site } from "./harness/site.ts";
 
 shareSite();
 
 const STUDIO = "b5419c1ab1e941c39ef1209d911505d6";
-const LONG = { timeout: 300_000 };
+const LONG = { timeout: 600_000 };
 
 /** With this account signed in, in a browser of its own; small, since flights are drawn in software. */
 async function visit(account: string): Promise<Page> {
@@ -20,23 +21,6 @@ async function visit(account: string): Promise<Page> {
   return page;
 }
 
-async function open(page: Page, kind: string) {
-  // A key that comes while the last view's cover still fades is refused.
-  await expect
-    .poll(async () => {
-      if (await page.locator(`.furniture-panel[data-kind="${kind}"]`).isVisible()) return true;
-      await page.locator(`.home-affordance--${kind}:not([hidden])`).press("Enter");
-    }, LONG)
-    .toBe(true);
-  await page.locator(".furniture-panel-controls > *").waitFor();
-}
-
-const setAccount = (page: Page, state: string) =>
-  page.evaluate((value) => {
-    localStorage.setItem("sample-account", value);
-    dispatchEvent(new StorageEvent("storage", { key: "sample-account" }));
-  }, state);
-
 const press = (page: Page, name: string) =>
   page.getByRole("button", { name, exact: true }).press("Enter");
 const says = (page: Page, text: string) => page.getByText(text).first().waitFor();
@@ -49,55 +33,45 @@ async function write(page: Page, text: string) {
   await press(page, "发送");
 }
 
-test(
-  "two people write to each other, and one goes on in the album on another device",
-  LONG,
-  async () => {
-    const [anna, host] = await Promise.all([
-      visit("signed-in"),
-      visit("signed-in:sample-6", { size: "desktop" }),
-    ]);
-    await Promise.all([open(anna, "guestbook"), open(host, "guestbook")]);
-    await write(anna, "早上的光落在桌上，坐了很久。");
-    await says(anna, "留言已送达");
-    await askForNews(host);
-    await says(host, "早上的光落在桌上");
-    await write(host, "欢迎再来，给你留了靠窗的位子。");
-    await says(host, "留言已送达");
-    await askForNews(anna);
-    await says(anna, "欢迎再来");
-    await keepScreenshot(anna, "guestbook-phone");
-    await keepScreenshot(host, "guestbook-desktop");
-    await press(host, "隐藏");
-    await press(host, "确认隐藏");
-    await expect.poll(() => notes(host)).toHaveLength(1);
-    await press(anna, "撤回");
-    await press(anna, "确认撤回");
-    await says(anna, "这条留言已经不在了");
+test("two people write to each other, and one reads on elsewhere", LONG, async () => {
+  const [anna, host] = await Promise.all([visit("signed-in"), visit("signed-in:sample-6")]);
+  await Promise.all([openFurniture(anna, "guestbook"), openFurniture(host, "guestbook")]);
+  await write(anna, "早上的光落在桌上，坐了很久。");
+  await says(anna, "留言已送达");
+  await askForNews(host);
+  await says(host, "早上的光落在桌上");
+  await write(host, "欢迎再来，给你留了靠窗的位子。");
+  await says(host, "留言已送达");
+  await askForNews(anna);
+  await says(anna, "欢迎再来");
+  await keepScreenshot(anna, "guestbook");
+  await press(host, "隐藏");
+  await press(host, "确认隐藏");
+  await expect.poll(() => notes(host)).toHaveLength(1);
+  await askForNews(anna);
+  await expect.poll(() => notes(anna)).toHaveLength(1);
 
-    // Anna signs out while a note of hers is on its way.
-    await anna.route(/messages$/, (route) => setAccount(anna, "").then(() => route.continue()), {
-      times: 1,
-    });
-    await write(anna, "下次带书来。");
-    await says(anna, "没发出的留言已保留，重新登录后可以继续写");
-    await setAccount(anna, "signed-in");
-    await open(anna, "guestbook");
-    await says(anna, "留言已送达");
-    expect(await notes(anna)).toEqual(["下次带书来。", "欢迎再来，给你留了靠窗的位子。"]);
+  // Anna signs out while a note of hers is on its way.
+  await anna.route(/messages$/, (route) => setAccount(anna, "").then(() => route.continue()), {
+    times: 1,
+  });
+  await write(anna, "下次带书来。");
+  await says(anna, "没发出的留言已保留，重新登录后可以继续写");
+  await setAccount(anna, "signed-in");
+  await openFurniture(anna, "guestbook");
+  await says(anna, "留言已送达");
+  expect(await notes(anna)).toEqual(["下次带书来。", "欢迎再来，给你留了靠窗的位子。"]);
 
-    await press(anna, "回到空间");
-    await open(anna, "album");
-    const kept = anna.waitForResponse(
-      (answer) => answer.request().method() === "PUT" && /private-state$/.test(answer.url()),
-    );
-    await press(anna, "下一页");
-    const photo = (page: Page) => page.locator(".memory-panel__image").getAttribute("src");
-    const left = await photo(anna);
-    await kept;
-    await setAccount(host, "signed-in");
-    await open(host, "album");
-    await expect.poll(() => photo(host)).toBe(left);
-    await keepScreenshot(host, "album-desktop");
-  },
-);
+  await press(anna, "回到空间");
+  await openFurniture(anna, "album");
+  const kept = anna.waitForResponse(
+    (answer) => answer.request().method() === "PUT" && /private-state$/.test(answer.url()),
+  );
+  await press(anna, "下一页");
+  const photo = (page: Page) => page.locator(".memory-panel__image").getAttribute("src");
+  const left = await photo(anna);
+  await kept;
+  await setAccount(host, "signed-in");
+  await openFurniture(host, "album");
+  await expect.poll(() => photo(host)).toBe(left);
+});

@@ -1,7 +1,7 @@
 import type { Page } from "playwright";
 import { expect, test } from "vitest";
 import { REVIEWED_ROOMS } from "../src/mobile-opening/furniture/props/reviewed-rooms.ts";
-import { data } from "./harness/room-page.ts";
+import { data, openFurniture } from "./harness/room-page.ts";
 import { keepScreenshot, shareSite, site } from "./harness/site.ts";
 
 shareSite();
@@ -22,17 +22,6 @@ const press = (page: Page, name: string) =>
 const says = (page: Page, text: string) =>
   page.locator(".furniture-panel").getByText(text).first().waitFor();
 const closed = (page: Page) => page.locator('.phone[data-furniture-active="false"]').waitFor();
-
-async function open(page: Page, kind: string) {
-  // A key that comes while the last view's cover still fades is refused.
-  await expect
-    .poll(async () => {
-      if (await page.locator(`.furniture-panel[data-kind="${kind}"]`).isVisible()) return true;
-      await page.locator(`.home-affordance--${kind}:not([hidden])`).press("Enter");
-    }, LONG)
-    .toBe(true);
-  await page.locator(".furniture-panel-controls > *").waitFor();
-}
 
 async function leave(page: Page, choice?: string) {
   await page.locator(".furniture-panel-back").press("Enter");
@@ -73,15 +62,15 @@ test(
       page.locator(".memory-panel__input"),
       page.locator(".prop-range__slider"),
     ];
-    await open(page, "guestbook");
+    await openFurniture(page, "guestbook");
     await press(page, "只给自己");
     await note.fill("今天的光真好");
     await leave(page, "保存");
     await turnAround(page);
-    await open(page, "curtain");
+    await openFurniture(page, "curtain");
     await slider.fill("60");
     await leave(page);
-    await open(page, "graffiti");
+    await openFurniture(page, "graffiti");
     await drawLine(page);
     await leave(page, "保存");
     expect(
@@ -89,16 +78,16 @@ test(
     ).not.toBe("crosshair");
 
     await page.reload();
-    await open(page, "guestbook");
+    await openFurniture(page, "guestbook");
     await press(page, "只给自己");
     expect(await note.inputValue()).toBe("今天的光真好");
     await note.fill("不要了");
     await leave(page, "放弃本次修改");
     await turnAround(page);
-    await open(page, "curtain");
+    await openFurniture(page, "curtain");
     expect(await slider.inputValue()).toBe("60");
     await leave(page);
-    await open(page, "graffiti");
+    await openFurniture(page, "graffiti");
     const key = await page.evaluate(
       () => Object.keys(localStorage).find((one) => one.includes(":wall:"))!,
     );
@@ -117,7 +106,7 @@ test(
   LONG,
   async () => {
     const page = await visit(REVIEWED_ROOMS.cafe.roomId);
-    await open(page, "cd-player");
+    await openFurniture(page, "cd-player");
     await page.route("**/*.mp3", (route) => route.abort());
     await press(page, "下一首");
     await says(page, "这首曲子暂时无法播放");
@@ -130,7 +119,7 @@ test(
     await coverRoom(page, false);
     await leave(page);
 
-    await open(page, "lamp");
+    await openFurniture(page, "lamp");
     const slider = page.locator(".prop-range__slider");
     const switched = async () => {
       await page.getByRole("button", { name: "台灯开关" }).press("Enter");
