@@ -100,7 +100,8 @@ async function syncCurrent(host: Host): Promise<void> {
   if (!sameIdentity(startup.retries, identity)) startup.retries = { ...identity, count: 0 };
   if (startup.retries?.exhausted) {
     reportUnavailable(host, startup.retries.exhausted);
-    return trace("skip-exhausted-retry");
+    trace("skip-exhausted-retry");
+    return syncPets();
   }
   detachResident(host);
   return attempt(beginRun(host, context, shown));
