@@ -112,6 +112,10 @@ test("a sofa tap is prepared, walked to and sat on; a release gets the resident 
   });
   expect(furnitureAvailabilityKey()).not.toBe(before);
 
+  const { actionRequest } = presence.tourContext();
+  expect(presence.interactAt(tapOn(0, 0.45, -1.6))).toBe(true);
+  expect([atFurniture("5"), presence.tourContext().actionRequest]).toEqual([true, actionRequest]);
+
   expect(presence.releaseFurniture()).toBe(true);
   playUntil(() => placeOf(presence).z > -1.2);
   expect([atFurniture("5"), placeOf(presence).z > -1.2]).toEqual([false, true]);

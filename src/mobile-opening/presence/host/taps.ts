@@ -83,6 +83,15 @@ function refuse(host: Host, text: string): false {
   return false;
 }
 
+/** Whoever sits or lies there already says so: they would get up only to do it again. */
+function staysAtRest({ engine, speech }: Host, target: PresenceTapTarget): boolean {
+  const { id, label = "", anchor, key = anchor?.key } = target;
+  if ((id !== "relax" && id !== "sleep") || key === undefined) return false;
+  if (!engine.readers.atFurniture(String(key))) return false;
+  speech.announce(id, label);
+  return true;
+}
+
 function sendResident(host: Host, resident: Resident, tap: TapPosition, onAccepted?: OnAccepted) {
   const { options, status } = host;
   const { director, picker } = resident;
@@ -91,7 +100,7 @@ function sendResident(host: Host, resident: Resident, tap: TapPosition, onAccept
   const target = picker(tap, camera, options.viewport.getBoundingClientRect());
   if (!target) return false;
   interruptForTap(host);
-  if (leaveBed(host)) {
+  if (leaveBed(host) || staysAtRest(host, target)) {
     onAccepted?.("scene");
     return true;
   }
