@@ -76,6 +76,23 @@ describe("a walk", () => {
     expect(slips.sort((a, b) => a - b)[Math.floor(slips.length * 0.75)]).toBeLessThan(0.004);
   });
 
+  it("doesn't sink at its end, however far the hindmost foot is behind", () => {
+    const { character, until, walkTo } = startResident({ ...benchRoom().room, home: START });
+    const heights: number[] = [];
+    const isThere = ({ terminal }: { terminal?: unknown }) => {
+      heights.push(jointOf(character, "Hips").y);
+      return terminal;
+    };
+    for (let x = 0; x < 1.6; x += 0.15) {
+      for (const goal of [onFloor(x, 1), START]) {
+        walkTo(goal);
+        until(isThere);
+      }
+    }
+    // The stride itself lowers the hips by 33 mm.
+    expect(Math.max(...heights) - Math.min(...heights)).toBeLessThan(0.04);
+  });
+
   const supported = (position?: unknown) => ({ status: "supported", position });
   it.each<[string, ((step: MovementStep) => unknown) | null]>([
     ["legacy-movement-inspector-unavailable", null],

@@ -81,6 +81,8 @@ const RHYTHMS = {
   ],
 } as const;
 type Rhythm = (typeof RHYTHMS)["to" | "from" | "standing"][number];
+/** The strain from which on somebody who stays upright would sink for the leg that is left behind. */
+const UPRIGHT = 0.8;
 /** By how many radians the trunk leans forward for each metre that the feet are before the hips. */
 const LEAN = { perMetre: 1.7, from: 0.1, most: 0.7 };
 /** The hips rest on a seat below this height over their place on it; metres. */
@@ -201,7 +203,7 @@ function easiestSteps(way: Way): Step[] {
   const rhythms = RHYTHMS[(!way.isUnderWay && way.seat) || "standing"];
   const plans = rhythms.map((rhythm) => planSteps(way, rhythm));
   const strains = plans.map((steps) => strainOf(way, steps));
-  const easy = strains.findIndex((strain) => strain <= 1);
+  const easy = strains.findIndex((strain) => strain <= (way.seat ? 1 : UPRIGHT));
   return plans[easy >= 0 ? easy : strains.indexOf(Math.min(...strains))];
 }
 
