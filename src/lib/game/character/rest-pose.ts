@@ -44,14 +44,13 @@ function holdTPose(scene: Object3D, clips: readonly AnimationClip[]): boolean {
 /** Each joint's rotation when the skin was bound, in the skin's own space. */
 function boundRotations(scene: Object3D): Map<Object3D, Quaternion> {
   const rotations = new Map<Object3D, Quaternion>();
+  const [bound, position, scale] = [new Matrix4(), new Vector3(), new Vector3()];
   for (const { skeleton } of skinnedMeshes(scene)) {
     for (const [at, bone] of skeleton.bones.entries()) {
-      const bound = skeleton.boneInverses[at].clone().invert();
-      if (!rotations.has(bone)) {
-        const rotation = new Quaternion();
-        bound.decompose(new Vector3(), rotation, new Vector3());
-        rotations.set(bone, rotation);
-      }
+      if (rotations.has(bone)) continue;
+      const rotation = new Quaternion();
+      bound.copy(skeleton.boneInverses[at]).invert().decompose(position, rotation, scale);
+      rotations.set(bone, rotation);
     }
   }
   return rotations;
