@@ -14,6 +14,8 @@ export interface PlanetPicture {
   background: number[];
   /** How much of the other rooms and of the stars is there, 0 to 1. */
   others: number;
+  /** How much larger than in the landing photograph the first room is in its hexagon. */
+  closer: number;
 }
 
 /** Width of the first room's island, in radii. */

@@ -46,24 +46,29 @@ function settledGlobe(covers: readonly ImageBitmap[]) {
 }
 
 /** The first room is seen from close by, so it has a large picture of its own. */
-function homeIsland(cover: HTMLCanvasElement): THREE.Mesh {
+function homeIsland(cover: HTMLCanvasElement) {
   const side = 2048;
   const canvas = Object.assign(document.createElement("canvas"), { width: side, height: side });
   const context = canvas.getContext("2d")!;
-  // Clear black beyond the clip would draw a dark line around it.
-  context.fillStyle = "rgb(255 255 255 / 0.01)";
-  context.fillRect(0, 0, side, side);
-  context.clip(hexagon(side / 2, side / 2, side * HEXAGON));
-  const extent = (side * HEXAGON * 2) / Math.sqrt(3);
-  context.drawImage(cover, (side - extent) / 2, (side - extent) / 2, extent, extent);
   const map = new THREE.CanvasTexture(canvas);
   map.colorSpace = THREE.SRGBColorSpace;
   map.anisotropy = 8;
   const look = { map, transparent: true, depthTest: false, toneMapped: false };
   const shape = new THREE.PlaneGeometry(ISLAND / HEXAGON, ISLAND / HEXAGON).translate(0, 0, 1);
-  return Object.assign(new THREE.Mesh(shape, new THREE.MeshBasicMaterial(look)), {
-    renderOrder: 1,
-  });
+  const mesh = new THREE.Mesh(shape, new THREE.MeshBasicMaterial(look));
+  mesh.renderOrder = 1;
+
+  function paint(closer: number) {
+    context.reset();
+    // Clear black beyond the clip would draw a dark line around it.
+    context.fillStyle = "rgb(255 255 255 / 0.01)";
+    context.fillRect(0, 0, side, side);
+    context.clip(hexagon(side / 2, side / 2, side * HEXAGON));
+    const extent = (closer * side * HEXAGON * 2) / Math.sqrt(3);
+    context.drawImage(cover, (side - extent) / 2, (side - extent) / 2, extent, extent);
+    map.needsUpdate = true;
+  }
+  return { mesh, paint };
 }
 
 function backdrop({ side, height, x, y, background, others }: PlanetPicture) {
@@ -88,7 +93,9 @@ export function createPlanet(home: HTMLCanvasElement, covers: readonly ImageBitm
   renderer.toneMapping = THREE.ACESFilmicToneMapping;
   renderer.toneMappingExposure = 1.12;
   const globe = settledGlobe(covers);
-  const planet = new THREE.Group().add(globe.mesh, homeIsland(home));
+  globe.atlas!.uploadIfDue(renderer, 0, false);
+  const island = homeIsland(home);
+  const planet = new THREE.Group().add(globe.mesh, island.mesh);
   const stars = createSphereStars(2);
   const scene = new THREE.Scene().add(planet, stars.points);
   const camera = new THREE.PerspectiveCamera(FIELD_OF_VIEW, 1, 0.01, 100);
@@ -97,6 +104,7 @@ export function createPlanet(home: HTMLCanvasElement, covers: readonly ImageBitm
     draw(picture: PlanetPicture): HTMLCanvasElement {
       const { side, height, x, y, turn, others } = picture;
       renderer.setSize(side, side, false);
+      island.paint(picture.closer);
       planet.rotation.set(turn * 0.35, turn, 0);
       globe.material.uniforms.uReveal.value = others;
       stars.fade(1 - others);

@@ -14,6 +14,8 @@ export const HOME_FILLED = 0.64;
 
 /** How a phone shows the landing photograph: its scale and place in a square as high as the screen. */
 const PHONE = { scale: 0.52, left: 227 - 135.2, top: -169.2, side: 844 };
+/** By so much the first room grows to fill its hexagon, as all others do: its photograph has a white rim. */
+const FULL = 0.55;
 /** At the end the planet is as large, and stands as high, as the page's full one on that phone. */
 const REST = sphereFraming(390, PHONE.side, 1);
 /** In radii above the planet's ground. */
@@ -37,5 +39,6 @@ export function returnPicture(seconds: number, landing: Landing, side: number): 
     turn: 0.5 * way,
     background: seconds < 0.5 ? skyColor(1 - seconds / 0.5) : SPACE,
     others: Math.min(1, seconds / 0.45),
+    closer: 1 + FULL * Math.min(1, 4 * way),
   };
 }

@@ -128,6 +128,17 @@ test("the orbit sways after a quiet while, only on the viewing side; a hand goes
   ]);
 });
 
+test("a swipe up leaves the eye above the bar on which a book lies", () => {
+  const room = boxRoom();
+  const book = box([0.3, 0.02, 0.2], [0, 1.11, 0]);
+  room.root.add(book);
+  const camera = cameraAt([0, 1.7, 0.8], [0, 1.1, 0]);
+  const orbit = createObjectCameraOrbit({ camera, getContext: () => room });
+  orbit.start(sampleCameraSubject([book]));
+  for (let step = 0; step < 30; step++) orbit.impulseMove({ phi: 0.1 });
+  expect(camera.position.y).toBeGreaterThan(1.2);
+});
+
 test("triangles of a material that isn't drawn block no contact shot", () => {
   const room = boxRoom();
   const materials = Array.from({ length: 6 }, () => new MeshBasicMaterial());

@@ -38,17 +38,25 @@ const SWAY = { reach: 0.16, seconds: 24 };
 const RADIUS = { min: 0.35, max: 14 };
 /** From nearly overhead to a little below level. */
 const PHI = { min: 0.12, max: Math.PI / 2 + 0.2 };
+/** How far above what the subject stands on the eye stays, in shares of its distance: a book lies flat. */
+const RISE = 0.2;
 const COAST_REST = 0.01;
 
+/** The lowest view, as an angle from the vertical. */
+function lowestPhi({ center, bounds }: CameraSubject, radius: number): number {
+  const level = (bounds.min.y - center.y) / radius + RISE;
+  return Math.min(PHI.max, Math.acos(clamp(level, -1, 1)));
+}
+
 /** Limits hold from wherever the eye is: one that stands beyond them can only come back. */
-function boundedDelta(eye: Vector3, center: Vector3, gesture: GestureDelta): OrbitDelta {
+function boundedDelta(eye: Vector3, subject: CameraSubject, gesture: GestureDelta): OrbitDelta {
   const { theta = 0, phi = 0, zoom = 0 } = gesture;
-  const now = new Spherical().setFromVector3(eye.clone().sub(center));
+  const now = new Spherical().setFromVector3(eye.clone().sub(subject.center));
   const towards = (from: number, to: number, { min, max }: typeof PHI) =>
     clamp(to, Math.min(min, from), Math.max(max, from)) - from;
   return {
     theta,
-    phi: towards(now.phi, now.phi + phi, PHI),
+    phi: towards(now.phi, now.phi + phi, { ...PHI, max: lowestPhi(subject, now.radius) }),
     radius: towards(now.radius, now.radius * Math.exp(zoom), RADIUS),
   };
 }
@@ -102,7 +110,7 @@ export function createObjectCameraOrbit(options: ObjectCameraOrbitOptions) {
     touch();
     const { theta = 0, phi = 0, zoom = 0 } = gesture;
     const dt = (1.3 * Math.hypot(theta, phi, zoom / 2)) / TURN_RATE;
-    const delta = boundedDelta(camera.position, subject.center, gesture);
+    const delta = boundedDelta(camera.position, subject, gesture);
     return advanceOrbit(rig, subject, delta, { dt, manual: true }).moved === true;
   }
 
