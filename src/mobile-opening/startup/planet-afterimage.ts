@@ -1,3 +1,5 @@
+import { sphereFraming } from "../plaza/sphere/sphere-framing.ts";
+
 const LONGEST_WAIT_MS = 8000;
 const FADE = { duration: 900, easing: "ease-in-out", fill: "forwards" } as const;
 
@@ -8,7 +10,7 @@ const FADE = { duration: 900, easing: "ease-in-out", fill: "forwards" } as const
 export function leaveAfterimage(still: HTMLImageElement): void {
   const document = still.ownerDocument;
   const plaza = document.querySelector<HTMLElement>('.hex-plaza[data-sphere-available="true"]');
-  const sky = plaza?.querySelector(".style-sphere");
+  const sky = plaza?.querySelector<HTMLElement>(".style-sphere");
   if (!plaza || !sky) return;
   const image = still.cloneNode() as HTMLImageElement;
   const { left, top, width, height } = getComputedStyle(still);
@@ -21,7 +23,8 @@ export function leaveAfterimage(still: HTMLImageElement): void {
   const fade = () => {
     if (signal.aborted) return;
     waiting.abort();
-    image.animate({ opacity: [1, 0] }, FADE).onfinish = () => image.remove();
+    const scale = [1, relativeRadius(sky)];
+    image.animate({ opacity: [1, 0], scale }, FADE).onfinish = () => image.remove();
   };
   const fadeIfDressed = () => {
     if (isDressed(plaza)) fade();
@@ -38,6 +41,12 @@ export function leaveAfterimage(still: HTMLImageElement): void {
     plaza.addEventListener(name, fade, { signal, capture: true, passive: true });
   }
   fadeIfDressed();
+}
+
+/** The real planet's size, in those of the film's: a short list makes a small one. */
+function relativeRadius(sky: HTMLElement): number {
+  const radius = Number.parseFloat(sky.style.getPropertyValue("--sphere-radius"));
+  return radius / sphereFraming(sky.clientWidth, sky.clientHeight, 1).radius || 1;
 }
 
 /** The whole list has come, and at least half of its covers. */

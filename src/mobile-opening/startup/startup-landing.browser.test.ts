@@ -88,7 +88,7 @@ test("the film's planet lies on the real one until that is dressed, or the visit
   const planet = `<div class="opening-catalog-notice"></div>
     <div class="hex-plaza" data-mode="active" data-sphere-visible="true" data-sphere-available="true"
       data-sphere-loaded="1" data-sphere-draw-calls="1" data-sphere-pending="0">
-    <div class="style-sphere"></div></div>`;
+    <div class="style-sphere" style="width: 200px; height: 400px; --sphere-radius: 41px"></div></div>`;
   async function arrive() {
     const { layer, landing } = land();
     layer.insertAdjacentHTML("afterend", planet);
@@ -101,15 +101,18 @@ test("the film's planet lies on the real one until that is dressed, or the visit
       await vi.advanceTimersByTimeAsync(0);
       return still.getAnimations().length > 0;
     };
-    return { dataset, fades };
+    return { still, dataset, fades };
   }
-  const { dataset, fades } = await arrive();
+  const { still, dataset, fades } = await arrive();
   expect(await fades()).toBe(false);
   dataset.spherePending = "250";
   document.querySelector<HTMLElement>(".opening-catalog-notice")!.dataset.complete = "true";
   expect(await fades()).toBe(false);
   Object.assign(dataset, { sphereLoaded: "126", spherePending: "126" });
   expect(await fades()).toBe(true);
+  // The real one is half as large here.
+  const fade = still.getAnimations()[0].effect as KeyframeEffect;
+  expect(fade.getKeyframes().at(-1)).toMatchObject({ opacity: "0", scale: "0.5" });
 
   const touched = await arrive();
   document.querySelector(".style-sphere")!.dispatchEvent(new PointerEvent("pointerdown"));
