@@ -5,7 +5,8 @@ import type { DisplayLocale } from "../locales.ts";
 
 /** What the guides beside this file forbid, as far as letters tell. */
 const FORBIDDEN: Partial<Record<DisplayLocale, RegExp>> = {
-  "ja-JP": /現在、|人形|アバター|なかま|モーション|アニメーション|～|\} [部件人]/,
+  "ja-JP":
+    /現在、|人形|アバター|なかま|モーション|アニメーション|～|\} [部件人]|再試行してください|二本指|ショールーム|スピレーションボックス/,
   "ko-KR": /습니다|합니다|됩니다|입니다|펫|작성자|리소스/,
   "th-TH": /กรุณา|รายการเพลง|พื้นผิว|[^ ]ๆ/,
   "vi-VN": /vui lòng|nhấn/i,
