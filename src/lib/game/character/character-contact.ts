@@ -7,6 +7,7 @@ import {
   type MeasuredActor,
   MIN_SAMPLES,
   percentile,
+  type SkinSample,
   skinSamples,
   subtreeOf,
 } from "./skin-samples.ts";
@@ -39,12 +40,14 @@ export interface ContactMeasurements {
   sampledBack: number;
 }
 
+type IsBody = (sample: Pick<SkinSample, "mesh" | "vertex">) => boolean;
+
 const VERTICES_PER_MESH = 4000;
 const OWNED_WEIGHT = 0.65;
 /** Metres of air between skin and furniture. */
 const GAP = 0.009;
 
-function sampleBody(actor: MeasuredActor, hip: Vector3, height: number) {
+function sampleBody(actor: MeasuredActor, hip: Vector3, height: number, isBody: IsBody) {
   const { bones } = actor;
   const hips = bonesNamed(bones, ["Hips"]);
   const torso = bonesNamed(bones, ["Hips", "Spine", "Spine1", "Spine2"]);
@@ -56,7 +59,7 @@ function sampleBody(actor: MeasuredActor, hip: Vector3, height: number) {
     for (const side of SIDES) {
       if (sample.weightOn(feet[side]) >= OWNED_WEIGHT) soles[side].push(sample.position().y);
     }
-    if (sample.weightOn(torso) < OWNED_WEIGHT) continue;
+    if (sample.weightOn(torso) < OWNED_WEIGHT || !isBody(sample)) continue;
     const point = sample.position();
     if (Math.abs(point.x - hip.x) > 0.18 * height) continue;
     const isBelowHip = point.y < hip.y && point.y > hip.y - 0.14 * height;
@@ -79,13 +82,19 @@ function seatFootprint(pelvis: Vector3[], hip: Vector3, height: number): SeatFoo
   };
 }
 
-/** Measures the actor's skin in the pose it holds. What a rig lacks gets a fallback. */
-export function measurePresenceContact(character: MeasuredActor): ContactMeasurements {
+/**
+ * Measures the actor's skin in the pose it holds. What a rig lacks gets a fallback. `isBody` may
+ * leave out clothes that hang around the trunk.
+ */
+export function measurePresenceContact(
+  character: MeasuredActor,
+  isBody: IsBody = () => true,
+): ContactMeasurements {
   const { root, bones } = character;
   const height = character.height || 1.66;
   updateWorld(root);
   const hip = bones.Hips ? positionIn(root, bones.Hips) : new Vector3(0, 0.55 * height, 0);
-  const { soles, pelvis, back } = sampleBody(character, hip, height);
+  const { soles, pelvis, back } = sampleBody(character, hip, height, isBody);
   const foot = (side: Side): FootMeasurement | null => {
     const bone = bones[`${side}Foot`];
     if (!bone) return null;

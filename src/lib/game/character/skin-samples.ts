@@ -1,5 +1,5 @@
 /** Measuring a body from a thinned-out set of its posed vertices. */
-import { type Object3D, Vector3 } from "three";
+import { type Object3D, type SkinnedMesh, Vector3 } from "three";
 import { type HumanoidBones, nodesOf, skinnedMeshes } from "./character-rig.ts";
 
 /** What measuring needs of a `Character`. */
@@ -25,6 +25,9 @@ export const bonesNamed = (bones: HumanoidBones, names: readonly string[]): Set<
   new Set(names.flatMap((name) => bones[name] ?? []));
 
 export interface SkinSample {
+  mesh: SkinnedMesh;
+  /** Its number in the mesh. */
+  vertex: number;
   /** The share of the vertex's skin weights that lies on these bones. */
   weightOn(bones: ReadonlySet<Object3D>): number;
   /** Where it is in the present pose, in root coordinates. */
@@ -45,6 +48,8 @@ export function* skinSamples(
     const stride = Math.max(1, Math.ceil(position.count / perMesh));
     for (let vertex = 0; vertex < position.count; vertex += stride) {
       yield {
+        mesh,
+        vertex,
         weightOn(bones) {
           let weight = 0;
           for (let slot = 0; slot < 4; slot += 1) {

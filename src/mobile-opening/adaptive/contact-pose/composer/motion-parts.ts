@@ -16,6 +16,7 @@ import { createPlantSkinSafety } from "../plant/presence-plant-skin-safety.ts";
 import { registerPresenceSeatFloorInspector } from "../seat/bearing/presence-seat-bearing.ts";
 import { createSeatedBodyContact } from "../seat/body/presence-seat-body-contact.ts";
 import { createPresenceSeatArrivalSource } from "../seat/presence-seat-arrival-source.ts";
+import { bodyRegions, membership } from "../seat/presence-seat-body-witness.ts";
 import { createSeatedFootContact } from "../seat/presence-seat-foot-contact.ts";
 import { createPresenceSeatSupport } from "../seat/support/presence-seat-support.ts";
 import { createPresenceLanding } from "../standing/presence-landing.ts";
@@ -40,7 +41,11 @@ export function* measureParts(
   character: PosedCharacter,
   flags: MotionFlags,
 ): Generator<string, MeasuredParts> {
-  const contact = measurePresenceContact(character);
+  const hangsLoose = membership(bodyRegions(character).clothes);
+  const contact = measurePresenceContact(
+    character,
+    ({ mesh, vertex }) => !hangsLoose({ meshId: mesh.uuid, index: vertex }),
+  );
   yield "contact";
   const reach = createPresenceReach(character);
   const seatFeet = flags.seatFootContact ? createSeatedFootContact(character) : null;

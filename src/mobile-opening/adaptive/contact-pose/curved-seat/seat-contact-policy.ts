@@ -10,9 +10,9 @@ import type { Penetration } from "../../../body/surfaces/seat-envelope.ts";
 import { inspectPresenceSeatBearing } from "../seat/bearing/presence-seat-bearing.ts";
 import { gapAbove, seatRelief } from "../seat/body/seat-relief.ts";
 import {
-  type BodyRef,
   bodyRegions,
   createSeatEnvelopeContactObserver,
+  membership,
 } from "../seat/presence-seat-body-witness.ts";
 import type { CurvedBody, PoseSnapshot } from "./curved-body.ts";
 import type { CurvedCandidate } from "./curved-records.ts";
@@ -26,15 +26,11 @@ type Row = SkinWitness & Penetration;
 /** How deep flesh gives under the load, and how deep other skin may brush; metres. */
 const [LOAD_DEPTH, SOFT_DEPTH] = [0.004, 0.003];
 
-function membership(refs: readonly BodyRef[]): (row: SkinWitness) => boolean {
-  const names = new Set(refs.map(({ mesh, index }) => `${mesh.uuid}:${index}`));
-  return ({ meshId, index }) => names.has(`${meshId}:${index}`);
-}
-
 export function createPresenceSeatContactPolicy(body: CurvedBody) {
   const { character } = body;
   const regions = bodyRegions(character);
-  const [bears, isArm] = [membership(regions.seat), membership(regions.arm)];
+  const bears = membership(regions.seat);
+  const mayBrush = membership([...regions.arm, ...regions.clothes]);
   const makeObserver = createSeatEnvelopeContactObserver(character);
   let scratch: PoseSnapshot | undefined;
 
@@ -63,7 +59,7 @@ export function createPresenceSeatContactPolicy(body: CurvedBody) {
     },
     /**
      * Stricter than for a passing frame: the pose is held for minutes, and a shell is too thin for
-     * anything to lie deep in it. Only arms may brush, since every frame lays them anew.
+     * anything to lie deep in it. Only arms may brush, since every frame lays them anew, and clothes.
      */
     observation(points: readonly SkinWitness[]) {
       const observer = makeObserver(points);
@@ -71,7 +67,7 @@ export function createPresenceSeatContactPolicy(body: CurvedBody) {
       return {
         observe(row: Row): void {
           observer.observe(row);
-          isCut ||= row.exit > SOFT_DEPTH && !isArm(row);
+          isCut ||= row.exit > SOFT_DEPTH && !mayBrush(row);
         },
         result: (scan: { status: string }) =>
           isCut

@@ -1,5 +1,5 @@
 /** The skin that a seat concerns, and what overlaps of it mean. */
-import { type Box3, Matrix4, type Object3D, type SkinnedMesh, type Vector3 } from "three";
+import { type Box3, Matrix4, type Object3D, type Vector3 } from "three";
 import { SIDES, type Side, skinnedMeshes } from "../../../../lib/game/character/character-rig.ts";
 import { updateWorld } from "../../../../lib/game/character/rig-space.ts";
 import {
@@ -19,9 +19,10 @@ import {
 import { pinRig } from "../../../body/pose/rig-pins.ts";
 import { DEFAULT_HEIGHT } from "../../../body/standing.ts";
 import { worldPoint } from "../../../body/two-bone.ts";
+import { findLooseClothes } from "./loose-clothes.ts";
 
-/** "seat" is the pelvis and the thighs. */
-export type BodyRegion = "seat" | "lower-leg" | "footwear" | "trunk" | "arm";
+/** "seat" is the pelvis and the thighs; "clothes" hang loosely off the body. */
+export type BodyRegion = "seat" | "lower-leg" | "footwear" | "trunk" | "arm" | "clothes";
 
 export interface BodyRef extends SkinRef {
   region: BodyRegion;
@@ -56,6 +57,7 @@ function sortSkin({ model, bones }: MeasuredActor): Record<BodyRegion, BodyRef[]
     footwear: [],
     trunk: [],
     arm: [],
+    clothes: [],
   };
   for (const mesh of skinnedMeshes(model)) {
     const weights = owners.map(([, owned]) => weightOnBones(mesh, owned));
@@ -67,11 +69,25 @@ function sortSkin({ model, bones }: MeasuredActor): Record<BodyRegion, BodyRef[]
   return refs;
 }
 
-/** Every vertex of the actor, by region. Sorted once for a rig. */
+/** Moves what hangs loosely around trunk and legs into a region of its own. */
+function undress(actor: MeasuredActor, refs: Record<BodyRegion, BodyRef[]>) {
+  const isLoose = findLooseClothes(actor);
+  for (const region of ["seat", "lower-leg", "trunk"] as const) {
+    const places = locateSkin(refs[region]);
+    refs[region] = refs[region].filter((ref, at) => {
+      if (!isLoose(places[at])) return true;
+      refs.clothes.push({ ...ref, region: "clothes" });
+      return false;
+    });
+  }
+  return refs;
+}
+
+/** Every vertex of the actor, by region. Sorted once for a rig, which must stand in its neutral pose. */
 export function bodyRegions(actor: MeasuredActor): Record<BodyRegion, readonly BodyRef[]> {
   let kept = known.get(actor.model);
   if (!kept?.holds()) {
-    kept = { holds: pinRig(actor), refs: sortSkin(actor) };
+    kept = { holds: pinRig(actor), refs: undress(actor, sortSkin(actor)) };
     known.set(actor.model, kept);
   }
   return kept.refs;
@@ -108,7 +124,7 @@ export function snapshotSkin(
   return points;
 }
 
-/** Arms are left to their own solvers. */
+/** Arms are left to their own solvers, and clothes to themselves. */
 export const SEATED_REGIONS: readonly BodyRegion[] = ["seat", "lower-leg", "footwear", "trunk"];
 
 /** The posed skin within a seat's box. */
@@ -156,22 +172,24 @@ export function measureSeatedBearing(actor: MeasuredActor): SeatedBearing | null
   };
 }
 
+/** Tells whether a vertex is one of these. */
+export function membership(refs: readonly SkinRef[]): (witness: SkinWitness) => boolean {
+  const names = new Set(refs.map(({ mesh, index }) => `${mesh.uuid}:${index}`));
+  return ({ meshId, index }) => names.has(`${meshId}:${index}`);
+}
+
 /** Makes observers that judge the intersections of one test of the actor's skin. */
 export function createSeatEnvelopeContactObserver(actor: MeasuredActor) {
   const refs = Object.values(bodyRegions(actor)).flat();
-  const nameOf = (mesh: SkinnedMesh | string | undefined, index?: number) =>
-    `${typeof mesh === "object" ? mesh.uuid : mesh}:${index}`;
-  const core = new Set(
-    refs.filter(({ isCore }) => isCore).map(({ mesh, index }) => nameOf(mesh, index)),
-  );
-  const isCore = ({ meshId, index }: SkinWitness) => core.has(nameOf(meshId, index));
+  const core = refs.filter(({ isCore }) => isCore);
+  const isCore = membership(core);
 
   /** The budget of deep vertices goes by the points that are tested; without any, by the whole skin. */
   return (points?: readonly SkinWitness[]) => {
     const policy = createPresenceSkinContactPolicy({
       height: actor.height || DEFAULT_HEIGHT,
       totalVertices: points?.length ?? refs.length,
-      coreVertices: points?.filter(isCore).length ?? core.size,
+      coreVertices: points?.filter(isCore).length ?? core.length,
       readInfluences: (witness) => (isCore(witness) ? [{ role: "Hips", weight: 1 }] : []),
     });
     return {

@@ -15,7 +15,7 @@ import type { ArrivalFeet } from "../components.ts";
 import type { TransitionPlan } from "../motion-frame.ts";
 import { createSeatTrajectoryFacts } from "../seat-trajectory.ts";
 import type { SeatTransitionPlan } from "../seat-transition.ts";
-import { jointAt, poseOf } from "../testing/sample-resident.ts";
+import { jointAt, poseOf, type ResidentOptions } from "../testing/sample-resident.ts";
 import { createSlowSkinCheck, posedVertices } from "../testing/slow-check.ts";
 import { inspectPresenceSeatBearing } from "./bearing/presence-seat-bearing.ts";
 import { PLANAR_SPECS } from "./body/planar-fit.ts";
@@ -31,7 +31,7 @@ describe("sitting down and getting up in the sample rooms", { timeout: 180_000 }
     "$person: $id on seat $key of the $room",
     async ({ key, id, person, mode, ...plan }) => {
       const { room } = await openAdaptiveRoom(plan.room);
-      const sitter = await openSitter(room, person);
+      const sitter = await openSitter(room, { person });
       const { character } = sitter;
       const anchor = sitter.arrive(id, room.anchors.seats.find((seat) => seat.key === key)!);
       expect(anchor.seatConstraint?.supportMode).toBe(mode);
@@ -95,10 +95,14 @@ describe("sitting down and getting up in the sample rooms", { timeout: 180_000 }
 });
 
 /** A bench whose front is at z = −1, and a sitter who stands before it. */
-async function atBench(height: number, ...others: ReturnType<typeof block>[]) {
+async function atBench(
+  height: number,
+  others: ReturnType<typeof block>[] = [],
+  options: ResidentOptions = {},
+) {
   const bench = block(5, [-0.4, height - 0.05, -1.5], [0.4, height, -1]);
   const { room } = await openAdaptiveBoxRoom([bench, ...others]);
-  const sitter = await openSitter(room);
+  const sitter = await openSitter(room, options);
   const item = room.furniture.find(({ key }) => key === "5")!;
   const seat: ContactAnchor = {
     ...item,
@@ -116,8 +120,8 @@ async function atBench(height: number, ...others: ReturnType<typeof block>[]) {
 }
 
 /** The bench as a plan gives it to the way in. */
-async function plannedBench(height: number, stand = -0.75) {
-  const scene = await atBench(height);
+async function plannedBench(height: number, stand = -0.75, options: ResidentOptions = {}) {
+  const scene = await atBench(height, [], options);
   const { character, motion } = scene;
   const fitted = character.planSeatBody!(scene.seat, "relax").anchor!;
   const anchor = {
@@ -166,7 +170,7 @@ describe("the seat body's fit", () => {
       reason: expect.stringMatching(/skin-in-seat|meets-room/),
     },
   ])("refuses $what", async ({ height, others, reason }) => {
-    const { character, seat } = await atBench(height, ...others);
+    const { character, seat } = await atBench(height, others);
     const fit = finish(character.planSeatBodySteps!(seat, "relax"));
     expect(fit).toMatchObject({
       reason: "no-current-posed-seat-body-fit",
@@ -174,6 +178,19 @@ describe("the seat body's fit", () => {
     });
     expect(fit.rejected?.at(-1)).toMatchObject({ reason });
   });
+
+  it.each(["skirt", "open coat", "stiff coat-tail"] as const)(
+    "sits in a %s as deep as without it",
+    async (garment) => {
+      const { anchor: undressed } = await plannedBench(0.42);
+      const { anchor, character, sitDown } = await plannedBench(0.42, -0.75, { garment });
+      const [fit, expected] = [anchor.seatConstraint!, undressed.seatConstraint!];
+      expect(fit.supportMode).toBe(expected.supportMode);
+      expect(fit.pelvisClearance).toBeCloseTo(expected.pelvisClearance!, 2);
+      finish(sitDown(anchor, "relax"));
+      expect(jointAt(character, "Hips").y).toBeCloseTo(0.42 + fit.pelvisClearance!, 2);
+    },
+  );
 
   it("stops when the seat is exchanged between two trials", async () => {
     const { character, seat, bench } = await atBench(0.66);

@@ -10,6 +10,7 @@ import type { MotionFrame } from "../motion-frame.ts";
 import type { MotionFlags, PosedCharacter } from "../motion-types.ts";
 import { createPresenceMotion } from "../presence-motion.ts";
 import type { PoseContext } from "../proof/pose-proof.ts";
+import { dress, GARMENTS } from "./garments.ts";
 
 export const FRAME = 1 / 30;
 
@@ -21,8 +22,12 @@ export const jointAt = ({ bones }: Character, name: string) =>
 export const poseOf = ({ root }: Character) => capturePresenceLocalTransforms(nodesOf(root));
 
 /** A sample person as the adaptive engine gets it, in its neutral pose. */
-export async function sampleCharacter(key?: PersonKey): Promise<PosedCharacter> {
+export async function sampleCharacter(
+  key?: PersonKey,
+  garment?: keyof typeof GARMENTS,
+): Promise<PosedCharacter> {
   const { gltf, animations } = await openSamplePerson(key);
+  if (garment) dress(gltf.scene, GARMENTS[garment]);
   const animationRig = animations === gltf ? undefined : animations.scene;
   return new Character(gltf, true, { animationClips: animations.animations, animationRig });
 }
@@ -37,6 +42,7 @@ export const floorOfRoom = (room: AdaptiveRoom): FloorAnchor => ({
 
 export interface ResidentOptions {
   person?: PersonKey;
+  garment?: keyof typeof GARMENTS;
   at?: Vector3;
   flags?: Partial<MotionFlags>;
   /** As on the planner's copy: transactions work, and the composer may speculate. */
@@ -45,7 +51,7 @@ export interface ResidentOptions {
 
 /** A sample person with its composer, in a room of `room-model/testing/adaptive-room.ts`. */
 export async function openResident(room: AdaptiveRoom, options: ResidentOptions = {}) {
-  const character = await sampleCharacter(options.person);
+  const character = await sampleCharacter(options.person, options.garment);
   character.root.position.copy(options.at ?? room.home);
   const motion = createPresenceMotion(character, options.flags, null, options.planningOnly);
   const floor = floorOfRoom(room);

@@ -1,17 +1,16 @@
 /** A sample person who sits down and gets up, by the real search and the real composer. */
 import type { Vector3 } from "three";
-import type { PersonKey } from "../../../../../../sample-world/people/roster.ts";
 import { yawRotation } from "../../../../body/standing.ts";
 import type { AdaptiveRoom } from "../../../../room-model/presence-room.ts";
 import { resolveEnvironmentAction } from "../../../planning/presence-action-plan.ts";
 import type { SolverActor, StandingAnswer } from "../../../planning/solver/solver-types.ts";
 import type { ContactAnchor } from "../../anchors.ts";
 import type { MotionFrame, TransitionPath } from "../../motion-frame.ts";
-import { FRAME, openResident } from "../../testing/sample-resident.ts";
+import { FRAME, openResident, type ResidentOptions } from "../../testing/sample-resident.ts";
 
-export async function openSitter(room: AdaptiveRoom, person?: PersonKey) {
+export async function openSitter(room: AdaptiveRoom, options: ResidentOptions = {}) {
   const resident = await openResident(room, {
-    person,
+    ...options,
     planningOnly: true,
     flags: { seatBodyContact: true },
   });
