@@ -62,6 +62,8 @@ export interface SeatConstraint extends SeatCursors {
   supportMode?: string;
   /** From the seat up to the hip joint. */
   pelvisClearance?: number;
+  /** How far before the seat's edge the feet may stand while the body sits down; metres. */
+  stanceReach?: number;
   /** Where the ankles rest, in the world. Without a rotation the sole lies flat. */
   feet?: Record<
     Side,

@@ -1,6 +1,7 @@
 import { Vector3 } from "three";
 import { describe, expect, it } from "vitest";
 import { SIDES } from "../../../../lib/game/character/character-rig.ts";
+import { CATEGORY } from "../../../body/furniture-categories.ts";
 import { MIXED_SEAT, PELVIS_SEAT } from "../../../body/pose/presence-seat-load-mode.ts";
 import { yawRotation } from "../../../body/standing.ts";
 import { createFurnitureContactSurface } from "../../../body/surfaces/furniture-contact-surface.ts";
@@ -156,7 +157,7 @@ describe("the seat body's fit", () => {
   });
 
   it.each([
-    { what: "a seat too high", height: 0.66, others: [], reason: "seat-too-high-for-legs" },
+    { what: "a seat too high", height: 0.72, others: [], reason: "seat-too-high-for-legs" },
     {
       what: "a chest where the knees would be",
       height: 0.42,
@@ -179,6 +180,23 @@ describe("the seat body's fit", () => {
     expect(fit.rejected?.at(-1)).toMatchObject({ reason });
   });
 
+  it("gets onto a high seat by its edge and down again, and isn't sent where its feet can't stay", async () => {
+    const { anchor, character, sitDown, getUp } = await plannedBench(0.62);
+    finish(sitDown(anchor, "relax"));
+    expect(jointAt(character, "Hips").z).toBeLessThan(-1.05);
+    expect(jointAt(character, "LeftFoot").y).toBeGreaterThan(0.2);
+    finish(getUp(anchor, "relax"));
+    expect(character.root.position.distanceTo(anchor.approach)).toBeLessThan(1e-9);
+
+    const chair = [
+      block(1, [-0.22, 0, -1.25], [0.22, 0.68, -0.8]),
+      block(1, [-0.22, 0.68, -1.29], [0.22, 1.08, -1.25]),
+    ];
+    const { room } = await openAdaptiveBoxRoom(chair, { categories: { 1: CATEGORY.chair } });
+    const sitter = await openSitter(room);
+    expect(() => sitter.arrive("relax", room.anchors.seats[0])).toThrow(/seat-too-high/);
+  });
+
   it.each(["skirt", "open coat", "stiff coat-tail"] as const)(
     "sits in a %s as deep as without it",
     async (garment) => {
@@ -193,7 +211,7 @@ describe("the seat body's fit", () => {
   );
 
   it("stops when the seat is exchanged between two trials", async () => {
-    const { character, seat, bench } = await atBench(0.66);
+    const { character, seat, bench } = await atBench(0.72);
     const steps = character.planSeatBodySteps!(seat, "relax");
     expect(steps.next().value).toMatchObject({ stage: "seat-body-native-trial", trialIndex: 0 });
     bench.geometry = bench.geometry.clone();

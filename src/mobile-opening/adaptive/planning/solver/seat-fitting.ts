@@ -1,10 +1,18 @@
 /** Fits the seated body to the targets and pairs of one search. */
 import type { Vector3 } from "three";
+import { flatDistance, UP } from "../../../body/standing.ts";
 import { getSeatSurfaceQuery } from "../../../body/surfaces/presence-seat-surface-guard.ts";
 import type { ContactAnchor } from "../../contact-pose/anchors.ts";
+import { seatRelief } from "../../contact-pose/seat/body/seat-relief.ts";
 import { summarizeBodyFitFailure } from "../../contact-pose/seat-trajectory.ts";
 import { clonePlanningFacts } from "../../planning-copy/presence-planning-plan.ts";
-import { type EntrySearch, roomFacts, tryOnActor } from "./entry-search.ts";
+import {
+  bodyMeasures,
+  directionTo,
+  type EntrySearch,
+  roomFacts,
+  tryOnActor,
+} from "./entry-search.ts";
 import type { BodyFit, EntryPair, SolverActor, Steps } from "./solver-types.ts";
 
 /** Such a fit depends on the final pose and the seat alone, and not on the way in. */
@@ -21,6 +29,21 @@ function memoOf(fit: BodyFit): BodyFit {
     return Object.freeze({ status, reason, fitFailure: summarizeBodyFitFailure(fit) });
   const anchor = clonePlanningFacts({ position, surface, seatConstraint }, { immutable: true });
   return Object.freeze({ status, anchor });
+}
+
+/** Whether the feet would have to leave the floor before the hips are on the seat. */
+function standsTooFar(search: EntrySearch, anchor: ContactAnchor): boolean {
+  const { approach, position, yaw, seatConstraint, bounds } = anchor;
+  if (!position || !seatConstraint?.stanceReach) return false;
+  const way = directionTo(position, approach);
+  // From the side, the hips come onto the seat one after the other.
+  const across = Math.abs(way.clone().applyAxisAngle(UP, -yaw).x);
+  const { halfWidth } = bodyMeasures(search).footprint;
+  const reach = seatConstraint.stanceReach - 2 * halfWidth * across;
+  const distance = flatDistance(position, approach);
+  if (distance <= reach) return false;
+  const isBesideBox = bounds.distanceToPoint(approach.clone().setY(bounds.max.y)) > reach;
+  return isBesideBox || distance - (seatRelief(anchor)?.toEdge(position, way) ?? 0) > reach;
 }
 
 const failureOf = (fit: BodyFit) => ({
@@ -90,6 +113,10 @@ export function createSeatFitting(
       const { approach, entry } = proposed;
       const fitted = isNeutral ? clonePlanningFacts(fit.anchor) : fit.anchor;
       Object.assign(proposed, fitted, { approach, entry });
+      if (standsTooFar(search, proposed)) {
+        const reason = "seat-too-high-from-there";
+        return ledger.reject({ stage: "stance-reach", reason, method, point: point.toArray() });
+      }
       return true;
     },
   };

@@ -22,9 +22,10 @@ import {
 import { SEATED_REGIONS, skinNear } from "../presence-seat-body-witness.ts";
 import { floorUnder, SOLE_GAP } from "../presence-seat-foot-contact.ts";
 import { solveSeatedLeg } from "../seat-leg-fit.ts";
+import { LEG_SLACK } from "../support/double-support.ts";
 import { facingOf, fittedFeet } from "../support/leg-swing.ts";
 import { type SeatRelief, seatRelief } from "./seat-relief.ts";
-import { poseSeatedBody, type SeatedRig } from "./seated-pose.ts";
+import { AT_EDGE, poseSeatedBody, type SeatedRig } from "./seated-pose.ts";
 
 export interface PlanarSpec {
   supportMode: SeatLoadMode;
@@ -41,8 +42,12 @@ export const PLANAR_SPECS: readonly PlanarSpec[] = [
 type FittedFoot = NonNullable<SeatConstraint["feet"]>[Side];
 type Placed = ContactAnchor & { position: Vector3; surface: number };
 
-/** Feet that would hang higher, as a share of the shin, couldn't stand while the body sits down. */
+/** Feet that would hang higher, as a share of the shin, can't stand while the body sits. */
 const MAX_HANG = 0.3;
+/** Where a body stands before the edge of a seat; a share of its height. */
+const STANDING_ROOM = 0.15;
+/** Metres by which the feet stand nearer than the legs could reach. */
+const STANCE_SLACK = 0.02;
 /** A hanging foot points down by up to this, in radians; its toes are a share of the height ahead. */
 const [MAX_DROOP, TOE_REACH] = [0.4, 0.11];
 /** Of what must be free around the bones, as shares of the height; less than the flesh on them. */
@@ -67,7 +72,7 @@ function restingFoot(
   if (floor === null) return "seat-leg-floor-missing";
   const standingY = floor + ankle[side] + SOLE_GAP;
   const hang = position.y - standingY;
-  if (hang > MAX_HANG * lower) return "seat-too-high-for-legs";
+  if (mode === MIXED_SEAT && hang > MAX_HANG * lower) return "seat-too-high-for-legs";
   if (!solveSeatedLeg({ hipY: hip.y, floorY: floor, upper, lower, ankle: ankle[side] }))
     return "seat-too-low-for-legs";
   if (mode === MIXED_SEAT || hang <= 0) {
@@ -86,8 +91,21 @@ function restingFoot(
 /** Feet stay where the resident stood, so those that bear need room to stand before the seat. */
 function canStandBefore({ height }: SeatedRig, anchor: Placed, toEdge: number): boolean {
   const at = (share: number) =>
-    ahead(anchor, toEdge + 0.15 * height).setY((anchor.floorY ?? 0) + share * height);
+    ahead(anchor, toEdge + STANDING_ROOM * height).setY((anchor.floorY ?? 0) + share * height);
   return anchor.poseGeometry?.capsuleClear(at(0.2), at(0.85), RADII.standing * height) ?? false;
+}
+
+/**
+ * How far before the seat's edge the feet may stand while the hips are on it; less than nothing, or no
+ * number, where the seat is too high for that.
+ */
+function stanceBefore({ legs, ankle, height }: SeatedRig, { feet }: SeatConstraint): number {
+  const reaches = SIDES.map((side) => {
+    const { joints, upper, lower } = legs[side];
+    const rise = worldPoint(joints[0]).y - feet![side].floor - ankle[side] - SOLE_GAP;
+    return Math.sqrt((upper + lower - LEG_SLACK) ** 2 - rise ** 2);
+  });
+  return Math.min(...reaches) - AT_EDGE.hanging * height - STANCE_SLACK;
 }
 
 const reachesDesk = ({ height }: SeatedRig, anchor: Placed) =>
@@ -195,11 +213,16 @@ export function* fitPlanarSeat(
     seatedness: 1,
     goals: fittedFeet(fitted, legs)!,
   });
-  const fault = isReached ? yield* poseFault(rig, fitted, supportMode) : "seat-too-high-for-legs";
+  const isHigh = supportMode === PELVIS_SEAT;
+  const stanceReach = isHigh ? stanceBefore(rig, fitted.seatConstraint) : undefined;
+  if (!isReached || (isHigh && !(stanceReach! >= STANDING_ROOM * rig.height)))
+    return "seat-too-high-for-legs";
+  const fault = yield* poseFault(rig, fitted, supportMode);
+  const pelvisClearance = clearance + lift;
   return (
     fault ?? {
       ...fitted,
-      seatConstraint: { ...fitted.seatConstraint, pelvisClearance: clearance + lift },
+      seatConstraint: { ...fitted.seatConstraint, pelvisClearance, stanceReach },
     }
   );
 }

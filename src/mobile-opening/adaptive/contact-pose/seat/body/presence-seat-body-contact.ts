@@ -40,17 +40,20 @@ interface SeatBodyParts {
 
 const ARM_BONES = SIDES.flatMap((side) => [`${side}Arm`, `${side}ForeArm`, `${side}Hand`]);
 const REPORTED_ROWS = 32;
+/** Of the hips above a seat, in body heights. Where little skin follows them, they measure as lower. */
+const USUAL_CLEARANCE = 0.07;
 
 function measureRig(character: PinnedActor, { contact, feet, reach }: SeatBodyParts): SeatedRig {
   const { bones } = character;
   const legs = measureLegs(character);
   if (!legs || !bones.Hips) throw new Error("A seated body needs hips and two legs");
+  const height = character.height || DEFAULT_HEIGHT;
   return {
     character,
-    height: character.height || DEFAULT_HEIGHT,
+    height,
     hips: bones.Hips,
     hip: contact.hip,
-    clearance: contact.seatClearance,
+    clearance: Math.max(contact.seatClearance, USUAL_CLEARANCE * height),
     chest: [...bonesNamed(bones, ["Spine1", "Spine2"])],
     legs,
     feet,

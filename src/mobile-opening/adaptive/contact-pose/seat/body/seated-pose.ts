@@ -55,9 +55,13 @@ const [MAX_LIFT, MAX_SETTLING, REST_PASSES] = [0.07, 0.04, 5];
 const LEAN = 0.55;
 /** The pelvis turns this share of the way to feet beside the seat, up to so many radians. */
 const [SWIVEL_SHARE, MAX_SWIVEL] = [0.8, 1.25];
-/** Feet farther off than this share of the leg draw the pelvis to the seat's edge, but no nearer. */
+/** Feet farther off than this share of the leg draw the pelvis to the seat's edge. */
 const EASY_REACH = { ahead: 0.56, beside: 0.36 };
-const EDGE_MARGIN = 0.04;
+/**
+ * There the hips stay so far inside the edge, in body heights. Where the feet will hang, they stay
+ * outside, the buttocks on the edge: farther in the thighs lie on it, and farther out nothing does.
+ */
+export const AT_EDGE = { standing: 0.04, hanging: -0.03 };
 /** The body begins to bend here; before, it goes over from the frame's pose to the neutral one. */
 const BEGINNING = 0.2;
 
@@ -80,10 +84,10 @@ function accommodation(
   const { x, z } = shift.normalize().clone().applyQuaternion(facingOf(anchor).clone().invert());
   const swivel = clamp(SWIVEL_SHARE * Math.atan2(x, z), -MAX_SWIVEL, MAX_SWIVEL);
   const easy = MathUtils.lerp(EASY_REACH.ahead, EASY_REACH.beside, Math.abs(x));
-  // From a seat that leaves the feet hanging, the thighs get down to the floor only over its edge.
   const isHigh = anchor.seatConstraint?.feet?.Left.worldQuaternion !== undefined;
   const wanted = isHigh ? distance : distance - easy * (legs.Left.upper + legs.Left.lower);
-  const room = relief.toEdge(anchor.position, shift) - EDGE_MARGIN * height;
+  const margin = height * (isHigh ? AT_EDGE.hanging : AT_EDGE.standing);
+  const room = relief.toEdge(anchor.position, shift) - margin;
   const { travel } = seatCurve(seatedness, anchor.contactTrajectory?.side ?? false);
   return {
     sideways: Math.abs(x) * stance.weight,
