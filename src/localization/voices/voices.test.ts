@@ -7,7 +7,7 @@ import type { DisplayLocale } from "../locales.ts";
 const FORBIDDEN: Partial<Record<DisplayLocale, RegExp>> = {
   "ja-JP":
     /現在、|人形|アバター|なかま|モーション|アニメーション|～|\} [部件人]|再試行してください|二本指|ショールーム|スピレーションボックス/,
-  "ko-KR": /습니다|합니다|됩니다|입니다|펫|작성자|리소스/,
+  "ko-KR": /니다|[도택]하세요|펫|작성자|리소스|유효하지|쇼룸|아바타|영감 상자/,
   "th-TH": /กรุณา|รายการเพลง|พื้นผิว|[^ ]ๆ/,
   "vi-VN": /vui lòng|nhấn/i,
   "id-ID": /\bAnda\b|\bdapat\b|perabot|berkas|\bhewan\b|, coba lagi/i,
