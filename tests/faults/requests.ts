@@ -2,6 +2,8 @@ import type { Page } from "playwright";
 
 /** Three pets, of which one wears a coat, live in this room. */
 const HOME = "a5bd9d6368034bd4a8a243cab9548f1c";
+/** One cat, which is there sooner. */
+const SMALL_HOME = "/app/?room=27c5c62adc93488dbaaa2ae057adec95";
 
 /** What a visit asks for, and how one sees that it has come. */
 export interface Wanted {
@@ -109,10 +111,12 @@ export const REQUESTS: readonly Wanted[] = [
       "user-cat/motions/",
       `${PETS}.members?.some(({ motionId }) => motionId === "Lick")`,
     ),
+    path: SMALL_HOME,
     ask: groom,
   },
   {
     ...cast("dance", "/assets/motions/", viewport('[data-presence-dance*="playing"]')),
+    path: SMALL_HOME,
     ask: dance,
   },
   {

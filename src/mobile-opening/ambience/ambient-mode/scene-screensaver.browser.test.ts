@@ -241,6 +241,17 @@ test("a dialogue's action waits for the camera, which follows the person, and it
   ]);
 });
 
+test("an action that fails on the way into the dialogue is told on its card", async () => {
+  const { mode, host, action, person } = setUp();
+  const run = () => Promise.reject(new Error("动作加载失败，请重试"));
+  const interaction = { ...person, initialAction: action("wave", { run }) };
+  const entered = mode.enter({ focus: "resident", interaction });
+  await vi.waitUntil(() => mode.active);
+  frames.run(2);
+  await entered;
+  expect(host.querySelector(".npc-status")!.textContent).toBe("动作加载失败，请重试");
+});
+
 test("company gestures after 12 s, and takes the camera back from an idle hand", async () => {
   const { mode, host, log } = setUp();
   await mode.enter({ focus: "resident" });

@@ -57,19 +57,15 @@ export function createActionDrawer(target: PresenceMenuTarget, on: DrawerHandler
   element.firstElementChild!.append(collapse, tabs?.element ?? nameLabel(target));
   list.addEventListener("scroll", updateHint, { passive: true });
   showKind(target.initialAction?.kind === "dance" ? "dance" : "signature");
-  // The card before this one hands over a copy.
-  const { id, label } = target.initialAction ?? {};
-  for (const [action, { dataset }] of buttons)
-    if (action.id === id && action.label === label) dataset.state = "chosen";
 
   return {
     element,
     collapse,
     updateHint,
-    /** At most one action is marked. */
+    /** At most one action is marked. The card before this one hands over a copy of it. */
     mark(marked: PresenceMenuAction | undefined, state: "busy" | "chosen") {
       for (const [action, { dataset }] of buttons) {
-        if (action === marked) dataset.state = state;
+        if (action.id === marked?.id && action.label === marked.label) dataset.state = state;
         else delete dataset.state;
       }
     },

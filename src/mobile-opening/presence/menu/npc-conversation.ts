@@ -89,6 +89,31 @@ class NpcConversation {
     this.#drawer.updateHint();
   }
 
+  /** Runs an action and tells how it goes. It was asked for here, or on the card before this one. */
+  async follow(
+    action: PresenceMenuAction,
+    run: () => unknown,
+    notRun?: (stage: string) => void,
+  ): Promise<void> {
+    if (!this.#live()) return;
+    const { status } = this.#view;
+    const latest = this.#beginRequest();
+    this.status(PREPARING);
+    this.#drawer.mark(action, "busy");
+    let started = false;
+    try {
+      started = (await run()) === true;
+      notRun?.(latest() ? "refused" : "canceled");
+      const unexplained = status.dataset.uiText === PREPARING;
+      if (latest() && started) this.status("");
+      else if (latest() && unexplained) this.status(this.#options.target.notice || REFUSED);
+    } catch (error) {
+      notRun?.("failed");
+      if (latest()) showFailure(status, error, REFUSED);
+    }
+    if (latest()) this.#drawer.mark(started ? action : undefined, "chosen");
+  }
+
   dispose(): void {
     this.#disposed = true;
     this.#chooser.close();
@@ -134,24 +159,12 @@ class NpcConversation {
   async #play(action: PresenceMenuAction) {
     if (!this.#live()) return;
     const { target, onPlay } = this.#options;
-    const { status } = this.#view;
-    const latest = this.#beginRequest();
-    this.status(PREPARING);
-    this.#drawer.mark(action, "busy");
     const { wrapped, notRun } = traceCharacterAction(action, target);
-    let started = false;
-    try {
+    const run = () => {
       target.onBeforeAction?.({ ...action, kind: actionKind(action) });
-      started = (await onPlay(wrapped)) === true;
-      notRun(latest() ? "refused" : "canceled");
-      const unexplained = status.dataset.uiText === PREPARING;
-      if (latest() && started) this.status("");
-      else if (latest() && unexplained) this.status(target.notice || REFUSED);
-    } catch (error) {
-      notRun("failed");
-      if (latest()) showFailure(status, error, REFUSED);
-    }
-    if (latest()) this.#drawer.mark(started ? action : undefined, "chosen");
+      return onPlay(wrapped);
+    };
+    await this.follow(action, run, notRun);
   }
 
   async #askForFocus(button: HTMLButtonElement) {

@@ -2,7 +2,7 @@ import { useOfAction } from "../../../body/furniture-categories.ts";
 import type { PresenceMenuAction } from "../../../presence/menu/menu-records.ts";
 import type { CompanionHandle } from "./focus-records.ts";
 
-export const ACTION_UNAVAILABLE = "动作暂时不可用";
+const ACTION_UNAVAILABLE = "动作暂时不可用";
 
 /** In seconds of the motion's clock, which stands still while the visitor steers. */
 const FIRST_GESTURE = 12;
@@ -19,8 +19,7 @@ const GESTURES = [
 const wantsPeace = ({ kind, id }: PresenceMenuAction) =>
   kind === "dance" || useOfAction(id) !== undefined;
 
-export const failureText = (error: unknown) =>
-  (error as Error | undefined)?.message || ACTION_UNAVAILABLE;
+const failureText = (error: unknown) => (error as Error | undefined)?.message || ACTION_UNAVAILABLE;
 
 /** What the companion does, one thing at a time: what the visitor asks for, and idle gestures between. */
 export function createCompanionActions(

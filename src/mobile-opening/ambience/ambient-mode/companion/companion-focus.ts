@@ -8,12 +8,7 @@ import type { CompanionFocusContext } from "../../../presence/presence-context.t
 import type { AmbientOverlay } from "../ambient-overlay.ts";
 import { prefersReducedMotion } from "../camera/camera-director.ts";
 import type { Stay } from "../stay.ts";
-import {
-  ACTION_UNAVAILABLE,
-  type CompanionActions,
-  createCompanionActions,
-  failureText,
-} from "./companion-actions.ts";
+import { type CompanionActions, createCompanionActions } from "./companion-actions.ts";
 import { clearCompanionRow, fillCompanionRow } from "./companion-row.ts";
 import type { CompanionHandle, ExitOptions, FocusTarget } from "./focus-records.ts";
 import type { CompanionPicture } from "./picture/companion-picture.ts";
@@ -79,7 +74,9 @@ export class CompanionFocus {
   ): void {
     const { stay, overlay } = this;
     const { interaction, performance } = stay.request;
-    const actions = createCompanionActions(companion, stay.life.signal, overlay.status);
+    // The dialogue has a line of its own, and covers the overlay's.
+    const status = interaction ? () => {} : overlay.status;
+    const actions = createCompanionActions(companion, stay.life.signal, status);
     this.#actions = actions;
     overlay.host.dataset.ambientFocus = "resident";
     if (!interaction) {
@@ -107,12 +104,7 @@ export class CompanionFocus {
   }
 
   async runInitialAction({ initialAction }: FocusTarget): Promise<void> {
-    if (!initialAction) return;
-    const failure = await this.#run(initialAction).then(
-      (result) => result === false && ACTION_UNAVAILABLE,
-      failureText,
-    );
-    if (failure && !this.stay.life.signal.aborted) this.overlay.status(failure);
+    if (initialAction) await this.dialogue?.follow(initialAction, () => this.#run(initialAction));
   }
 
   /** The first step of the exit: nobody waits or is kept in place any longer. */
