@@ -115,7 +115,11 @@ export const REQUESTS: readonly Wanted[] = [
     ask: groom,
   },
   {
-    ...cast("dance", "/assets/motions/", viewport('[data-presence-dance*="playing"]')),
+    ...cast(
+      "dance",
+      /\/assets\/motions\/[^ ]+\.json/,
+      viewport('[data-presence-dance*="playing"]'),
+    ),
     path: SMALL_HOME,
     ask: dance,
   },

@@ -206,7 +206,8 @@ export function createMusicStreams(options: MusicStreamsOptions) {
       load(current);
       return current;
     },
-    awaitSound,
+    /** Asked again, it waits no longer: a visitor's presses bring no sound. */
+    awaitSound: (stream: Stream) => stream.deadline ?? awaitSound(stream),
     /** Leaves the current stream for `next`, whose download no unfinished warm-up may slow. */
     leave(next: string | undefined) {
       renewal?.abort();

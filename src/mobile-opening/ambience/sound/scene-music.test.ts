@@ -123,6 +123,15 @@ test("a track that fails says so once, and the next gesture tries it again", asy
   expect(states.at(-1)).toBe("playing");
 });
 
+test("presses don't prolong the wait for a track that never comes", async () => {
+  const { music, states } = setUp();
+  for (let press = 0; press < 4; press += 1) {
+    music.unlock();
+    await settle(5000);
+  }
+  expect(states).toContain("error");
+});
+
 test("many tracks share three elements and sources, and a late start pauses no successor", async () => {
   const { music, elements, engine } = setUp();
   const createSource = vi.spyOn(engine, "createMediaElementSource");

@@ -81,8 +81,11 @@ export class DancePicker {
 
   open(): boolean {
     const presence = this.#capture();
-    if (presence) this.#dialog.open(presence.danceChoices());
-    return presence !== undefined;
+    if (!presence) return false;
+    // Before the songs' pictures, which could hold up all connections to a slow server.
+    this.#loadRuntime().catch(() => {});
+    this.#dialog.open(presence.danceChoices());
+    return true;
   }
 
   /** True when the dance has started; a failure carries the message to show. */
@@ -124,6 +127,10 @@ export class DancePicker {
     this.#life.abort();
     this.#music.dispose();
     this.#dialog.dispose();
+  }
+
+  #loadRuntime(): Promise<DanceRuntime> {
+    return this.#options.loadRuntime?.() ?? import("./dance-runtime.ts");
   }
 
   #capture(): DanceOperations | undefined {
@@ -185,7 +192,6 @@ export class DancePicker {
   }
 
   async #perform(choice: Choice, id: string) {
-    const { loadRuntime = () => import("./dance-runtime.ts") } = this.#options;
     const { presence } = choice;
     const step = async <T>(work: T) => {
       const result = await work;
@@ -193,7 +199,7 @@ export class DancePicker {
       return result;
     };
     const resumed = this.#music.wake();
-    this.#music.equip(await step(loadRuntime()));
+    this.#music.equip(await step(this.#loadRuntime()));
     await step(resumed);
     const definition = presence.danceChoices().find((dance) => dance.id === id);
     if (!definition) throw displayError(NOT_READY);
