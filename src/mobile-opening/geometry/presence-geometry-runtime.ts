@@ -33,6 +33,7 @@ export {
   type IndexSignature,
   sameIndexSignature,
 } from "./indexing/index-store.ts";
+export { preparationBudget, runWithin } from "./indexing/preparation-budget.ts";
 export { MeshTriangleIndex } from "./indexing/triangle-index.ts";
 export type { MeshDescriptor } from "./mesh-descriptors.ts";
 export { type GeometryObject, hasShape, shapeOf } from "./mesh-registry.ts";
@@ -47,7 +48,7 @@ export {
 } from "./seat-search.ts";
 export type { SeatFrontContact } from "./segment-contact.ts";
 export { runQueriesInSlices } from "./sliced-queries.ts";
-export { finish } from "./steps.ts";
+export { finish, inSteps } from "./steps.ts";
 export { chooseSupportedSpawn, supportedSpawnSteps } from "./supported-spawn.ts";
 export type {
   BoundaryCrossing,

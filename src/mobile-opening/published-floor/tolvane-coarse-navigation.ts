@@ -1,5 +1,5 @@
 import { type Box3, type Mesh, type Object3D, Vector3 } from "three";
-import { architectureMeshes } from "../geometry/presence-geometry-runtime.ts";
+import { architectureMeshes, finish } from "../geometry/presence-geometry-runtime.ts";
 import { isFinitePoint, MAX_STEP, STANDING_LIFT } from "../room-model/floor-graph-port.ts";
 import type { FurnitureItem, StructuralCollision } from "../room-model/resident-room.ts";
 import type { Faces } from "./coarse/band-triangles.ts";
@@ -37,11 +37,11 @@ export const loadedArchitecture = (root: Object3D): Mesh[] =>
   architectureMeshes(root, { allowOverlap: true, orUnmarked: true });
 
 /** Where the floor ends or drops by more than a step, a body is kept away as from a wall. */
-function drawFloorEdges(
+function* drawFloorEdges(
   map: ObstacleMap,
   heights: readonly number[],
   floorAt: (spot: Spot) => Vector3 | null,
-): void {
+): Generator<void> {
   const stride = Math.max(1, Math.floor(SOUNDING / map.cell));
   const rowBefore: number[] = [];
 
@@ -64,15 +64,16 @@ function drawFloorEdges(
       before = y ?? Number.NaN;
       rowBefore[column] = before;
     }
+    yield;
   }
 }
 
 /**
  * Walking among the real triangles of a room, seen from above: all that reaches between ankle and
  * crown of a body on the floor there is in the way, so rugs are floor and hidden walls are walls. The
- * room must stand still.
+ * room must stand still. The walking floor is laid in short steps.
  */
-export function createTolvaneCoarseNavigation({
+export function* coarseNavigationSteps({
   architecture,
   furniture,
   bounds,
@@ -82,19 +83,22 @@ export function createTolvaneCoarseNavigation({
   isCurrent,
   characterHeight,
   structuralGeometry,
-}: CoarseNavigationOptions): StructuralCollision {
+}: CoarseNavigationOptions): Generator<void, StructuralCollision> {
   const floorAt = ({ x, z }: Spot) => project(new Vector3(x, floorY, z));
   const meshes = new Set([...architecture, ...furniture.flatMap(({ nodes }) => nodes)]);
   const map = new ObstacleMap(bounds);
-  const { heights, under } = findFloorLevels(map, faces, floorY, floorAt);
+  const { heights, under } = yield* findFloorLevels(map, faces, floorY, floorAt);
   const bands = heights.map((floor) => {
     return { low: floor + FLOOR_TOLERANCE, high: floor + (characterHeight || DEFAULT_HEIGHT) };
   });
-  for (const mesh of meshes) map.drawMesh(mesh, bands, under);
-  drawFloorEdges(map, heights, floorAt);
+  for (const mesh of meshes) {
+    yield* map.drawMesh(mesh, bands, under);
+    yield;
+  }
+  yield* drawFloorEdges(map, heights, floorAt);
   // A taken cell's centre may lie half a diagonal nearer than the triangle that touches it.
   const radius = Math.max(BODY_CLEARANCE - map.cell / Math.SQRT2, map.cell);
-  const grid = new WalkGrid(map, radius, under);
+  const grid = yield* WalkGrid.build(map, radius, under);
   const walls = createWallTests(architecture, bounds);
   const canAsk = (a: Vector3, b: Vector3) => isFinitePoint(a) && isFinitePoint(b) && isCurrent();
 
@@ -122,3 +126,7 @@ export function createTolvaneCoarseNavigation({
     },
   };
 }
+
+/** The same at once. */
+export const createTolvaneCoarseNavigation = (options: CoarseNavigationOptions) =>
+  finish(coarseNavigationSteps(options));

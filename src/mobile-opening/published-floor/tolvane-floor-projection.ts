@@ -1,4 +1,5 @@
 import { type Box3, type Mesh, Vector3 } from "three";
+import { finish } from "../geometry/presence-geometry-runtime.ts";
 import { isFinitePoint, MAX_STEP, STANDING_LIFT } from "../room-model/floor-graph-port.ts";
 import { type Faces, findLevelFaces } from "./coarse/band-triangles.ts";
 import { FLOOR_TOLERANCE } from "./coarse/floor-levels.ts";
@@ -20,7 +21,7 @@ const WIDEST_SEAM = 0.12;
 const SEAM_PROBE = 0.01;
 
 /** The level faces within a step of the floor, sorted into buckets by where they lie on the plan. */
-function createFloorFaces(architecture: readonly Mesh[], { min, max }: Box3, floorY: number) {
+function* createFloorFaces(architecture: readonly Mesh[], { min, max }: Box3, floorY: number) {
   const buckets = Array.from({ length: BUCKETS_A_SIDE ** 2 }, (): number[] => []);
   const slot = (value: number, low: number, high: number) =>
     Math.max(
@@ -29,7 +30,7 @@ function createFloorFaces(architecture: readonly Mesh[], { min, max }: Box3, flo
     );
   const column = (x: number) => slot(x, min.x, max.x);
   const row = (z: number) => slot(z, min.z, max.z);
-  const faces = findLevelFaces(architecture, floorY - MAX_STEP, floorY + MAX_STEP);
+  const faces = yield* findLevelFaces(architecture, floorY - MAX_STEP, floorY + MAX_STEP);
   let hasLower = false;
 
   for (let face = 0; face < faces.length; face += 9) {
@@ -42,6 +43,7 @@ function createFloorFaces(architecture: readonly Mesh[], { min, max }: Box3, flo
         buckets[down * BUCKETS_A_SIDE + across].push(face);
       }
     }
+    yield;
   }
 
   /** Of the highest face, if it isn't deeper than this below the room's floor. */
@@ -70,13 +72,13 @@ function heightOn(faces: Faces, face: number, x: number, z: number): number {
 }
 
 /** Finds the building's own floor under a point. Rugs are furniture, and don't raise it. */
-export function createTolvaneFloorProjection(
+export function* floorProjectionSteps(
   architecture: readonly Mesh[],
   bounds: Box3,
   floorY: number,
   isCurrent: () => boolean,
-): FloorProjection {
-  const { faces, hasLower, heightAt } = createFloorFaces(architecture, bounds, floorY);
+): Generator<void, FloorProjection> {
+  const { faces, hasLower, heightAt } = yield* createFloorFaces(architecture, bounds, floorY);
 
   function bank({ x, z }: Vector3, dx: number, dz: number, reach: number, depth: number) {
     for (let gap = SEAM_PROBE; gap <= reach; gap += SEAM_PROBE) {
@@ -113,3 +115,7 @@ export function createTolvaneFloorProjection(
     diagnostics: { triangles: faces.length / 9 },
   };
 }
+
+/** The same at once. */
+export const createTolvaneFloorProjection = (...given: Parameters<typeof floorProjectionSteps>) =>
+  finish(floorProjectionSteps(...given));

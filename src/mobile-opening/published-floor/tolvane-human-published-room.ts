@@ -1,5 +1,6 @@
 import { abortError } from "../../lib/abort.ts";
-import { yieldTask } from "../../lib/yielding.ts";
+import { yieldSeatPreparation, yieldTask } from "../../lib/yielding.ts";
+import { preparationBudget, runWithin } from "../geometry/presence-geometry-runtime.ts";
 import {
   type FurnitureActionPlan,
   getFurnitureStructuralNavigation,
@@ -25,10 +26,13 @@ import {
   semanticsOrNone,
 } from "./published-startup.ts";
 import {
-  createTolvanePlayableRoom,
   FLOOR_UNAVAILABLE,
   PLAYABLE_FLOOR_POLICY,
+  playableRoomSteps,
 } from "./tolvane-playable-floor.ts";
+
+/** What a phone takes four times as long for, and lets no touch wait. */
+const SLICE_MS = 6;
 
 /** The standing point at the room's home. Whoever else stands there doesn't count. */
 export async function selectPublishedHumanSpawn(
@@ -91,13 +95,16 @@ async function layPlayableFloor(
 ) {
   const hydrated = sidecar.status === "ready" ? sidecar : undefined;
   const identity = readLoadedRoomIdentity(context);
-  const room = createTolvanePlayableRoom(context, {
+  const steps = playableRoomSteps(context, {
     ...options,
     semantics,
     previous: hydrated?.room,
     spawn: options.spawn ?? hydrated?.point,
     structuralGeometry: getFurnitureStructuralNavigation(options.actionPlan, identity),
   });
+  const { signal, current } = options;
+  const pace = { signal, current, budgetMs: SLICE_MS, yieldControl: yieldSeatPreparation };
+  const room = await runWithin(steps, preparationBudget(pace));
   room.navigationArtifact = playableStatus(context, sidecar);
   const spawn = await selectPublishedHumanSpawn(room, options);
   if (!spawn) throw new Error(FLOOR_UNAVAILABLE);

@@ -1,7 +1,7 @@
-import { Box3, type Object3D, Vector3 } from "three";
+import { Box3, type Mesh, type Object3D, Vector3 } from "three";
 import { abortError } from "../../lib/abort.ts";
 import { includesBed } from "../body/furniture-categories.ts";
-import { findArchitectureFloor } from "../geometry/presence-geometry-runtime.ts";
+import { findArchitectureFloor, finish } from "../geometry/presence-geometry-runtime.ts";
 import { isFinitePoint, MAX_DROP, STANDING_LIFT } from "../room-model/floor-graph-port.ts";
 import { createFloorFootstepResolver } from "../room-model/footstep-surfaces.ts";
 import {
@@ -28,8 +28,8 @@ import {
   onlySupported,
   scanForFloor,
 } from "./coarse-floor.ts";
-import { createTolvaneCoarseNavigation, loadedArchitecture } from "./tolvane-coarse-navigation.ts";
-import { createTolvaneFloorProjection } from "./tolvane-floor-projection.ts";
+import { coarseNavigationSteps, loadedArchitecture } from "./tolvane-coarse-navigation.ts";
+import { type FloorProjection, floorProjectionSteps } from "./tolvane-floor-projection.ts";
 
 export const PLAYABLE_FLOOR_POLICY = "tolvane-playable-floor/20261029";
 export const FLOOR_UNAVAILABLE = "tolvane-floor-unavailable";
@@ -44,7 +44,12 @@ export interface PlayableRoomOptions
   structuralGeometry?: object | null;
 }
 
-type Floor = ReturnType<typeof measureFloor>;
+interface Floor extends FloorProjection {
+  architecture: readonly Mesh[];
+  floorY: number;
+  bounds: Box3;
+  isCurrent(): boolean;
+}
 
 const GRID = 8;
 const MAX_SCORED = 9;
@@ -53,23 +58,25 @@ const OPENNESS_PROBES = [0.3, 0.6, 0.9];
 /** How far from the floor a step towards furniture keeps its own height; metres. */
 const FURNITURE_STEP_RANGE = 0.3;
 
-function measureFloor(root: Object3D, isCurrent: () => boolean) {
+function* measureFloor(root: Object3D, isCurrent: () => boolean): Generator<void, Floor> {
   root.updateWorldMatrix(true, true);
   const architecture = loadedArchitecture(root);
   if (!architecture.length) throw new Error(FLOOR_UNAVAILABLE);
+  yield;
   const { y: floorY, home } = findArchitectureFloor(root, architecture);
+  yield;
   if (!Number.isFinite(floorY)) throw new Error(FLOOR_UNAVAILABLE);
   const building = architecture.reduce((box, mesh) => box.expandByObject(mesh), new Box3());
   const bounds = building.intersect(home);
-  const projection = createTolvaneFloorProjection(architecture, bounds, floorY, isCurrent);
+  const projection = yield* floorProjectionSteps(architecture, bounds, floorY, isCurrent);
   return { architecture, floorY, bounds, isCurrent, ...projection };
 }
 
-function standingPlaces(
+function* standingPlaces(
   { destination }: StructuralCollision,
   { bounds, floorY }: Floor,
   { spawn, previous }: PlayableRoomOptions,
-): Vector3[] {
+): Generator<void, Vector3[]> {
   const size = bounds.getSize(new Vector3());
   const cells = Array.from({ length: GRID * GRID }, (_, cell) => {
     const x = bounds.min.x + ((Math.floor(cell / GRID) + 0.5) * size.x) / GRID;
@@ -77,9 +84,13 @@ function standingPlaces(
     return new Vector3(x, floorY, z);
   });
   const known = previous?.graph?.nodes.slice(0, MAX_SIDECAR_NODES).map(({ point }) => point) ?? [];
-  return [spawn, previous?.home, bounds.getCenter(new Vector3()), ...known, ...cells]
-    .map(destination)
-    .filter((point) => point !== null);
+  const places: Vector3[] = [];
+  for (const near of [spawn, previous?.home, bounds.getCenter(new Vector3()), ...known, ...cells]) {
+    const point = destination(near);
+    if (point) places.push(point);
+    yield;
+  }
+  return places;
 }
 
 /** How far one can go from a point in eight directions; 14.4 in the open. */
@@ -96,12 +107,13 @@ function openness({ destination }: StructuralCollision, point: Vector3): number 
   return score;
 }
 
-function mostOpen(collision: StructuralCollision, candidates: readonly Vector3[]) {
+function* mostOpen(collision: StructuralCollision, candidates: readonly Vector3[]) {
   const every = Math.max(1, Math.floor(candidates.length / 8));
   let best: { point: Vector3; score: number } | undefined;
   for (const point of candidates.filter((_, at) => at % every === 0).slice(0, MAX_SCORED)) {
     const score = openness(collision, point);
     if (!best || score > best.score + 0.000001) best = { point, score };
+    yield;
   }
   return best?.point;
 }
@@ -144,11 +156,14 @@ function floorInspection(collision: StructuralCollision, floor: Floor) {
   return { inspectFloor, qualifyNavigationPoint: onlySupported(inspectFloor), admitMovementStep };
 }
 
-/** Lays a coarse walking floor over a room that is shown. Throws when the room has none. */
-export function createTolvanePlayableRoom(
+/**
+ * Lays a coarse walking floor over a room that is shown, in short steps. Throws when the room has none,
+ * or another owner.
+ */
+export function* playableRoomSteps(
   context: RoomContext,
   options: PlayableRoomOptions = {},
-): CoarseRoom {
+): Generator<void, CoarseRoom> {
   const { signal, current = () => true, semantics = [], previous, structuralGeometry } = options;
   const root = geometryRootOf(context);
   const isCurrent = () =>
@@ -158,18 +173,20 @@ export function createTolvanePlayableRoom(
   };
   check();
   if (!root) throw new Error(FLOOR_UNAVAILABLE);
-  const floor = measureFloor(root, isCurrent);
+  const floor = yield* measureFloor(root, isCurrent);
   const furniture = previous?.furniture ?? collectFurniture(root, semantics, context);
-  const collision = createTolvaneCoarseNavigation({
+  yield;
+  const collision = yield* coarseNavigationSteps({
     ...floor,
     furniture,
     characterHeight: options.getCharacter?.()?.height,
     structuralGeometry,
   });
-  const candidates = standingPlaces(collision, floor, options);
+  const candidates = yield* standingPlaces(collision, floor, options);
   // One strolls to a bathroom or a balcony a step away, but lives on the room's own floor.
   const homes = candidates.filter(({ y }) => Math.abs(y - floor.floorY) <= FLOOR_TOLERANCE);
-  const home = mostOpen(collision, homes) ?? scanForFloor(collision, floor.bounds, floor.floorY);
+  const home =
+    (yield* mostOpen(collision, homes)) ?? scanForFloor(collision, floor.bounds, floor.floorY);
   if (!home) throw new Error(FLOOR_UNAVAILABLE);
   const places = [home, ...candidates.filter((point) => !point.equals(home))];
   // By descriptors: the sidecar room's preferred anchors are getters, and stay live.
@@ -203,3 +220,7 @@ export function createTolvanePlayableRoom(
     ...Object.getOwnPropertyDescriptors(own),
   });
 }
+
+/** The same at once. */
+export const createTolvanePlayableRoom = (...given: Parameters<typeof playableRoomSteps>) =>
+  finish(playableRoomSteps(...given));

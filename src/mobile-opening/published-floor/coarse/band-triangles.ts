@@ -1,4 +1,5 @@
 import { Box3, type Mesh, Triangle, Vector3 } from "three";
+import { inSteps } from "../../geometry/presence-geometry-runtime.ts";
 
 /** Hears a triangle as three offsets into world positions, in the winding that is shown. */
 export type TriangleVisit = (points: Float32Array, a: number, b: number, c: number) => void;
@@ -8,41 +9,49 @@ export function meshBounds({ geometry, matrixWorld }: Mesh): Box3 {
   return new Box3().copy(geometry.boundingBox!).applyMatrix4(matrixWorld);
 }
 
-function worldPositions({ geometry, matrixWorld }: Mesh): Float32Array {
+function* worldPositions({ geometry, matrixWorld }: Mesh): Generator<void, Float32Array> {
   const { position } = geometry.attributes;
   const points = new Float32Array(position.count * 3);
   const point = new Vector3();
-  for (let vertex = 0; vertex < position.count; vertex += 1) {
-    point.fromBufferAttribute(position, vertex).applyMatrix4(matrixWorld);
-    points[vertex * 3] = point.x;
-    points[vertex * 3 + 1] = point.y;
-    points[vertex * 3 + 2] = point.z;
-  }
+  yield* inSteps(0, position.count, (from, to) => {
+    for (let vertex = from; vertex < to; vertex += 1) {
+      point.fromBufferAttribute(position, vertex).applyMatrix4(matrixWorld);
+      points[vertex * 3] = point.x;
+      points[vertex * 3 + 1] = point.y;
+      points[vertex * 3 + 2] = point.z;
+    }
+  });
   return points;
 }
 
 const cornerCount = ({ geometry: { index, attributes } }: Mesh): number =>
   (index ?? attributes.position).count;
 
-/** Visits the triangles of a mesh, shown or hidden, that reach between two heights. */
-export function visitBand(mesh: Mesh, low: number, high: number, visit: TriangleVisit): void {
+/** Visits the triangles of a mesh, shown or hidden, that reach between two heights, in short steps. */
+export function* visitBand(
+  mesh: Mesh,
+  low: number,
+  high: number,
+  visit: TriangleVisit,
+): Generator<void> {
   const { index, attributes } = mesh.geometry;
   if (!attributes.position) return;
   const { min, max } = meshBounds(mesh);
   if (max.y < low || min.y > high) return;
-  const points = worldPositions(mesh);
+  const points = yield* worldPositions(mesh);
   const faces = index?.array;
-  const corners = cornerCount(mesh);
   const second = mesh.matrixWorld.determinant() < 0 ? 2 : 1;
-  for (let first = 0; first + 2 < corners; first += 3) {
-    const a = 3 * (faces ? faces[first] : first);
-    const b = 3 * (faces ? faces[first + second] : first + second);
-    const c = 3 * (faces ? faces[first + 3 - second] : first + 3 - second);
-    const reaches =
-      Math.max(points[a + 1], points[b + 1], points[c + 1]) >= low &&
-      Math.min(points[a + 1], points[b + 1], points[c + 1]) <= high;
-    if (reaches) visit(points, a, b, c);
-  }
+  yield* inSteps(0, Math.floor(cornerCount(mesh) / 3), (from, to) => {
+    for (let first = from * 3; first < to * 3; first += 3) {
+      const a = 3 * (faces ? faces[first] : first);
+      const b = 3 * (faces ? faces[first + second] : first + second);
+      const c = 3 * (faces ? faces[first + 3 - second] : first + 3 - second);
+      const reaches =
+        Math.max(points[a + 1], points[b + 1], points[c + 1]) >= low &&
+        Math.min(points[a + 1], points[b + 1], points[c + 1]) <= high;
+      if (reaches) visit(points, a, b, c);
+    }
+  });
 }
 
 /** Triangles in the world, nine coordinates each: a heavy floor as objects takes seconds to collect. */
@@ -51,15 +60,19 @@ export type Faces = Float32Array;
 /** The least upward part of a level face's normal. */
 const LEVEL = 0.95;
 
-/** All level faces of some meshes between two heights. */
-export function findLevelFaces(meshes: readonly Mesh[], low: number, high: number): Faces {
+/** Collects all level faces of some meshes between two heights, in short steps. */
+export function* findLevelFaces(
+  meshes: readonly Mesh[],
+  low: number,
+  high: number,
+): Generator<void, Faces> {
   const most = meshes.reduce((sum, mesh) => sum + cornerCount(mesh), 0);
   const faces = new Float32Array(3 * most);
   let size = 0;
   const face = new Triangle();
   const normal = new Vector3();
   for (const mesh of meshes) {
-    visitBand(mesh, low, high, (points, a, b, c) => {
+    yield* visitBand(mesh, low, high, (points, a, b, c) => {
       face.a.fromArray(points, a);
       face.b.fromArray(points, b);
       face.c.fromArray(points, c);
@@ -69,6 +82,7 @@ export function findLevelFaces(meshes: readonly Mesh[], low: number, high: numbe
       face.c.toArray(faces, size + 6);
       size += 9;
     });
+    yield;
   }
   return faces.slice(0, size);
 }

@@ -29,7 +29,7 @@ function visitRowsAndColumns({ columns, rows }: ObstacleMap, visit: LineVisit): 
 }
 
 /** The highest face in each cell; minus infinity where there is none. */
-function drawHeights(map: ObstacleMap, faces: Faces): Float32Array {
+function* drawHeights(map: ObstacleMap, faces: Faces): Generator<void, Float32Array> {
   const heights = new Float32Array(map.columns * map.rows).fill(-Infinity);
   const normal = new Vector3();
   for (const face of trianglesOf(faces)) {
@@ -45,6 +45,7 @@ function drawHeights(map: ObstacleMap, faces: Faces): Float32Array {
         heights[cell] = Math.max(heights[cell], clamp(y, lowest, highest));
       }
     });
+    yield;
   }
   return heights;
 }
@@ -82,11 +83,11 @@ const isApart = (y: number, floorY: number) => y > -Infinity && Math.abs(y - flo
  * Whether somebody could stand apart from the room's own floor: four neighbours of a net lie there. It
  * spares most rooms the drawing of all floors.
  */
-function mayLieApart(
+function* mayLieApart(
   faces: Faces,
   floorY: number,
   standingAt: (spot: Spot) => { y: number } | null,
-): boolean {
+): Generator<void, boolean> {
   const net = new Map<string, boolean>();
   const box = new Box3();
   const look = (i: number, j: number) => {
@@ -103,6 +104,7 @@ function mayLieApart(
     if (![a, b, c].some(({ y }) => isApart(y, floorY))) continue;
     const { min, max } = box.setFromPoints([a, b, c]);
     for (let i = Math.ceil(min.x / MESH); i * MESH <= max.x; i += 1) {
+      yield;
       for (let j = Math.ceil(min.z / MESH); j * MESH <= max.z; j += 1) {
         if (look(i, j) && look(i - 1, j) && look(i, j - 1) && look(i - 1, j - 1)) return true;
       }
@@ -111,19 +113,21 @@ function mayLieApart(
   return false;
 }
 
-/** Most rooms have one. */
-export function findFloorLevels(
+/** Most rooms have one. It is found in short steps. */
+export function* findFloorLevels(
   map: ObstacleMap,
   faces: Faces,
   floorY: number,
   standingAt: (spot: Spot) => { y: number } | null,
-): FloorLevels {
+): Generator<void, FloorLevels> {
   const heights = [floorY];
   const under = new Uint8Array(map.columns * map.rows);
-  if (!mayLieApart(faces, floorY, standingAt)) return { heights, under };
-  const found = drawHeights(map, faces);
+  if (!(yield* mayLieApart(faces, floorY, standingAt))) return { heights, under };
+  const found = yield* drawHeights(map, faces);
   spreadUpperFloors(map, found);
+  yield;
   dropNarrowFloors(map, found, floorY);
+  yield;
   for (const [cell, y] of found.entries()) {
     if (!isApart(y, floorY)) continue;
     const known = heights.findIndex((height, at) => at > 0 && Math.abs(height - y) <= SAME_FLOOR);

@@ -81,8 +81,8 @@ export class ObstacleMap {
     this.#visitOutline(6, visit);
   }
 
-  /** Takes each cell under a part of the mesh that lies in that cell's own band. */
-  drawMesh(mesh: Mesh, bands: readonly Band[], bandOf: Uint8Array): void {
+  /** Takes each cell under a part of the mesh that lies in that cell's own band, in short steps. */
+  drawMesh(mesh: Mesh, bands: readonly Band[], bandOf: Uint8Array): Iterable<void> {
     const draws = bands.map(({ low, high }, band): TriangleVisit => {
       const take: RowVisit = (row, first, last) => {
         const end = row * this.columns + last;
@@ -98,7 +98,7 @@ export class ObstacleMap {
     });
     const low = Math.min(...bands.map((band) => band.low));
     const high = Math.max(...bands.map((band) => band.high));
-    visitBand(mesh, low, high, (points, a, b, c) => {
+    return visitBand(mesh, low, high, (points, a, b, c) => {
       if (this.#isCovered(points, a, b, c)) return;
       for (const draw of draws) draw(points, a, b, c);
     });

@@ -1,4 +1,5 @@
 import { MinHeap } from "../../../lib/min-heap.ts";
+import { inSteps } from "../../geometry/presence-geometry-runtime.ts";
 import type { ObstacleMap, Spot } from "./obstacle-map.ts";
 
 /** A walk keeps this far from things where there is room, so that the arms swing free; metres. */
@@ -9,6 +10,7 @@ export const LINK_REACH = 0.4;
 const CROWDING_COST = 8;
 /** Cells of the map from one node to the next. */
 const STRIDE = 2;
+const NODES_A_STEP = 512;
 
 const NEIGHBOURS = [-1, 0, 1]
   .flatMap((across) =>
@@ -17,7 +19,7 @@ const NEIGHBOURS = [-1, 0, 1]
   .filter(({ length }) => length > 0);
 
 /** For every node, the distance to the nearest obstacle, up to `limit`: first along rows, then across. */
-function measureClearance(map: ObstacleMap, columns: number, rows: number, limit: number) {
+function* measureClearance(map: ObstacleMap, columns: number, rows: number, limit: number) {
   const reach = Math.ceil(limit / map.cell);
   const inRow = new Uint8Array(map.columns * map.rows);
   for (let row = 0; row < map.rows; row += 1) {
@@ -30,8 +32,10 @@ function measureClearance(map: ObstacleMap, columns: number, rows: number, limit
     for (let at = first + map.columns - 2; at >= first; at -= 1) {
       inRow[at] = Math.min(inRow[at], inRow[at + 1] + 1);
     }
+    yield;
   }
-  return new Float32Array(columns * rows).map((_, node) => {
+  const clearance = new Float32Array(columns * rows);
+  const clearanceOf = (node: number) => {
     const column = (node % columns) * STRIDE;
     const row = Math.floor(node / columns) * STRIDE;
     let squared = inRow[row * map.columns + column] ** 2;
@@ -42,7 +46,11 @@ function measureClearance(map: ObstacleMap, columns: number, rows: number, limit
       squared = Math.min(squared, across * across + off * off);
     }
     return Math.sqrt(squared) * map.cell;
+  };
+  yield* inSteps(0, clearance.length, (from, to) => {
+    for (let node = from; node < to; node += 1) clearance[node] = clearanceOf(node);
   });
+  return clearance;
 }
 
 /**
@@ -52,45 +60,51 @@ function measureClearance(map: ObstacleMap, columns: number, rows: number, limit
  */
 export class WalkGrid {
   /** How many nodes the floor has. */
-  readonly size: number;
+  size = 0;
   /** A line that keeps this far from obstacles runs over nodes all the way. */
   readonly openClearance: number;
   readonly #spacing: number;
   readonly #columns: number;
-  readonly #clearance: Float32Array;
+  /** The least clearance of a node. */
+  readonly #needed: number;
+  #clearance = new Float32Array();
   /** The number of each node's region, 0 where no body fits. */
-  readonly #regions: Int32Array;
-  readonly #floor: number;
+  #regions = new Int32Array();
+  #floor = -1;
 
-  constructor(
+  private constructor(
     readonly map: ObstacleMap,
     /** Of the body. */
     readonly radius: number,
-    /** For each cell of the map, 0 where the room's own level lies. */
-    under: Uint8Array,
   ) {
     this.#spacing = STRIDE * map.cell;
     this.#columns = Math.ceil(map.columns / STRIDE);
     const halfDiagonal = this.#spacing / Math.SQRT2;
-    const needed = Math.hypot(radius, halfDiagonal) + 1e-6;
-    this.openClearance = needed + halfDiagonal;
+    this.#needed = Math.hypot(radius, halfDiagonal) + 1e-6;
+    this.openClearance = this.#needed + halfDiagonal;
+  }
+
+  /** Builds the grid in short steps. `under` is 0 for each cell where the room's own level lies. */
+  static *build(map: ObstacleMap, radius: number, under: Uint8Array): Generator<void, WalkGrid> {
+    const grid = new WalkGrid(map, radius);
     const rows = Math.ceil(map.rows / STRIDE);
-    this.#clearance = measureClearance(map, this.#columns, rows, Math.max(COMFORT, needed));
-    this.#regions = new Int32Array(this.#clearance.length);
-    [this.size, this.#floor] = [0, -1];
+    const limit = Math.max(COMFORT, grid.#needed);
+    grid.#clearance = yield* measureClearance(map, grid.#columns, rows, limit);
+    grid.#regions = new Int32Array(grid.#clearance.length);
     let most = 0;
     const isOwn = (node: number) => {
-      const row = Math.floor(node / this.#columns);
-      return !under[STRIDE * (row * map.columns + (node % this.#columns))];
+      const row = Math.floor(node / grid.#columns);
+      return !under[STRIDE * (row * map.columns + (node % grid.#columns))];
     };
-    for (let node = 0; node < this.#regions.length; node += 1) {
-      if (this.#regions[node] || this.#clearance[node] < needed) continue;
-      const nodes = this.#flood(node, needed);
+    for (let node = 0; node < grid.#regions.length; node += 1) {
+      if (grid.#regions[node] || grid.#clearance[node] < grid.#needed) continue;
+      const nodes = yield* grid.#flood(node);
       const own = nodes.filter(isOwn).length;
       if (own <= most) continue;
       most = own;
-      [this.size, this.#floor] = [nodes.length, this.#regions[node]];
+      [grid.size, grid.#floor] = [nodes.length, grid.#regions[node]];
     }
+    return grid;
   }
 
   spotOf(node: number): Spot {
@@ -164,13 +178,14 @@ export class WalkGrid {
   }
 
   /** Numbers the region around a node after it, and answers it. */
-  #flood(seed: number, needed: number): number[] {
+  *#flood(seed: number): Generator<void, number[]> {
     const queue = [seed];
     this.#regions[seed] = seed + 1;
-    for (const node of queue) {
+    for (const [at, node] of queue.entries()) {
+      if (at % NODES_A_STEP === NODES_A_STEP - 1) yield;
       for (const { across, down } of NEIGHBOURS) {
         const next = node + down * this.#columns + across;
-        if (this.#regions[next] !== 0 || this.#clearance[next] < needed) continue;
+        if (this.#regions[next] !== 0 || this.#clearance[next] < this.#needed) continue;
         this.#regions[next] = seed + 1;
         queue.push(next);
       }
