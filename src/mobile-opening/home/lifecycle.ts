@@ -12,8 +12,9 @@ import {
 } from "./guards.ts";
 import type { Home } from "./home.ts";
 import type { LifecycleOperations } from "./operations.ts";
-import { createPatchReader, decodeAtlas } from "./room/atlas-images.ts";
-import { configureAtlasTexture } from "./room/atlas-maps.ts";
+import { createAtlasDecoder } from "./room/atlas-decoder.ts";
+import { createPatchReader } from "./room/atlas-images.ts";
+import { configureAtlasTexture, uploadInStrips } from "./room/atlas-maps.ts";
 import type { AttachedState, GpuState, RevealOwner } from "./state.ts";
 import { createOpeningVisibilityResume } from "./visibility-resume.ts";
 
@@ -76,10 +77,10 @@ export function createLifecycle(
     if (typeof createImageBitmap !== "function") return;
     const quiet = (signal?: AbortSignal) => peers.budget.wait(signal);
     peers.residency = createAtlasResidency({
-      decode: decodeAtlas,
+      decode: createAtlasDecoder(),
       makeTexture: (image) =>
         configureAtlasTexture(new Texture(image), renderer.capabilities.getMaxAnisotropy()),
-      upload: (texture) => renderer.initTexture(texture),
+      upload: (texture) => uploadInStrips(renderer, texture),
       readPatch: createPatchReader(),
       onChange: ops.draw,
       beforeWork: quiet,

@@ -122,6 +122,29 @@ test("a hidden page frees the GPU, and its return uploads only what was shown", 
   expect([await interrupted, residency.ready([day, evening])]).toEqual([false, false]);
 });
 
+test("an atlas in the midst of its upload can't be drawn, and leaves nothing when it is unwanted", async () => {
+  let steps = 0;
+  const between = vi.fn();
+  const { residency, night, onGpu } = await open({
+    *upload(texture) {
+      renderer.initTexture(texture);
+      steps += 1;
+      queueMicrotask(between);
+      yield;
+      steps += 1;
+    },
+  });
+  expect([steps, onGpu(), renderer.info.memory.textures]).toEqual([4, ["day", "evening"], 2]);
+
+  between.mockImplementationOnce(() => {
+    expect([onGpu(), renderer.info.memory.textures]).toEqual([[], 1]);
+    residency.releaseGPU();
+  });
+  const commit = vi.fn();
+  await expect(residency.activate([night], commit)).rejects.toMatchObject(suspended);
+  expect([steps, commit.mock.calls, renderer.info.memory.textures]).toEqual([5, [], 0]);
+});
+
 test("texels are read in batches, with one decode for all that was asked", async () => {
   const onChange = vi.fn();
   const { night, decode, openImages } = await open({ onChange });

@@ -1,6 +1,6 @@
 import type { Texture } from "three";
 import { abortError, isAbortError, throwIfAborted } from "../../lib/abort.ts";
-import { yieldToTimers } from "../../lib/yielding.ts";
+import { yieldTask as yieldToInput, yieldToTimers } from "../../lib/yielding.ts";
 
 /** Patches kept of one atlas; the oldest go first. */
 const MAX_PATCHES = 96;
@@ -23,8 +23,8 @@ export interface AtlasResidencyOptions {
   decode: (blob: Blob, maxSide: number) => Promise<ImageBitmap>;
   /** A texture configured for an atlas, with the image as its source. */
   makeTexture: (image: ImageBitmap) => Texture;
-  /** Uploads pixels and mipmaps at once. */
-  upload: (texture: Texture) => void;
+  /** Uploads pixels and mipmaps: at once, or in the steps that it answers. */
+  upload: (texture: Texture) => void | Iterable<void>;
   readPatch: (image: ImageBitmap, x: number, y: number) => Uint8ClampedArray;
   /** New patches have arrived. */
   onChange?: () => void;
@@ -86,6 +86,8 @@ interface AtlasRecord {
   /** Wanted on the GPU. */
   active: boolean;
   uploaded: boolean;
+  /** Some of it is there: it has storage, but can't be drawn. */
+  uploading: boolean;
   /** Tells our own freeing of GPU storage from the owner's disposal, since both fire the same event. */
   evicting: boolean;
   dead: boolean;
@@ -135,14 +137,23 @@ export function createAtlasResidency(options: AtlasResidencyOptions): AtlasResid
     return image;
   }
 
-  function uploadNow(record: AtlasRecord): void {
+  /** Input has its turn between two steps; `check` then tells whether the atlas is still wanted. */
+  async function uploadPixels(record: AtlasRecord, check: () => boolean): Promise<void> {
     record.texture.needsUpdate = true;
-    upload(record.texture);
-    record.uploaded = true;
+    record.uploading = true;
+    try {
+      for (const _ of upload(record.texture) ?? []) {
+        await yieldToInput();
+        if (!check()) return evict(record);
+      }
+      record.uploaded = true;
+    } finally {
+      record.uploading = false;
+    }
   }
 
   function evict(record: AtlasRecord): void {
-    if (record.uploaded) {
+    if (record.uploaded || record.uploading) {
       record.evicting = true;
       record.texture.dispose();
       record.evicting = false;
@@ -166,6 +177,7 @@ export function createAtlasResidency(options: AtlasResidencyOptions): AtlasResid
       height: image.height,
       active,
       uploaded: false,
+      uploading: false,
       evicting: false,
       dead: false,
       patches: new Map(),
@@ -176,7 +188,9 @@ export function createAtlasResidency(options: AtlasResidencyOptions): AtlasResid
     };
     const { texture } = record;
     texture.userData.bakedSource = describeSource(record, (x, y) => requestPatch(record, x, y));
-    texture.onUpdate = () => closeImage(record);
+    texture.onUpdate = () => {
+      if (texture.source.dataReady) closeImage(record);
+    };
     texture.addEventListener("dispose", () => {
       if (!record.evicting) retire(record);
     });
@@ -202,6 +216,7 @@ export function createAtlasResidency(options: AtlasResidencyOptions): AtlasResid
     const check = () => {
       throwIfAborted(signal);
       if (!isLive(epoch)) throw suspended();
+      return true;
     };
     return enqueue(async () => {
       await beforeWork(signal);
@@ -215,7 +230,7 @@ export function createAtlasResidency(options: AtlasResidencyOptions): AtlasResid
         await beforeWork(signal);
         check();
         records.add(record);
-        if (resident) uploadNow(record);
+        if (resident) await uploadPixels(record, check);
         return record.texture;
       } catch (error) {
         record?.texture.dispose();
@@ -238,7 +253,7 @@ export function createAtlasResidency(options: AtlasResidencyOptions): AtlasResid
       await beforeUpload();
       if (stale()) return;
       record.texture.image = image;
-      uploadNow(record);
+      await uploadPixels(record, () => !stale());
     } finally {
       closeImage(record);
     }

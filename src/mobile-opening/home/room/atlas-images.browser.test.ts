@@ -1,5 +1,8 @@
-import { expect, test } from "vitest";
+import { Texture, WebGLRenderer } from "three";
+import { expect, test, vi } from "vitest";
+import { createAtlasDecoder } from "./atlas-decoder.ts";
 import { decodeAtlas, longestAtlasSide } from "./atlas-images.ts";
+import { uploadInStrips } from "./atlas-maps.ts";
 
 test.each([
   [2, 4, 4096],
@@ -26,4 +29,71 @@ test("an image that is too long comes at half its size, with the colours as bake
     context.drawImage(image, 0, 0);
     expect([...context.getImageData(5, 5, 1, 1).data]).toEqual([0x3a, 0x7b, 0xd5, 255]);
   }
+});
+
+async function gradient(width: number, height: number): Promise<Blob> {
+  const canvas = new OffscreenCanvas(width, height);
+  const context = canvas.getContext("2d")!;
+  const pixels = context.createImageData(width, height);
+  for (let at = 0; at < pixels.data.length; at += 4)
+    pixels.data.set([at % 251, (at >> 8) % 253, (at >> 16) % 255, 255], at);
+  context.putImageData(pixels, 0, 0);
+  return canvas.convertToBlob();
+}
+
+function bytesOf(image: ImageBitmap): Uint8ClampedArray {
+  const context = new OffscreenCanvas(image.width, image.height).getContext("2d")!;
+  context.drawImage(image, 0, 0);
+  return context.getImageData(0, 0, image.width, image.height).data;
+}
+
+test("a worker decodes as the page does, and the page does it where the worker fails", async () => {
+  const picture = await gradient(40, 24);
+  const expected = bytesOf(await decodeAtlas(picture, 20));
+  let worker!: Worker;
+  const decode = createAtlasDecoder(() => {
+    worker = new Worker(new URL("./atlas-worker.ts", import.meta.url), { type: "module" });
+    return worker;
+  });
+  const sent = vi.spyOn(worker, "postMessage");
+  // The page doesn't wait for a worker that is late.
+  expect(bytesOf(await decode(picture, 20))).toEqual(expected);
+  await vi.waitFor(async () => {
+    expect(bytesOf(await decode(picture, 20))).toEqual(expected);
+    expect(sent).toHaveBeenCalled();
+  });
+  await expect(decode(new Blob(["no picture"]), 20)).rejects.toThrow();
+
+  sent.mockImplementation(() => worker.dispatchEvent(new ErrorEvent("error")));
+  expect(bytesOf(await decode(picture, 20))).toEqual(expected);
+  const refuse = createAtlasDecoder(() => {
+    throw new Error("No workers here");
+  });
+  expect(bytesOf(await refuse(picture, 20))).toEqual(expected);
+});
+
+test("an atlas that is uploaded in strips is the same on the GPU", async () => {
+  const renderer = new WebGLRenderer();
+  const gl = renderer.getContext() as WebGL2RenderingContext;
+  const image = await decodeAtlas(await gradient(1024, 700), 1024);
+
+  function read(upload: (texture: Texture) => void, level: number): Uint8Array {
+    const texture = Object.assign(new Texture(image), { flipY: false, needsUpdate: true });
+    upload(texture);
+    const { __webglTexture } = renderer.properties.get(texture) as { __webglTexture: WebGLTexture };
+    gl.bindFramebuffer(gl.FRAMEBUFFER, gl.createFramebuffer());
+    const [target, place] = [gl.FRAMEBUFFER, gl.COLOR_ATTACHMENT0];
+    gl.framebufferTexture2D(target, place, gl.TEXTURE_2D, __webglTexture, level);
+    const [width, height] = [1024 >> level, 700 >> level];
+    const pixels = new Uint8Array(4 * width * height);
+    gl.readPixels(0, 0, width, height, gl.RGBA, gl.UNSIGNED_BYTE, pixels);
+    return pixels;
+  }
+  for (const level of [0, 3]) {
+    const whole = read((texture) => renderer.initTexture(texture), level);
+    expect(whole.some((value) => value > 0 && value < 255)).toBe(true);
+    const strips = read((texture) => [...uploadInStrips(renderer, texture)], level);
+    expect(strips.every((value, at) => value === whole[at])).toBe(true);
+  }
+  renderer.dispose();
 });

@@ -1,4 +1,12 @@
-import { LinearMipmapLinearFilter, SRGBColorSpace, type Texture, TextureLoader } from "three";
+import {
+  Box2,
+  LinearMipmapLinearFilter,
+  SRGBColorSpace,
+  Texture,
+  TextureLoader,
+  Vector2,
+  type WebGLRenderer,
+} from "three";
 import { isAbortError, throwIfAborted } from "../../../lib/abort.ts";
 import { displayError } from "../../../localization/display-errors.ts";
 import { atlasUrl } from "../../feed/scene-records.ts";
@@ -19,6 +27,34 @@ export function configureAtlasTexture(texture: Texture, maxAnisotropy: number): 
   texture.generateMipmaps = true;
   texture.minFilter = LinearMipmapLinearFilter;
   return texture;
+}
+
+/** Of a large atlas, as many rows as keep a phone for less than 50 ms. */
+const STRIP_PIXELS = 2 ** 18;
+
+/** Uploads an atlas strip by strip, and its smaller copies with the last one. */
+export function* uploadInStrips(renderer: WebGLRenderer, texture: Texture): Generator<void> {
+  const { source } = texture;
+  const image = texture.image as ImageBitmap;
+  const { width, height } = image;
+  const pixels = new Texture(image);
+  const rows = Math.max(1, Math.floor(STRIP_PIXELS / width));
+  try {
+    // Makes the storage alone.
+    source.dataReady = false;
+    texture.mipmapsAutoUpdate = false;
+    renderer.initTexture(texture);
+    for (let top = 0; top < height; top += rows) {
+      yield;
+      const bottom = Math.min(top + rows, height);
+      texture.mipmapsAutoUpdate = bottom === height;
+      const strip = new Box2(new Vector2(0, top), new Vector2(width, bottom));
+      renderer.copyTextureToTexture(pixels, texture, strip, strip.min);
+    }
+  } finally {
+    source.dataReady = true;
+    texture.mipmapsAutoUpdate = true;
+  }
 }
 
 /** Downloads the images of one light of a room. */
@@ -67,7 +103,9 @@ export function createAtlasMaps(home: Home): AtlasMapOperations {
     { onProgress, resident = true } = {},
   ) => {
     const names = atlasNames(metadata.atlases);
-    const options = { resident, maxSide: longestAtlasSide(names.length) };
+    const { maxTextureSize = Infinity } = home.stage.renderer?.capabilities ?? {};
+    const maxSide = Math.min(longestAtlasSide(names.length), maxTextureSize);
+    const options = { resident, maxSide };
     const maps: AtlasMapSet = new Map();
     let next = 0;
     onProgress?.(0, names.length);
