@@ -1,6 +1,6 @@
 /** Makes a walking room out of a sidecar of version 2, without building a graph on the device. */
 import { Box3, Vector3 } from "three";
-import { yieldToTimers } from "../../lib/yielding.ts";
+import { yieldTask, yieldToTimers } from "../../lib/yielding.ts";
 import type { SurfaceSupport } from "../geometry/presence-geometry-runtime.ts";
 import { inspectLegacyTraversalAdmission } from "../legacy-human/driver/traversal-admission.ts";
 import { isFinitePoint, MAX_STEP } from "../room-model/floor-graph-port.ts";
@@ -134,11 +134,15 @@ async function proveBelonging(
   const owner = pinRoom(context, root, options);
   if (!wasProvedOn(artifact, root, bounds)) throw legacyArtifactError("geometry-layout-mismatch");
   const semantics = await takeSemantics(context, options);
+  // The sidecar's shape was checked in this task, and the room is surveyed in the next.
+  await yieldTask();
   owner.check();
   const { profile } = artifact;
   const fresh = await createLegacyNavigationReadIdentity({ ...identity, semantics, profile });
   owner.check();
   if (!isSameData(fresh, identity)) throw legacyArtifactError("semantic-or-profile-mismatch");
+  await yieldTask();
+  owner.check();
   return { owner, bounds, ...surveyRoom(root, bounds, semantics, context) };
 }
 

@@ -1,6 +1,7 @@
 /** The first stage of a published room's start-up: its navigation sidecar, if that is usable. */
 import type { Vector3 } from "three";
 import { abortError } from "../../lib/abort.ts";
+import { yieldTask } from "../../lib/yielding.ts";
 import {
   hydrateNavigationArtifact,
   readNavigationArtifact,
@@ -58,6 +59,9 @@ async function hydrate(stage: Stage) {
   const start = elapsed();
   const seed = options.spawn ?? defaultPublishedStandingSeed(read.artifact);
   if (!seed) throw new Error("navigation-artifact-standing-seed-unavailable");
+  // Each stage takes a phone's thread for some 50 ms, and a touch may wait between them.
+  await yieldTask();
+  read.check();
   const room = await hydrateNavigationArtifact(context, seed, read.artifact, {
     ...options,
     identity: read.identity,
@@ -72,6 +76,8 @@ async function hydrate(stage: Stage) {
 async function start(stage: Stage): Promise<ReadyStartup> {
   const { context, options, read, timing, elapsed, check } = stage;
   const room = await hydrate(stage);
+  await yieldTask();
+  check();
   const hydrated = elapsed();
   const spawn = await selectPublishedHumanSpawn(room, options);
   check();
@@ -109,6 +115,7 @@ export async function prepareLegacyHumanPublishedStartup(
   const elapsed = () => performance.now() - began;
   checkOwner(options);
   const read = await readNavigationArtifact(context, options);
+  await yieldTask();
   checkOwner(options);
   const timing: StartupTiming = { readMs: elapsed() };
   if (read.status !== "ready") return { status: "fallback", reason: read.reason, timing };

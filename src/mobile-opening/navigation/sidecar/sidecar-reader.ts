@@ -3,6 +3,7 @@ import { abortError, linkAbort } from "../../../lib/abort.ts";
 import { isSha256 } from "../../../lib/digest.ts";
 import { modelDigest } from "../../../lib/model-digest.ts";
 import { isRecord } from "../../../lib/strict-records.ts";
+import { yieldTask } from "../../../lib/yielding.ts";
 import { readResource } from "../../reads/share-client.ts";
 import {
   type LoadedRoomIdentity,
@@ -157,6 +158,8 @@ async function verify(
   ) {
     return sidecarRefusal("navigation-artifact-version-unsupported");
   }
+  await yieldTask();
+  check();
   const identity = await format.readIdentity({
     modelSha256: modelReceipt.modelSha256,
     semantics,
