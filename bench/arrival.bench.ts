@@ -14,15 +14,22 @@ const built = await buildBenchSite();
 const site = await built.serve({ residents: true, pets: true });
 export const close = built.close;
 
-/** Each program costs a phone a hitch, so none may come once a room can be seen. */
+/** Counts the programs that a frame in sight waits for: those that are linked in the task that uses them. */
 function countLinks() {
   const counted = { programs: 0 };
   Object.assign(window, { counted });
-  const { linkProgram } = WebGL2RenderingContext.prototype;
+  const fresh = new Set<WebGLProgram>();
+  const { linkProgram, useProgram } = WebGL2RenderingContext.prototype;
   WebGL2RenderingContext.prototype.linkProgram = function (program) {
-    const viewport = document.querySelector<HTMLElement>("#viewport");
-    if (viewport?.dataset.loadState === "ready") counted.programs += 1;
+    fresh.add(program);
+    setTimeout(() => fresh.delete(program));
     linkProgram.call(this, program);
+  };
+  WebGL2RenderingContext.prototype.useProgram = function (program) {
+    const viewport = document.querySelector<HTMLElement>("#viewport");
+    const isSeen = viewport?.dataset.loadState === "ready";
+    if (program && fresh.delete(program) && isSeen) counted.programs += 1;
+    useProgram.call(this, program);
   };
 }
 

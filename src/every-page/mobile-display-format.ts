@@ -37,6 +37,13 @@ export function readDisplayLocale(environment: typeof globalThis = globalThis): 
   );
 }
 
+/**
+ * A whole number as the locale writes it. Below a thousand all do the same, which spares a start the
+ * browser's first use of formats: a phone takes 0.1 s for it.
+ */
+export const formatDisplayCount = (count: number): string =>
+  count < 1000 ? `${count}` : count.toLocaleString(readDisplayLocale());
+
 /** The locale's own date, with the time unless `style` is "date"; empty for what is no date. */
 export function formatDisplayDate(
   value: string | number | Date | null | undefined,

@@ -1,7 +1,7 @@
 /**
  * The start of the home screen, once for each page. The order matters: a step may use what earlier
- * ones created, and listeners of the same event run in this order. Nothing is waited for but the end
- * of the task, since the planet's first globe takes as long as all that stands before it.
+ * ones created, and listeners of the same event run in this order. Nothing is waited for but the ends
+ * of tasks: in one, the steps would keep a phone from answering for half a second.
  */
 import { sendPageEvent } from "../lib/page-events.ts";
 import { yieldTask } from "../lib/yielding.ts";
@@ -14,57 +14,63 @@ startTextRuntime();
 const home = createHome();
 const { ops } = home;
 
-ops.startEntry();
-ops.startRecommendations();
-ops.startCaption();
-ops.startLocationFeed();
-ops.startTimePanel();
-ops.startNotices();
-ops.startDialog();
-ops.startAudio();
-ops.startFavorite();
+async function start(): Promise<void> {
+  ops.startEntry();
+  ops.startRecommendations();
+  ops.startCaption();
+  ops.startLocationFeed();
+  ops.startTimePanel();
+  ops.startNotices();
+  ops.startDialog();
+  ops.startAudio();
+  ops.startFavorite();
 
-ops.startRenderer();
-ops.startFramePacing();
-ops.startAtlasResidency();
-ops.startLightingRetry();
-ops.startPrefetch();
-ops.startRevealDiagnostics();
-ops.startObservations();
-ops.startRetryButton();
-ops.startVisibility();
+  await yieldTask();
+  ops.startRenderer();
+  ops.startFramePacing();
+  ops.startAtlasResidency();
+  ops.startLightingRetry();
+  ops.startPrefetch();
+  ops.startRevealDiagnostics();
+  ops.startObservations();
+  ops.startRetryButton();
+  ops.startVisibility();
 
-ops.startFeedButtons();
-ops.startPlaza();
-ops.startPlanetLaunch();
-ops.startGestures();
-ops.startCatalog();
-ops.startComments();
-ops.startAccountActions();
-ops.startRoam();
-ops.bindProductShell();
-ops.bindRoomActions();
-ops.startFeed();
-ops.startAuthorSpaces();
-ops.startSceneContacts();
-ops.startWeather();
-ops.startExposure();
-ops.startReadyObservation();
-ops.startFurniture();
+  await yieldTask();
+  ops.startFeedButtons();
+  ops.startPlaza();
+  ops.startPlanetLaunch();
+  ops.startGestures();
+  ops.startCatalog();
+  ops.startComments();
+  ops.startAccountActions();
+  ops.startRoam();
+  ops.bindProductShell();
+  ops.bindRoomActions();
+  ops.startFeed();
+  ops.startAuthorSpaces();
+  ops.startSceneContacts();
+  ops.startWeather();
+  ops.startExposure();
+  ops.startReadyObservation();
+  ops.startFurniture();
 
-ops.showFirstRoom();
-ops.startAvatarStudy();
-ops.startPresence();
-ops.startCompanionFocus();
-ops.startHomeDance();
-ops.startAmbientMode();
-ops.startSceneClock();
-ops.bindNativeBack();
-ops.bindOpeningRecovery();
+  await yieldTask();
+  ops.showFirstRoom();
+  ops.startAvatarStudy();
+  ops.startPresence();
+  ops.startCompanionFocus();
+  ops.startHomeDance();
+  ops.startAmbientMode();
+  ops.startSceneClock();
+  ops.bindNativeBack();
+  ops.bindOpeningRecovery();
 
-// Not awaited here: a module that waits gets no chunk in common with others.
-void yieldTask().then(() => {
+  await yieldTask();
   home.elements.phone.dataset.roomEntryReady = "true";
   sendPageEvent("marquil:opening-ready");
   ops.offerPlanet();
-});
+}
+
+/** Not awaited here: a module that waits gets no chunk in common with others. */
+export const started = start();

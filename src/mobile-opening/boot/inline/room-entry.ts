@@ -1,6 +1,6 @@
 import { startOpeningRoom } from "../room-entry.ts";
 
-startOpeningRoom(() => import("../../marquil-home.ts"), window);
+startOpeningRoom(async () => (await import("../../marquil-home.ts")).started, window);
 
 /** Under the film and the sign-in there is time for the first room's files, once the page has its own. */
 const fetchAhead = async () => {

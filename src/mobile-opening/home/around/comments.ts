@@ -1,4 +1,4 @@
-import { readDisplayLocale } from "../../../every-page/mobile-display-format.ts";
+import { formatDisplayCount } from "../../../every-page/mobile-display-format.ts";
 import { latePart } from "../../../lib/late-parts.ts";
 import { onPageEvent } from "../../../lib/page-events.ts";
 import { deviceStorage } from "../../../lib/storage.ts";
@@ -45,8 +45,7 @@ export function createComments(
   function renderCommunity() {
     const room = state.list.current;
     const total = room?.publicationId ? (room.commentCount ?? 0) : localRows().length;
-    const shown = () =>
-      sharedCommentsUnavailable(room) ? "—" : total.toLocaleString(readDisplayLocale());
+    const shown = () => (sharedCommentsUnavailable(room) ? "—" : formatDisplayCount(total));
     for (const element of document.querySelectorAll("#commentCount, #commentsTotal"))
       bindText(element, shown);
     sheet?.render();

@@ -1,5 +1,5 @@
 /** The heart's state, which both ways of liking a room write, and how the button shows it. */
-import { readDisplayLocale } from "../../../every-page/mobile-display-format.ts";
+import { formatDisplayCount } from "../../../every-page/mobile-display-format.ts";
 import type { FavoriteState, FavoriteTarget } from "../../../lib/page-events.ts";
 import { bindAttribute, bindText } from "../../../localization/display-bindings.ts";
 import { setUiAttribute, ui } from "../../../localization/ui-text.ts";
@@ -85,7 +85,7 @@ export function drawHeart(heart: Heart): void {
   const room = heart.getCurrentRoom();
   const likes = room && previewFavoriteCount(room);
   const counted = room?.publicationId ? "{p0}次喜欢" : "{p0}次喜欢（社区预览）";
-  const total = () => (isCount(likes) ? likes.toLocaleString(readDisplayLocale()) : undefined);
+  const total = () => (isCount(likes) ? formatDisplayCount(likes) : undefined);
   const countLabel = () => (total() ? ui(counted, { p0: total()! }) : ui("喜欢总数未知"));
   const label = labelOf(heart);
   button.dataset.favoriteState = phase;

@@ -90,7 +90,7 @@ async function warm(
   await warmup.finally(() => pets.coveredWarmups.delete(warmup));
 }
 
-/** The barrier before the scene. A pet that comes into a room in plain sight needs no warm-up. */
+/** The barrier before the scene: its first frame would stall a room in plain sight too. */
 export async function prepareCandidate(
   pets: Controller,
   load: PetLoad,
@@ -110,5 +110,5 @@ export async function prepareCandidate(
   if (waits) await waitForForeground(reveal, owner.signal);
   check();
   const isCovered = !waits && pets.options.getContext().presencePreparing;
-  if (waits || isCovered) await warm(pets, load, model, owner, isCovered);
+  await warm(pets, load, model, owner, isCovered);
 }
