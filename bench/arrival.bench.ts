@@ -2,8 +2,8 @@
 import type { Page } from "playwright";
 import { data } from "../tests/harness/room-page.ts";
 import { buildBenchSite } from "./bench-site.ts";
-import type { BenchLine } from "./compare.ts";
-import { median, traceTasks } from "./phone-time.ts";
+import { type BenchLine, median } from "./compare.ts";
+import { traceTasks } from "./phone-time.ts";
 
 const VISITS = 3;
 const INHABITED = '[data-load-state="ready"][data-presence="ready"]';

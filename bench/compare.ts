@@ -15,7 +15,10 @@ export interface Measurement extends Line {
   settle?(): unknown;
 }
 
-/** A ratio that the line works out itself: a time over its budget, or a length over the shortest. */
+/**
+ * A figure that the line works out itself: a time over its budget, a length over the shortest, or what a
+ * phone takes where the name ends in "ms".
+ */
 export interface OwnRatio extends Line {
   /** Does the work once. */
   ratio(): number | Promise<number>;
@@ -54,7 +57,8 @@ async function repeat({ ratio, rounds = ROUNDS }: OwnRatio): Promise<number> {
   return median(ratios);
 }
 
-const median = (values: number[]) => values.sort((a, b) => a - b)[values.length >> 1];
+export const median = (values: readonly number[]) =>
+  [...values].sort((a, b) => a - b)[values.length >> 1];
 
 /** Warms the code up on the way. */
 async function callsPerRound(work: () => unknown): Promise<number> {

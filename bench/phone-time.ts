@@ -3,6 +3,7 @@
  * fixed piece of script that runs in the same minute, so neither a busy nor a fast machine matters.
  */
 import type { CDPSession, Page } from "playwright";
+import { median } from "./compare.ts";
 
 /** What `calibrate` takes on a phone of the middle class. */
 const PHONE_MS = 100;
@@ -47,8 +48,6 @@ async function slowness(page: Page, now: () => Promise<number>): Promise<number>
   }
   return PHONE_MS / median(times);
 }
-
-export const median = (values: number[]) => [...values].sort((a, b) => a - b)[values.length >> 1];
 
 /** A clock that tells how long the phone would have taken for what `act` makes the page do. */
 export async function phoneStopwatch(page: Page) {
@@ -96,4 +95,13 @@ export async function traceTasks(page: Page) {
       blockedMs: tasks.reduce((sum, ms) => sum + Math.max(0, ms - BLOCKING_MS), 0),
     };
   };
+}
+
+/** The longest task of `act` over 50 ms. It ends the visit. */
+export async function longestTaskRatio(page: Page, act: () => Promise<unknown>): Promise<number> {
+  const stop = await traceTasks(page);
+  await act();
+  const { longestMs } = await stop();
+  await page.context().close();
+  return longestMs / BLOCKING_MS;
 }

@@ -3,9 +3,7 @@
  * from its angle. It knows the addresses, checks nothing, and keeps nothing.
  */
 import {
-  AnimationMixer,
   Box3,
-  HemisphereLight,
   type Mesh,
   type MeshBasicMaterial,
   PerspectiveCamera,
@@ -20,8 +18,7 @@ import { GLTFLoader } from "three/addons/loaders/GLTFLoader.js";
 import { cameraBasis } from "../src/mobile-opening/home/view/room-framing.ts";
 import { openingPixelRatio } from "../src/mobile-opening/presence/opening-pixel-ratio.ts";
 
-const query = new URLSearchParams(location.search);
-const root = query.get("root");
+const root = new URLSearchParams(location.search).get("root");
 const loader = new GLTFLoader().setMeshoptDecoder(MeshoptDecoder);
 const { scene: room } = await loader.loadAsync(`${root}scene.glb`);
 
@@ -58,30 +55,6 @@ function turn() {
   renderer.render(scene, camera);
 }
 
-/** Somebody who walks on the spot. A pet's model holds its own clips. */
-async function addWalker(model: string, clips?: string): Promise<AnimationMixer> {
-  const walker = await loader.loadAsync(model);
-  const { animations } = clips ? await loader.loadAsync(clips) : walker;
-  const mixer = new AnimationMixer(walker.scene);
-  mixer.clipAction(animations.find(({ name }) => /^walk$/i.test(name))!).play();
-  scene.add(walker.scene);
-  return mixer;
-}
-
-function play(mixers: AnimationMixer[]) {
-  requestAnimationFrame(() => play(mixers));
-  for (const mixer of mixers) mixer.update(1 / 30);
-  renderer.render(scene, camera);
-}
-
 turn();
-const walkers = await Promise.all([
-  ...query.getAll("person").map((model) => addWalker(model, query.get("clips")!)),
-  ...query.getAll("pet").map((model) => addWalker(model)),
-]);
-if (walkers.length) {
-  scene.add(new HemisphereLight());
-  play(walkers);
-}
 Object.assign(window, { turn });
 document.body.dataset.loadState = "ready";

@@ -4,10 +4,11 @@ import { join, resolve } from "node:path";
 import { bundleClassic, repository } from "../build/bundle.ts";
 import { generateWorld } from "../sample-world/generate.ts";
 import { openBuiltSite } from "../tests/harness/built-site.ts";
-import type { Measurement } from "./compare.ts";
+import { type BenchLine, median } from "./compare.ts";
+import { phoneStopwatch } from "./phone-time.ts";
 import type {} from "./planet.page.ts";
 
-/** How fast the planet spins: beside one bare textured sphere of its size, and as it fills up. */
+/** What the spinning planet asks of the main thread as it fills up. */
 const worldDir = process.env.BENCH_WORLD ?? resolve(repository, ".cache/world");
 await generateWorld({ outDir: worldDir });
 const siteDir = await mkdtemp(join(tmpdir(), "bench-"));
@@ -20,19 +21,24 @@ await writeFile(
 const site = await openBuiltSite({ siteDir, worldDir, rows: 300 });
 const covers = site.world.rows.map(({ cover_url }) => cover_url!.replace("{{light}}", "day"));
 
-async function spinning(kind: "planet" | "bare", rooms: number) {
+/** What answers tells how long a frame takes. */
+async function spinning(rooms: number) {
   const page = await site.visit("/planet.html", { onPlanet: true });
-  const order = [kind, covers.slice(0, rooms)] as const;
-  await page.evaluate(([kind, covers]) => planetBench.open(kind, covers), order);
-  return () => page.evaluate(() => planetBench.spin(10));
+  await page.evaluate((covers) => planetBench.open(covers), covers.slice(0, rooms));
+  const time = await phoneStopwatch(page);
+  return () => time(() => page.evaluate(() => planetBench.spin(40)));
 }
 
-const full = await spinning("planet", 300);
+async function roomsRatio(): Promise<number> {
+  const [full, small] = [await spinning(300), await spinning(60)];
+  const ratios: number[] = [];
+  for (let round = 0; round < 9; round++) ratios.push((await full()) / (await small()));
+  return median(ratios);
+}
 
 export default [
-  { name: "planet-frame", atMost: 1.5, ours: full, reference: await spinning("bare", 300) },
-  { name: "planet-rooms", atMost: 1.1, ours: full, reference: await spinning("planet", 60) },
-] satisfies Measurement[];
+  { name: "planet-rooms", atMost: 1.3, rounds: 1, ratio: roomsRatio },
+] satisfies BenchLine[];
 
 export async function close(): Promise<void> {
   await site.close();

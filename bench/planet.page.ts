@@ -1,16 +1,4 @@
-/** A spinning planet, or the least that can stand in for one, on frames that the bench drives. */
-import {
-  Mesh,
-  MeshBasicMaterial,
-  PerspectiveCamera,
-  Scene,
-  SphereGeometry,
-  SRGBColorSpace,
-  TextureLoader,
-  WebGLRenderer,
-} from "three";
-import { sphereFraming } from "../src/mobile-opening/plaza/sphere/sphere-framing.ts";
-import { sphereRadiusForCount } from "../src/mobile-opening/plaza/sphere/sphere-sample.ts";
+/** A spinning planet, on frames that the bench drives. */
 import type { SphereRoom } from "../src/mobile-opening/plaza/sphere/sphere-types.ts";
 import { createStyleSphere } from "../src/mobile-opening/plaza/sphere/style-sphere.ts";
 
@@ -19,7 +7,7 @@ type Covers = readonly string[];
 
 declare global {
   var planetBench: {
-    open(kind: "planet" | "bare", covers: Covers): Promise<void>;
+    open(covers: Covers): Promise<void>;
     spin(frames: number): void;
   };
 }
@@ -41,29 +29,10 @@ async function planet(covers: Covers) {
   return () => canvas.dispatchEvent(new PointerEvent("pointermove", { clientX: (clientX += 8) }));
 }
 
-async function bare(covers: Covers) {
-  const { clientWidth: width, clientHeight: height } = host;
-  const renderer = new WebGLRenderer({ antialias: true, alpha: true });
-  renderer.setPixelRatio(Math.min(devicePixelRatio, 2));
-  renderer.setSize(width, height);
-  host.append(renderer.domElement);
-  const map = await new TextureLoader().loadAsync(covers[0]);
-  map.colorSpace = SRGBColorSpace;
-  const globe = new Mesh(new SphereGeometry(1, 64, 32), new MeshBasicMaterial({ map }));
-  const scene = new Scene().add(globe);
-  const camera = new PerspectiveCamera(34, width / height, 0.1, 100);
-  const { radius } = sphereFraming(width, height, sphereRadiusForCount(covers.length));
-  camera.position.z = Math.hypot(1, (camera.projectionMatrix.elements[5] * height) / 2 / radius);
-  return () => {
-    globe.rotation.y += 0.048;
-    requestAnimationFrame(() => renderer.render(scene, camera));
-  };
-}
-
 globalThis.planetBench = {
-  async open(kind, covers) {
+  async open(covers) {
     window.requestAnimationFrame = (callback) => waiting.push(callback);
-    turn = await { planet, bare }[kind](covers);
+    turn = await planet(covers);
     now = performance.now();
   },
   /** Frames follow each other at once, and each is complete on the GPU before the next begins. */

@@ -1,10 +1,9 @@
 /** What a resident costs the page: in each frame, before the first picture, and after a tap. */
-import { personPaths } from "../sample-world/people/publish-people.ts";
-import { PEOPLE, PERSON_KEYS } from "../sample-world/people/roster.ts";
 import { told } from "../tests/harness/resident-page.ts";
 import { buildBenchSite, openOnce, openRoom } from "./bench-site.ts";
-import type { BenchLine } from "./compare.ts";
-import { longestTaskRatio, paintNothing, takeFrames, usualMs } from "./script-time.ts";
+import { type BenchLine, median } from "./compare.ts";
+import { longestTaskRatio, phoneStopwatch } from "./phone-time.ts";
+import { paintNothing, takeFrames } from "./script-time.ts";
 
 const built = await buildBenchSite();
 const inhabited = await built.serve({ residents: true });
@@ -19,33 +18,25 @@ const SOFA = { x: 262, y: 372 };
 const ARRIVED = '#viewport[data-presence-tap-result*="arrived"]';
 const SEATED = '#viewport[data-presence-routine="relax"]';
 
-const [resident] = PERSON_KEYS;
-const walker = new URLSearchParams({
-  person: inhabited.origins.cnModelStore + personPaths(resident).model,
-  clips: `/marquil-roam/assets/characters/${PEOPLE[resident].gender}-locomotion.glb`,
-});
-
 const enter = () => openRoom(inhabited, built.home, { savesData: true });
 
-/** The resident walks to and fro; both sides play the same numbers of frames in turn. */
-async function frameRatio(): Promise<number> {
-  const home = await enter();
-  const playHome = await takeFrames(home);
-  const bare = await openRoom(inhabited, `${built.bare(inhabited)}&${walker}`);
-  const playBare = await takeFrames(bare);
-  const ratios: number[] = [];
+/** The resident walks to and fro. */
+async function pictureMs(): Promise<number> {
+  const page = await enter();
+  const play = await takeFrames(page);
+  const time = await phoneStopwatch(page);
+  const walks: number[] = [];
   for (let walk = 0; walk < 8; walk++) {
     const { x, y } = walk % 2 ? AT_THE_FRONT : BY_THE_WINDOW;
-    await home.touchscreen.tap(x, y);
-    await home.locator(`#viewport[data-presence-tap-sequence="${walk + 1}"]`).waitFor();
-    if (!(await told(home, "presenceLastTap")).accepted) throw new Error("Nobody walked");
-    const [ours, theirs] = [usualMs(await playHome(48)), usualMs(await playBare(48))];
-    ratios.push(ours / theirs);
-    await playHome(30);
+    await page.touchscreen.tap(x, y);
+    await page.locator(`#viewport[data-presence-tap-sequence="${walk + 1}"]`).waitFor();
+    if (!(await told(page, "presenceLastTap")).accepted) throw new Error("Nobody walked");
+    walks.push((await time(() => play(48))) / 48);
+    await play(30);
   }
   await inhabited.endVisits();
   // The first walks are the compiler's.
-  return ratios.slice(3).sort((a, b) => a - b)[2];
+  return median(walks.slice(3));
 }
 
 async function longestTaskAfterTaps(): Promise<number> {
@@ -67,10 +58,10 @@ async function longestTaskAfterTaps(): Promise<number> {
 
 export default [
   {
-    name: "resident-frame",
-    atMost: 2,
+    name: "resident-picture-ms",
+    atMost: 5,
     rounds: 1,
-    ratio: frameRatio,
+    ratio: pictureMs,
   },
   {
     name: "resident-longest-task",

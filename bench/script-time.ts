@@ -1,9 +1,6 @@
 /** How long a page's scripts take, apart from its pixels. */
 import type { Page } from "playwright";
 
-const LONG_TASK_MS = 50;
-const SCRIPT_EVENTS = /^(FunctionCall|RunMicrotasks|EventDispatch|TimerFire|FireAnimationFrame)$/;
-
 /** Only scripts are measured, and a machine without a GPU would spend its cores on the pixels. */
 export const paintNothing = (page: Page) =>
   page.evaluateHandle(() => {
@@ -52,23 +49,4 @@ export async function undrawn(page: Page, play: () => Promise<unknown>): Promise
 export function usualMs(times: number[]): number {
   const usual = times.sort((a, b) => a - b).slice(0, times.length * 0.75);
   return usual.reduce((sum, ms) => sum + ms) / usual.length;
-}
-
-/**
- * The longest script task during `act`, with the processor slowed four times, over 50 ms. In the
- * thread's own time, which the machine's other work doesn't lengthen. It ends the visit.
- */
-export async function longestTaskRatio(page: Page, act: () => Promise<unknown>): Promise<number> {
-  const browser = page.context().browser()!;
-  const devtools = await page.context().newCDPSession(page);
-  await devtools.send("Emulation.setCPUThrottlingRate", { rate: 4 });
-  await browser.startTracing(page, { categories: ["devtools.timeline", "v8.execute"] });
-  await act();
-  const trace = JSON.parse((await browser.stopTracing()).toString());
-  await page.context().close();
-  const events: { name: string; tdur?: number }[] = trace.traceEvents;
-  const scripts = events.filter(({ name }) => SCRIPT_EVENTS.test(name));
-  return (
-    scripts.reduce((longest, { tdur = 0 }) => Math.max(longest, tdur / 1000), 0) / LONG_TASK_MS
-  );
 }

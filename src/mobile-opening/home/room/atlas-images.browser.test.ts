@@ -50,18 +50,15 @@ function bytesOf(image: ImageBitmap): Uint8ClampedArray {
 test("a worker decodes as the page does, and the page does it where the worker fails", async () => {
   const picture = await gradient(40, 24);
   const expected = bytesOf(await decodeAtlas(picture, 20));
-  let worker!: Worker;
-  const decode = createAtlasDecoder(() => {
-    worker = new Worker(new URL("./atlas-worker.ts", import.meta.url), { type: "module" });
-    return worker;
-  });
+  const worker = new Worker(new URL("./atlas-worker.ts", import.meta.url), { type: "module" });
+  const decode = createAtlasDecoder(() => worker);
+  const listens = new Promise((resolve) => worker.addEventListener("message", resolve));
   const sent = vi.spyOn(worker, "postMessage");
   // The page doesn't wait for a worker that is late.
   expect(bytesOf(await decode(picture, 20))).toEqual(expected);
-  await vi.waitFor(async () => {
-    expect(bytesOf(await decode(picture, 20))).toEqual(expected);
-    expect(sent).toHaveBeenCalled();
-  });
+  await listens;
+  expect(bytesOf(await decode(picture, 20))).toEqual(expected);
+  expect(sent).toHaveBeenCalled();
   await expect(decode(new Blob(["no picture"]), 20)).rejects.toThrow();
 
   sent.mockImplementation(() => worker.dispatchEvent(new ErrorEvent("error")));
