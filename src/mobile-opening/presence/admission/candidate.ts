@@ -9,6 +9,7 @@ import {
 } from "../../../lib/game/character-lighting.ts";
 import { yieldPresenceFrame } from "../../../lib/game/presence-frame.ts";
 import { isThinLine } from "../../../lib/thin-line.ts";
+import { yieldTask } from "../../../lib/yielding.ts";
 import type { ResidentRoom } from "../../room-model/resident-room.ts";
 import type { Motion } from "../engines/engine.ts";
 import { createFigure, type Figure, SPAWN_YAW } from "../host/figure.ts";
@@ -67,6 +68,8 @@ export async function buildCandidate(
   const figure = timed("actorMs", "actor-construction", () => createFigure(loaded, simple));
   const { character } = figure;
   run.candidate = { figure };
+  await yieldTask();
+  run.check();
   const motion = await engine.makeMotion(run, character, report);
   run.candidate.motion = motion;
   run.check();
