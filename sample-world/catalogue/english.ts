@@ -126,6 +126,7 @@ const WORDS = `
 圆镜|Round Mirror, 山景|Hill View, 画室|Studio, 书桌|Desk, 画架|Easel, 落地窗|Tall Window
 挂毯|Tapestry, 工具柜|Tool Chest, 天际线|Skyline
 官方|Official, 小林|Lin, 阿禾|Ahe, 林间猫|Forest Cat, 周末木匠|Weekend Carpenter, 南风|South Wind
+示例账号|Sample account
 一棵树|One Tree, 半糖|Half Sugar, 阿柚|Pomelo, 老陈的椅子|Old Chen’s Chair, 鹿角|Antler, 木子|Muzi
 晚风|Evening Breeze, 江边的灯|Riverside Lamp, 云上|Above the Clouds, 麦田|Wheatfield, 青石|Bluestone
 栗子|Chestnut, 海盐先生|Mr Sea Salt, 小满|Xiaoman, 阿布|Abu, 窗台上的人|On the Windowsill

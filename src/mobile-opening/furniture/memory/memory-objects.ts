@@ -147,6 +147,7 @@ class MemoryObjects {
   /** Lays the host's album open at this photo, or at this page if the photo has gone. */
   showPhoto(id: string, page: number): boolean {
     const { player } = this.#shelf;
+    if (this.snapshot().albumMode !== "host") return false;
     const at = player.snapshot().items.findIndex((photo) => photo.id === id);
     return player.show(at < 0 ? page : at);
   }

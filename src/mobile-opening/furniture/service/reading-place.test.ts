@@ -2,7 +2,7 @@ import { expect, test, vi } from "vitest";
 import { safeStorage } from "../../../lib/storage.ts";
 import { OPEN_BOOK } from "../props/reviewed-objects.ts";
 import { createReadingPlace, type Place } from "./reading-place.ts";
-import { connect, lose, modelSha256 } from "./testing/space-service.ts";
+import { connect, lose, modelSha256, type Spoil } from "./testing/space-service.ts";
 
 const { instanceId, parts } = OPEN_BOOK;
 
@@ -41,7 +41,13 @@ test("a book opens where its reader left it, on each of their devices and for no
   const [phone, desktop] = [device(), device()];
   expect(await phone(2, 5)).toEqual([]);
   expect([await phone(), await desktop()]).toEqual([[5], [5]]);
-  signIn("somebody else");
+  // Ben signs in while a page is on its way.
+  const answered: Spoil = (answer) => answer;
+  spoils.push(answered, answered, (answer) => {
+    signIn("ben");
+    return answer;
+  });
+  await phone(6);
   expect(await phone()).toEqual([]);
   signIn("me");
   // The answer to the write is lost.

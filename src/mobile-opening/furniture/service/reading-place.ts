@@ -5,6 +5,8 @@ import {
   createFurnitureSocialClient,
   type FurnitureSocialClientOptions,
 } from "./furniture-social-client.ts";
+import { boundToPresent } from "./social-channel.ts";
+import { FurnitureSocialError } from "./social-error.ts";
 import { type FurnitureSocialBinding, findPanel, type SocialPanel } from "./social-panel.ts";
 import { isProgressState } from "./social-wire.ts";
 
@@ -48,7 +50,7 @@ export function createReadingPlace(options: ReadingPlaceOptions) {
   const { port, binding, kind, contentKey, restore, storage = deviceStorage } = options;
   const { accountId, environment, publicationId } = port.getContext();
   if (!accountId || !publicationId || !binding) return undefined;
-  const client = createFurnitureSocialClient(port);
+  const client = createFurnitureSocialClient(boundToPresent(port));
   const owner = [environment, accountId, publicationId, binding.instanceId, contentKey];
   const key = `marquil-reading-place-v1:${JSON.stringify(owner)}`;
   let panel: SocialPanel | undefined;
@@ -65,7 +67,7 @@ export function createReadingPlace(options: ReadingPlaceOptions) {
   async function read(): Promise<Place | undefined> {
     panel = findPanel(await client.surfaces(), PANEL_TYPES[kind], binding!);
     isAbsent = !panel;
-    if (!panel) return undefined;
+    if (!panel) throw new FurnitureSocialError("unavailable");
     const { state, ...answer } = await client.progress(panel.id, { kind, contentKey });
     revision = Number(answer.revision);
     return isProgressState(state) ? (state as Place) : undefined;
@@ -83,9 +85,9 @@ export function createReadingPlace(options: ReadingPlaceOptions) {
 
   async function submit(place: Place) {
     if (!panel) await read();
-    if (!panel) return;
-    const body = { ...panel.expected, expected_revision: revision, content_key: contentKey };
-    const handle = client.prepare("progress", panel.id, { ...body, state: place });
+    const { id, expected } = panel!;
+    const body = { ...expected, expected_revision: revision, content_key: contentKey };
+    const handle = client.prepare("progress", id, { ...body, state: place });
     ({ revision } = await client.submit(handle));
   }
 

@@ -33,6 +33,22 @@ export interface SocialChannelOptions {
   timeoutMs?: number;
 }
 
+/**
+ * For what waits between its requests: once somebody else has signed in or another room is shown, all
+ * further ones are refused, so that nobody's words go out under another name.
+ */
+export function boundToPresent<Options extends SocialChannelOptions>(options: Options): Options {
+  const stamp = () => JSON.stringify({ ...options.getContext(), authorization: undefined });
+  const present = stamp();
+  return {
+    ...options,
+    getContext() {
+      if (stamp() !== present) throw new FurnitureSocialError("identity_changed");
+      return options.getContext();
+    },
+  };
+}
+
 /** Who asks, about which publication. */
 export interface Identity {
   publicationId: string;

@@ -1,6 +1,7 @@
 import { onPageEvent, sendPageEvent } from "../../../lib/page-events.ts";
 import { literalText } from "../../../localization/display-bindings.ts";
 import { setUiText } from "../../../localization/ui-text.ts";
+import { fitCommentField } from "../../social/comments/comment-field.ts";
 import {
   bindCommentSheet,
   renderOwnerStory,
@@ -19,10 +20,6 @@ import {
 import { characterCount } from "../../social/outside-text.ts";
 import type { Home } from "../home.ts";
 import { createCommentList } from "./comment-list.ts";
-
-/** Heights between which the field follows its text, CSS pixels. */
-const MIN_FIELD = 24;
-const MAX_FIELD = 80;
 
 function findSheet(dialog: HTMLDialogElement) {
   const find = <E extends HTMLElement>(id: string) => dialog.querySelector<E>(`#${id}`)!;
@@ -170,9 +167,7 @@ export function createCommentSheet(
     text.maxLength = MAX_COMMENT_CHARACTERS + text.value.length - count;
     sheet.form.dataset.hasText = String(text.value.trim() !== "");
     updateSend();
-    text.style.height = `${MIN_FIELD}px`;
-    const content = text.scrollHeight - (text.clientHeight - MIN_FIELD);
-    text.style.height = `${Math.min(MAX_FIELD, Math.max(MIN_FIELD, content))}px`;
+    fitCommentField(text);
   }
 
   function updateSend() {

@@ -59,7 +59,11 @@ export function openGuestbook(
       return privateNote.hidden;
     },
     showPrivateNote: () => show(privateNote),
-    focus: () => visitors.focus({ preventScroll: true }),
+    focus() {
+      // Only now can the field measure a draft.
+      paint();
+      visitors.focus({ preventScroll: true });
+    },
     close() {
       clearInterval(news);
       removeEventListener("online", book.refresh);

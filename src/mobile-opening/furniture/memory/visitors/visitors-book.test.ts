@@ -63,7 +63,7 @@ test("visitors read each other; a writer takes back a note, and the host hides o
   expect(says(again)).toEqual(["", "", 0]);
 });
 
-test("a refused note can be changed, and one whose answer is lost is there once", async () => {
+test("a refused note stays in the field", async () => {
   const { open, spoils } = studio();
   const anna = await open("anna");
   spoils.push(() => new Response(null, { status: 400 }));
@@ -100,7 +100,7 @@ test("a note that is written offline arrives once, though its first try comes la
   await write(anna, "再来");
   line.isCut = false;
   await anna.send();
-  await underway.find((_, at) => at > 1)!();
+  await underway[2]();
   await anna.refresh();
   expect(says(anna)).toEqual(["留言已送达", "", 2]);
 });

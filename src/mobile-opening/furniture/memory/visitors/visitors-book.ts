@@ -5,6 +5,7 @@ import {
   createFurnitureSocialClient,
   type FurnitureSocialClientOptions,
 } from "../../service/furniture-social-client.ts";
+import { boundToPresent } from "../../service/social-channel.ts";
 import { type FurnitureSocialCode, FurnitureSocialError } from "../../service/social-error.ts";
 import type { FurnitureSocialBinding } from "../../service/social-panel.ts";
 import { createVisitorNotes, type VisitorNote } from "./visitor-notes.ts";
@@ -51,7 +52,10 @@ export function createVisitorsBook(options: VisitorsBookOptions) {
   const owner = [environment, accountId, publicationId, binding.instanceId];
   const key = `marquil-visitor-draft-v1:${JSON.stringify(owner)}`;
   let requestId = "";
-  const client = createFurnitureSocialClient({ ...port, requestId: () => requestId });
+  const client = createFurnitureSocialClient({
+    ...boundToPresent(port),
+    requestId: () => requestId,
+  });
   const list = createVisitorNotes(client, binding);
   let draft = accountId ? parseDraft(storage.get(key)) : EMPTY;
   let notice = "";

@@ -1,5 +1,6 @@
 import { formatDisplayDate } from "../../../../every-page/mobile-display-format.ts";
 import { bindText } from "../../../../localization/display-bindings.ts";
+import { fitCommentField } from "../../../social/comments/comment-field.ts";
 import { element, type PropControls, setPlainText } from "../../props/prop-controls.ts";
 import { isValidText, MAX_TEXT } from "../notebook/notebook-record.ts";
 import type { VisitorNote } from "./visitor-notes.ts";
@@ -58,13 +59,13 @@ function createList(controls: PropControls, book: VisitorsBook) {
 }
 
 function createField(controls: PropControls, book: VisitorsBook) {
-  const input = Object.assign(element("textarea"), { rows: 2, maxLength: 2 * MAX_TEXT });
+  const input = Object.assign(element("textarea"), { rows: 1, maxLength: 2 * MAX_TEXT });
   controls.attribute(input, "placeholder", "给后来的人留句话…");
   controls.attribute(input, "aria-label", "给后来的人留句话…");
   const send = controls.iconButton("send", "发送", book.send);
   const scope = element("span");
   controls.text(scope, "发表后公开可见");
-  const length = element("span");
+  const length = element("span", "prop-counter");
   let isComposing = false;
 
   function take() {
@@ -90,6 +91,7 @@ function createField(controls: PropControls, book: VisitorsBook) {
     ),
     paint({ text, isBusy }: VisitorsBookState) {
       if (!isComposing && input.value !== text) input.value = text;
+      fitCommentField(input);
       send.disabled = isBusy || !text.trim() || !isValidText(text);
       controls.counter(length, [...text].length, MAX_TEXT, "已写{p0}字，最多{p1}字");
     },
