@@ -1,7 +1,9 @@
 /** Tells a build which models of this world its props are measured for. */
 import { measureBulb } from "../src/mobile-opening/furniture/props/lamps/bulb-cap.ts";
+import { OPEN_BOOK, SIDEBOARD } from "../src/mobile-opening/furniture/props/reviewed-objects.ts";
 import type {
   LampCalibration,
+  LampPlace,
   ReviewedBakes,
 } from "../src/mobile-opening/furniture/props/reviewed-rooms.ts";
 import { REVIEWED_ENTRIES } from "./catalogue/entries.ts";
@@ -12,6 +14,8 @@ import { SWITCHED_LAMP } from "./rooms/study.ts";
 import { meshOf } from "./testing/sample-room.ts";
 import type { WorldIndex } from "./world-format.ts";
 
+export const LAMP_PLACE: LampPlace = { support: SIDEBOARD, position: [-0.86, 0.84, -1.85] };
+
 function reviewedBakes({ rows, results, seed }: WorldIndex): ReviewedBakes {
   const models = Object.values(REVIEWED_ENTRIES).flatMap(({ name, share }) => {
     const row = rows.find(({ public_share_id }) => public_share_id === share);
@@ -19,7 +23,12 @@ function reviewedBakes({ rows, results, seed }: WorldIndex): ReviewedBakes {
     const { model_url, model_sha256: modelSha256 } = results[row.publication_id];
     return [[name, { modelUrl: model_url.replace("{{models}}", ""), modelSha256 }]];
   });
-  return { models: Object.fromEntries(models), lamp: calibrateLamp(seed) };
+  return {
+    models: Object.fromEntries(models),
+    lamp: calibrateLamp(seed),
+    lampPlace: LAMP_PLACE,
+    openBook: OPEN_BOOK,
+  };
 }
 
 /** The settings of a site that is built for this world. */

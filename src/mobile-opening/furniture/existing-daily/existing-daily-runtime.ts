@@ -3,8 +3,7 @@ import type { ObjectSessionAdapter } from "../object-view/object-session-adapter
 import { closeUpShots } from "../props/close-up.ts";
 import { showIn } from "../props/prop-controls.ts";
 import { verifiedObject } from "../props/prop-scene.ts";
-import { OPEN_BOOK } from "../props/reviewed-objects.ts";
-import { isReviewedRoom, REVIEWED_ROOMS } from "../props/reviewed-rooms.ts";
+import { isReviewedRoom, REVIEWED_ROOMS, reviewedBakes } from "../props/reviewed-rooms.ts";
 import { capabilityOf, type FurnitureAction } from "../world/furniture-action.ts";
 import { furnitureTarget } from "../world/furniture-target.ts";
 import {
@@ -53,8 +52,9 @@ function createExistingSessionAdapter(
 /** Everyday things to do at furniture that was baked with the room. So far that is reading. */
 export function createExistingDailyRuntime(host: PropHost): RoomProp | undefined {
   const { world, hooks } = host;
-  const book =
-    isReviewedRoom(world.metadata, REVIEWED_ROOMS.greyblue) && verifiedObject(world, OPEN_BOOK);
+  const { openBook } = reviewedBakes;
+  const isStudy = isReviewedRoom(world.metadata, REVIEWED_ROOMS.greyblue);
+  const book = isStudy && openBook && verifiedObject(world, openBook);
   if (!book) return undefined;
   const action = furnitureTarget(book, "existing-reader", "阅读");
   let scope = hooks.getInteractionScope();

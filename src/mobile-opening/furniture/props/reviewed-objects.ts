@@ -164,7 +164,7 @@ export const LIFT_DESK: ReviewedObject = {
   parts: ["Instance_4_atlas_03", "Instance_4_atlas_04"],
 };
 
-/** Carries the café's added lamp. */
+/** This and the next are the sample rooms' own; a build is told what stands in their place. */
 export const SIDEBOARD: ReviewedObject = {
   sourceInstance: 9,
   name: "餐边柜",
@@ -174,7 +174,6 @@ export const SIDEBOARD: ReviewedObject = {
   parts: ["Instance_9_atlas_02"],
 };
 
-/** The reading spot of the grey-blue room. */
 export const OPEN_BOOK: ReviewedObject = {
   sourceInstance: 12,
   name: "摊开的书",

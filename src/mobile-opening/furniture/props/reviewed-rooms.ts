@@ -1,5 +1,6 @@
 /** The published rooms whose very model a prop is measured for. */
 import type { Triple } from "../../../lib/numbers.ts";
+import type { ReviewedObject } from "./reviewed-objects.ts";
 
 export interface ReviewedRoom {
   roomId: string;
@@ -23,12 +24,21 @@ export interface LampCalibration {
   capMax: Triple;
 }
 
+/** Where the café's added lamp stands: the middle of its base, on the top of a piece of furniture. */
+export interface LampPlace {
+  support: ReviewedObject;
+  position: Triple;
+}
+
 export type ReviewedRoomName = "bedroom" | "cafe" | "greyblue";
 
 /** What differs with every bake, and so comes from the build. */
 export interface ReviewedBakes {
   models: Partial<Record<ReviewedRoomName, Omit<ReviewedRoom, "roomId">>>;
   lamp?: LampCalibration;
+  lampPlace?: LampPlace;
+  /** Where one reads in the grey-blue room. */
+  openBook?: ReviewedObject;
 }
 
 declare const __REVIEWED_BAKES__: ReviewedBakes | undefined;

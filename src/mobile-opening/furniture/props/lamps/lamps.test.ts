@@ -1,6 +1,6 @@
 import { type Mesh, type MeshBasicMaterial, ShaderLib, Texture, type WebGLRenderer } from "three";
 import { expect, it, vi } from "vitest";
-import { calibrateLamp } from "../../../../../sample-world/reviewed-bakes.ts";
+import { calibrateLamp, LAMP_PLACE } from "../../../../../sample-world/reviewed-bakes.ts";
 import { geometryLayout } from "../../../navigation/sidecar/geometry-layout.ts";
 import { createPresencePreparation } from "../../../room-model/presence-preparation.ts";
 import { REVIEWED_ROOMS } from "../reviewed-rooms.ts";
@@ -76,7 +76,7 @@ it("lights only the bulb, follows the room's atlas, and gives the lamp back as i
 
 it("lets a touch switch the added lamp once, and only if nothing has changed since it was asked for", async () => {
   const world = await reviewedWorld("cafe");
-  const lamp = createPilotLamp(world)!;
+  const lamp = createPilotLamp(world, LAMP_PLACE)!;
   const touch = lamp.createTouchAction(0.65)!;
   expect(touch.target()?.point.toArray()).toEqual(
     [-0.86, 0.849, -1.8275].map((at) => expect.closeTo(at)),

@@ -6,25 +6,18 @@ import type { FurnitureWorld } from "../../world/furniture-world.ts";
 import { isIdentityRoot } from "../../world/room-proofs.ts";
 import { closeUpShots } from "../close-up.ts";
 import { isSupported, verifiedObject } from "../prop-scene.ts";
-import { type ReviewedObject, SIDEBOARD } from "../reviewed-objects.ts";
-import { isReviewedRoom, REVIEWED_ROOMS, type ReviewedRoom } from "../reviewed-rooms.ts";
+import {
+  isReviewedRoom,
+  type LampPlace,
+  REVIEWED_ROOMS,
+  reviewedBakes,
+} from "../reviewed-rooms.ts";
 import type { LampTouchAction } from "./lamp-controller.ts";
 import { BASE, buildPilotLamp, SHADE } from "./pilot-lamp-model.ts";
 import { type LampBody, SwitchedLamp } from "./switched-lamp.ts";
 
-export interface PilotLampProfile extends ReviewedRoom {
-  id: string;
-  support: ReviewedObject;
-  /** The middle of the base, on the support's top. The lamp faces +z. */
-  position: Triple;
-}
-
-const CAFE_LAMP: PilotLampProfile = {
-  ...REVIEWED_ROOMS.cafe,
-  id: "cafe-added-lamp",
-  support: SIDEBOARD,
-  position: [-0.86, 0.84, -1.85],
-};
+const ID = "cafe-added-lamp";
+const { cafe } = REVIEWED_ROOMS;
 
 /** In the frame of the base. */
 const TOUCH_POINT: Triple = [0, 0.0045, 0.0225];
@@ -71,10 +64,10 @@ class PilotLamp extends SwitchedLamp {
   }
 }
 
-function lampAction({ id, support, position: [x, y, z] }: PilotLampProfile): FurnitureAction {
+function lampAction({ support, position: [x, y, z] }: LampPlace): FurnitureAction {
   const height = SHADE.y + SHADE.radius;
   return {
-    id,
+    id: ID,
     kind: "lamp",
     label: "台灯",
     sourceInstance: support.sourceInstance,
@@ -85,20 +78,20 @@ function lampAction({ id, support, position: [x, y, z] }: PilotLampProfile): Fur
   };
 }
 
-/** Stands a table lamp on its reviewed support, if the room has that and its top is free. */
-export function createPilotLamp(world: FurnitureWorld, profile = CAFE_LAMP) {
+/** Stands a table lamp, which faces +z, on its place in the café, if that is there and free. */
+export function createPilotLamp(world: FurnitureWorld, place = reviewedBakes.lampPlace) {
   const { root, model, metadata } = world;
-  const { support, position } = profile;
+  if (!place || !isReviewedRoom(metadata, cafe) || !isIdentityRoot(root)) return undefined;
+  const { support, position } = place;
   const footprint = { base: position, width: 2 * BASE.radius, depth: 2 * BASE.radius };
-  const isPlace =
-    isReviewedRoom(metadata, profile) && isIdentityRoot(root) && verifiedObject(world, support);
-  if (!isPlace || !isSupported(model, support.parts[0], footprint)) return undefined;
+  const isFree = verifiedObject(world, support) && isSupported(model, support.parts[0], footprint);
+  if (!isFree) return undefined;
   const { group, base, shade, solids, glow, dispose } = buildPilotLamp();
-  markRoomProp(group).name = profile.id;
+  markRoomProp(group).name = ID;
   group.position.set(...position);
   root.add(group);
   group.updateMatrixWorld(true);
-  const action = lampAction(profile);
+  const action = lampAction(place);
   const closeUp = { center: action.frame!.center, radius: 0.3, side: FRONT, elevation: 20 };
   const body: LampBody = {
     root: group,
@@ -111,5 +104,5 @@ export function createPilotLamp(world: FurnitureWorld, profile = CAFE_LAMP) {
     source: () => shade.getWorldPosition(new Vector3()),
     dispose,
   };
-  return new PilotLamp(body, base, root, profile.modelSha256);
+  return new PilotLamp(body, base, root, cafe.modelSha256);
 }
