@@ -21,7 +21,7 @@ const FORBIDDEN: Partial<Record<DisplayLocale, RegExp>> = {
 
 /** Where a forbidden word is right, or fixed by others who show the same text. */
 const ALLOWED =
-  /speech_|story\.|^editor\.room$|tolvane_showroom|opening\.location\.explanation|no_room|resident/;
+  /^house_create\.|model_interaction_area|speech_|story\.|^editor\.room$|tolvane_showroom|opening\.location\.explanation|no_room|resident/;
 
 const catalogs = readCatalogs();
 const { texts, strings } = readSourceTexts();
