@@ -64,8 +64,12 @@ export function obstruction(
   return participants.every((box) => sight.clear(eye, centreOf(box))) ? undefined : "pet";
 }
 
-const isDrawn = (sight: SightLines, eye: Vector3, { head, bounds }: CompanionFrame) =>
-  sight.safeEye(eye) && sight.seen(eye, head) && sight.seen(eye, centreOf(bounds));
+/** Furniture at a wall that isn't drawn stands right before the lens, and may hide all but the head. */
+function isDrawn(sight: SightLines, eye: Vector3, { head, bounds }: CompanionFrame): boolean {
+  const thighs = centreOf(bounds);
+  thighs.y = MathUtils.lerp(bounds.min.y, thighs.y, 0.6);
+  return sight.safeEye(eye) && sight.seen(eye, head) && sight.seen(eye, thighs);
+}
 
 export function searchShot(
   frame: CompanionFrame,
