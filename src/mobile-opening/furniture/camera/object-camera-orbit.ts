@@ -39,7 +39,7 @@ const RADIUS = { min: 0.35, max: 14 };
 /** From nearly overhead to a little below level. */
 const PHI = { min: 0.12, max: Math.PI / 2 + 0.2 };
 /** How far above what the subject stands on the eye stays, in shares of its distance: a book lies flat. */
-const RISE = 0.2;
+const RISE = 0.3;
 const COAST_REST = 0.01;
 
 /** The lowest view, as an angle from the vertical. */
