@@ -10,7 +10,8 @@ const FORBIDDEN: Partial<Record<DisplayLocale, RegExp>> = {
   "ko-KR": /니다|[도택]하세요|펫|작성자|리소스|유효하지|쇼룸|아바타|영감 상자/,
   "th-TH": /กรุณา|รายการเพลง|พื้นผิว|[^ ]ๆ|อุปกรณ์นี้|ลองใหม่|ห้องตัวอย่าง|กล่องแรงบันดาลใจ|อวาตาร์/,
   "vi-VN": /vui lòng|nhấn|thẻ khác|thiết bị này|tài nguyên|khả dụng/i,
-  "id-ID": /\bAnda\b|\bdapat\b|perabot|berkas|\bhewan\b|, coba lagi/i,
+  "id-ID":
+    /\bAnda\b|\bdapat\b|perabot|berkas|\bhewan\b|, coba lagi|, gunakan|terkonfirmasi|terlebih dahulu|\baksi\b|showroom/i,
   "en-US": /showroom(?!$)|\bcannot\b|could not|author/i,
   "es-ES": /habitaci|Reinténtalo|\breintenta\b|showroom/i,
   "pt-BR": /cômodo|showroom|quarto|\bautor\b/i,
