@@ -71,7 +71,7 @@ async function playMusic(page: Page): Promise<void> {
   const failed = page.locator('#musicToggle[data-state="error"]');
   if (!(await failed.count())) return press(page);
   const again = page.locator(".music-sheet-toggle");
-  if (!(await again.isVisible())) await failed.click();
+  if (!(await again.isVisible())) await page.locator("#musicToggle").click();
   // It may have come back by itself, and the press would end it.
   if (await failed.count()) await again.click();
 }
