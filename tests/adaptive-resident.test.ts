@@ -103,9 +103,16 @@ test("a resident of the adaptive engine lives through a day", { timeout: 600_000
   await frames.until('#viewport[data-presence-tap-result*="arrived"]');
 });
 
-test("in a room with a sofa it sits down there", { timeout: 300_000 }, async () => {
+test("in a room with a sofa it sits down there, but not to a desk", {
+  timeout: 300_000,
+}, async () => {
   const page = await visitAdaptive(site, site.world.rows[0].public_share_id);
   const frames = await driveFrames(page);
+  expect(await page.evaluate(() => window.presence.commandFurniture("read", "1"))).toBe(true);
+  await frames.untilTrue(
+    () => document.querySelector(".presence-cue")?.textContent?.includes("坐不下") ?? false,
+    null,
+  );
   expect(await page.evaluate(() => window.presence.commandFurniture("relax", "1"))).toBe(true);
   await reaches(page, frames, { id: "relax", targetKey: "1" });
   await expectOver(page, "1", ["Hips"], [0.45, 0.7]);

@@ -8,7 +8,14 @@ import { DEFAULT_HEIGHT, headingOf } from "../../../body/standing.ts";
 import type { ContactAnchor } from "../anchors.ts";
 import type { PlanningSteps } from "../components.ts";
 import { footGoals, measureLegs } from "../seat/legs.ts";
-import { type EdgeSit, entryPoseFacts, longSide, seatHeight, sitAt } from "./bed-entry-pose.ts";
+import {
+  type BedSitter,
+  type EdgeSit,
+  entryPoseFacts,
+  longSide,
+  seatHeight,
+  sitAt,
+} from "./bed-entry-pose.ts";
 import type { BedEntryProposals } from "./bed-entry-records.ts";
 import { type BedGap, gapOverBed, MIN_BODY_HITS, SITTING_GAP } from "./bed-skin.ts";
 import type { BedPlanningBody } from "./presence-bed-entry-plan.ts";
@@ -24,8 +31,16 @@ const [FIRST_INSET, DEEPER] = [0.085, 0.02];
 /** Metres that the seat may lie beside the standing point, towards where the pelvis will lie. */
 const SIDEWAYS = 0.14;
 const NEAR_ENOUGH = 0.002;
+/** Of the hips' height, this share is leg; and so many metres nearer than they reach the feet stand. */
+const [LEG_SHARE, REACH_SLACK] = [0.9, 0.04];
 /** Of the points that carry a body, this share must be over the bedding. */
 const CARRIED = 0.75;
+
+/** How far from the feet the hips may be when they are at a height; metres. */
+function legReach({ hip }: BedSitter, height: number): number {
+  const drop = Math.max(0, hip.y - height);
+  return Math.sqrt(drop * (2 * LEG_SHARE * hip.y - drop));
+}
 
 /** Null when the actor can no longer be put into its neutral pose. */
 function trySitting(
@@ -66,6 +81,10 @@ export function* proposeBedEdgeSteps(
     .addScaledVector(head, clamp(pelvis.sub(edge).dot(head), -SIDEWAYS, SIDEWAYS))
     .addScaledVector(outward, -FIRST_INSET * height);
   hip.y = (seatHeight(bed, hip, height) ?? bed.surface!) + contact.seatClearance;
+  // Into a high bed one sits down near the edge, where the feet still reach the floor.
+  const distance = bed.approach.clone().sub(hip).dot(outward);
+  const spare = legReach(contact, hip.y - bed.approach.y) - distance;
+  if (spare < REACH_SLACK) hip.addScaledVector(outward, REACH_SLACK - spare);
 
   const history: BedSourceRow[] = [];
   for (let sourceEpoch = 0; ; ) {

@@ -25,11 +25,11 @@ import { createBedSourceWork, inspectBedSourceContinuation } from "./presence-be
 const MATTRESS = 0.45;
 
 /** A single bed, its head at −z. */
-async function openBed(others: Mesh[] = []) {
+async function openBed(others: Mesh[] = [], mattress = MATTRESS) {
   const parts = [
-    block(1, [-0.5, 0, -1.9], [0.5, MATTRESS, 0.1]),
-    block(1, [-0.5, 0, -1.98], [0.5, 1, -1.9]),
-    block(1, [-0.3, MATTRESS, -1.85], [0.3, MATTRESS + 0.08, -1.45]),
+    block(1, [-0.5, 0, -1.9], [0.5, mattress, 0.1]),
+    block(1, [-0.5, 0, -1.98], [0.5, mattress + 0.55, -1.9]),
+    block(1, [-0.3, mattress, -1.85], [0.3, mattress + 0.08, -1.45]),
   ];
   const plan = { categories: { 1: CATEGORY.bed }, spawn: new Vector3(0, 0.006, 1.2) };
   const { room } = await openAdaptiveBoxRoom([...parts, ...others], plan);
@@ -58,6 +58,13 @@ describe("the way into bed", { timeout: 60_000 }, () => {
     expect(approach.x).toBeGreaterThan(0.65);
     expect(proof?.entryPose.hip[0]).toBeCloseTo(0.35, 1);
     expect(proof?.sampledProgress.at(-1)).toBe(1);
+  });
+
+  it("begins near the edge of a high bed, where the feet still reach the floor", async () => {
+    const { solve } = await openBed([wallAt(-0.57)], 0.65);
+    const plan = solve();
+    if (plan?.status !== "ready") throw new Error(JSON.stringify(plan));
+    expect(plan.anchor.bedEntryStanding?.entryPose.hip[0]).toBeGreaterThan(0.42);
   });
 
   it("is posed in and out again without a planner's history, with every frame proved", async () => {

@@ -1,8 +1,9 @@
 /** A seat is entered from its front or its side, by the standing point nearest the fitted body. */
 import { type Box3, Quaternion, Vector3 } from "three";
-import { yawRotation } from "../../../body/standing.ts";
+import { flatDistance, yawRotation } from "../../../body/standing.ts";
 import type { SeatFrameReading } from "../../../room-model/seat-frame.ts";
 import { standingCandidates } from "../../contact-pose/seat-trajectory.ts";
+import { DENSE_PASS } from "./entry-passes.ts";
 import {
   directionTo,
   type EntryRole,
@@ -25,6 +26,8 @@ import type {
 /** The cosine to the seat's facing within which a thing lies in front of it. */
 const IN_FRONT = 0.65;
 const SIDE_PENALTY = 0.28;
+/** Metres around a place where the body doesn't fit that aren't tried when places lie close. */
+const REFUSED_AROUND = 0.1;
 
 /** The backrest tells where a seat faces, and the desk doesn't. */
 function alignWithFrame({ source, anchor }: EntrySearch, frame: SeatFrameReading): void {
@@ -95,6 +98,10 @@ export function seatEntries(search: EntrySearch, frame: SeatFrameReading | undef
   const places = createSeatTargets(search, frame?.forward, bounds);
   const fitting = planSeatBody && createSeatFitting(search, planSeatBody);
   const isNeutral = fitsNeutrally(character);
+  /** Where the body doesn't fit. All over a sofa that would be asked thousands of times. */
+  const refused: Vector3[] = [];
+  const isBesideRefused = (target: Vector3) =>
+    refused.some((place) => flatDistance(place, target) < REFUSED_AROUND);
 
   function* screen(target: Vector3): Steps<ContactTarget | undefined> {
     ledger.contactTargets.supportChecks++;
@@ -111,6 +118,7 @@ export function seatEntries(search: EntrySearch, frame: SeatFrameReading | undef
     }
     if (!fitting || !isNeutral) return { target };
     const contactFit = yield* fitting.fitTarget(target);
+    if (!contactFit) refused.push(target);
     return contactFit && { target, contactFit };
   }
 
@@ -123,6 +131,7 @@ export function seatEntries(search: EntrySearch, frame: SeatFrameReading | undef
       if (!listed) return undefined;
       const usable: ContactTarget[] = [];
       for (const place of listed) {
+        if (pass === DENSE_PASS && isBesideRefused(place)) continue;
         ledger.contactTargets.proposed++;
         if (options.cooperativeTargets) yield { stage: "seat-target-contact" };
         const target = yield* screen(place);

@@ -5,17 +5,28 @@ import { createPresenceActionContext } from "../../../adaptive/planning/presence
 import { createPresenceActionPreparationContext } from "../../../adaptive/planning/presence-action-preparation-context.ts";
 import { createRoutineDirector } from "../../../adaptive/routine/presence-routine.ts";
 import type { ResidentRoom } from "../../../room-model/resident-room.ts";
-import { createPresenceFurniturePreparation } from "../../commands/presence-furniture-preparation.ts";
+import {
+  createPresenceFurniturePreparation,
+  type FurnitureIntent,
+} from "../../commands/presence-furniture-preparation.ts";
 import { furnitureActionState } from "../../commands/presence-furniture-state.ts";
 import { anchorOf, labelOf } from "../../host/commands.ts";
 import { changed, type Host, visible } from "../../host/host.ts";
 import { replaceDirector } from "../../host/resident.ts";
+import { CANNOT_GET_THERE } from "../../host/tap-reports.ts";
 import { type Engine, isSettled } from "../engine.ts";
 import { type AdaptiveResident, adaptiveResident, commandable } from "./adaptive-resident.ts";
 import { createBedRoomRuntime } from "./bed-runtime.ts";
 import { createHostWatering } from "./host-watering.ts";
 import { createReachCommands } from "./reach-commands.ts";
 import { qualifySpawn } from "./spawn-qualification.ts";
+
+/** What the resident says when a piece that was tapped turns out to be of no use. */
+const REFUSALS = new Map([
+  ["relax", "这里暂时坐不下，试试换个座位"],
+  ["read", "这里暂时坐不下，试试换个座位"],
+  ["sleep", "这里暂时无法躺下"],
+]);
 
 function furnitureChanged(host: Host) {
   host.furnitureRevision++;
@@ -86,6 +97,17 @@ export function createAdaptiveOperations(
   const bed = createBed(host);
   const watering = createHostWatering(host);
 
+  /** Whoever waits for the outcome tells it; nobody else does. */
+  function startUnattended(intent: FurnitureIntent): boolean {
+    if (!preparation.start(intent)) return false;
+    void preparation.startAsync(intent).then(() => {
+      const request = preparation.observe();
+      const isRefused = request?.key === intent.key && request.preparationStatus === "rejected";
+      if (isRefused) host.speech.say(REFUSALS.get(intent.id) ?? CANNOT_GET_THERE);
+    });
+    return true;
+  }
+
   function furnitureState(key: string) {
     preparation.observe();
     const { manual: request, frame: state, director } = adaptiveResident(host) ?? {};
@@ -116,7 +138,7 @@ export function createAdaptiveOperations(
       if (!anchor) return false;
       reach.cancel("furniture-command");
       const intent = { id: command.id, key: anchor.key, anchor, label: labelOf(command) };
-      return wait ? preparation.startAsync(intent) : preparation.start(intent);
+      return wait ? preparation.startAsync(intent) : startUnattended(intent);
     },
     readers: {
       furnitureState,
