@@ -72,7 +72,7 @@ export const namespaces: Namespace[] = [
   { name: "help-projects", aliased: ["me.feedback.tab_all"] },
   {
     name: "editor",
-    unaliased: ["editor.spaces", "editor.drafts"],
+    unaliased: ["editor.me", "editor.spaces", "editor.drafts"],
     sourceRevision: "6f3f1a558ad6060e84edcee29bc77e5add196badec04d94960e8327ac9a051a4",
   },
   {

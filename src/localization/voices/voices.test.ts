@@ -12,17 +12,22 @@ const FORBIDDEN: Partial<Record<DisplayLocale, RegExp>> = {
   "vi-VN": /vui lòng|nhấn|thẻ khác|thiết bị này|tài nguyên|khả dụng/i,
   "id-ID":
     /\bAnda\b|\bdapat\b|perabot|berkas|\bhewan\b|, coba lagi|, gunakan|terkonfirmasi|terlebih dahulu|\baksi\b|showroom/i,
-  "en-US": /showroom(?!$)|\bcannot\b|could not|author/i,
-  "es-ES": /habitaci|Reinténtalo|\breintenta\b|showroom/i,
-  "pt-BR": /cômodo|showroom|quarto|\bautor\b/i,
-  "de-DE": /[a-zäöüß,] Sie\b|Zimmer|Showroom|Bitte erneut/,
-  "fr-FR": /espace témoin|Veuillez|\bpièce/i,
-  "it-IT": /\bstanz|showroom/i,
+  "en-US":
+    /please|showroom(?!$)|\bcannot\b|\b(?:could|has|have|do|does|is|are) not\b|author|inspiration box/i,
+  "es-ES": /habitaci|Reinténtalo|\breintenta\b|showroom|se guardó|caja de inspiración/i,
+  "pt-BR": /cômodo|showroom|quarto|\bautor\b|tente de novo|caixa de inspiração/i,
+  "de-DE": /[a-zäöüß,] Sie\b|Zimmer|Showroom|\b[Bb]itte\b|[Dd]erzeit|Inspirationsbox/,
+  "fr-FR": /espace témoin|Veuillez|\bpièce|pour l’instant|boîte d’inspiration/i,
+  "it-IT": /\bstanz|showroom|\bcamera\b|scatola|^(?:Seder|Sdraiar|Alzar|Rilassar|Girar)si\b/i,
 };
 
 /** Where a forbidden word is right, or fixed by others who show the same text. */
 const ALLOWED =
   /^house_create\.|model_interaction_area|speech_|story\.|^editor\.room$|tolvane_showroom|opening\.location\.explanation|no_room|resident/;
+
+/** Captions, spoken lines, paragraphs, and texts whose marks others fix. */
+const OWN_MARKS =
+  /^(house_create|image_media|publication_profile|editor|diy_conversation|notifications)\.|story\.|speech_|tap_no_seat|nearby_city|press_and_hold|model_interaction|lighting_recovery|this_track/;
 
 const catalogs = readCatalogs();
 const { texts, strings } = readSourceTexts();
@@ -31,13 +36,25 @@ const pageKeys = new Set([
   ...[...strings].filter((text) => catalogs.owner.has(text)),
 ]);
 
+const pageTexts = (locale: DisplayLocale, without: RegExp) =>
+  [...pageKeys]
+    .filter((key) => !without.test(key))
+    .map((key) => [key, catalogs.messages(catalogs.owner.get(key)!, locale)[key]!] as const);
+
 test.each(Object.keys(FORBIDDEN) as DisplayLocale[])(
   "the page keeps to its voice in %s",
   (locale) => {
-    const slips = [...pageKeys]
-      .filter((key) => !ALLOWED.test(key))
-      .map((key) => [key, catalogs.messages(catalogs.owner.get(key)!, locale)[key]!] as const)
-      .filter(([, text]) => FORBIDDEN[locale]!.test(text));
+    const slips = pageTexts(locale, ALLOWED).filter(([, text]) => FORBIDDEN[locale]!.test(text));
+    expect(slips).toEqual([]);
+  },
+);
+
+test.each(["en-US", "es-ES", "pt-BR", "de-DE", "fr-FR", "it-IT"] as const)(
+  "a notice of one sentence has no full stop, and several all have theirs, in %s",
+  (locale) => {
+    const slips = pageTexts(locale, OWN_MARKS).filter(([, text]) =>
+      /[.!?] [\p{Lu}«„¿¡\d]/u.test(text) ? !/[.!?…]$/.test(text) : text.endsWith("."),
+    );
     expect(slips).toEqual([]);
   },
 );

@@ -14,9 +14,9 @@ export const BOOT_MESSAGES = [
   "opening_current.loading",
   // The captions at the foot of the home screen.
   "diy_conversation.discover",
-  "house_create.build_space",
+  "opening_current.dock_create",
   "plaza_roam.feedback_02ca0d11",
-  "diy_conversation.me",
+  "opening_current.dock_profile",
 ] as const;
 
 export type BootMessage = (typeof BOOT_MESSAGES)[number];
