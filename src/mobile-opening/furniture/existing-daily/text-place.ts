@@ -18,8 +18,11 @@ export function followText(
   reader: TextReaderController,
 ): () => void {
   let place: Promise<ReadingPlace> | undefined;
+  /** Counts them: an answer that comes late must not turn the pages of the next text. */
+  let texts = 0;
 
   async function openPlace({ pageCount, text }: TextReaderState): Promise<ReadingPlace> {
+    const own = ++texts;
     const { accountId } = hooks.socialPort.getContext();
     const named = new TextEncoder().encode(JSON.stringify([accountId, pageCount, text]));
     return createReadingPlace({
@@ -27,7 +30,8 @@ export function followText(
       binding: furnitureSocialBinding(world, action),
       kind: "reading",
       contentKey: await sha256Hex(named),
-      restore: (left) => left.kind === "reading" && reader.restorePage(left.page - 1),
+      restore: (left) =>
+        own === texts && left.kind === "reading" && reader.restorePage(left.page - 1),
     });
   }
 

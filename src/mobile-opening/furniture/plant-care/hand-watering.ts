@@ -79,7 +79,9 @@ function bringLight(can: Object3D) {
 /** A can that waters a pot by itself, once each time that it is begun. */
 export function createHandWatering({ root }: FurnitureWorld, draw: () => void) {
   const place = markRoomProp(new Group());
-  const can = createWateringCan("hand-watering-can", { dressProp: bringLight, onChange: draw });
+  const makeCan = () =>
+    createWateringCan("hand-watering-can", { dressProp: bringLight, onChange: draw });
+  let can = makeCan();
   let work: { pot: WateredPot; pour: ReturnType<typeof beginPour>; time: number } | undefined;
   /** Seconds since the can was level again. */
   let leaving = 0;
@@ -96,6 +98,8 @@ export function createHandWatering({ root }: FurnitureWorld, draw: () => void) {
     begin(pot: WateredPot) {
       work = { pot, pour: beginPour(pot.plant.nodes), time: 0 };
       leaving = 0;
+      // One that never came may come now.
+      if (can.error) can = makeCan();
       can.prepare(place);
     },
     /** Seconds. True while something moves. */

@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import { safeStorage } from "../../../lib/storage.ts";
+import { type SafeStorage, safeStorage } from "../../../lib/storage.ts";
 import { OPEN_BOOK } from "../props/reviewed-objects.ts";
 import { createReadingPlace, type Place } from "./reading-place.ts";
 import { connect, lose, modelSha256, type Spoil } from "./testing/space-service.ts";
@@ -14,6 +14,13 @@ function library() {
       ? Promise.reject(new TypeError("Failed to fetch"))
       : service.port.fetchImpl(...request);
 
+  const open = (storage: SafeStorage, restore: (place: Place) => boolean) =>
+    createReadingPlace({
+      port: { ...service.port, fetchImpl },
+      binding: { modelSha256, instanceId },
+      ...{ kind: "reading", contentKey: "text", restore, storage },
+    });
+
   /** A device on which somebody opens the book, looks at these pages and closes it. */
   function device() {
     const texts = new Map<string, string>();
@@ -22,18 +29,14 @@ function library() {
       return { getItem, setItem: (key: string, text: string) => texts.set(key, text) } as never;
     });
     return async (...pages: number[]) => {
-      const restore = vi.fn<(place: Place) => void>();
-      const place = createReadingPlace({
-        port: { ...service.port, fetchImpl },
-        binding: { modelSha256, instanceId },
-        ...{ kind: "reading", contentKey: "text", restore, storage },
-      });
+      const restore = vi.fn((_: Place) => true);
+      const place = open(storage, restore);
       for (const page of [1, ...pages]) place?.show({ kind: "reading", page });
       await place?.close();
       return restore.mock.calls.map(([left]) => "page" in left && left.page);
     };
   }
-  return { ...service, line, device };
+  return { ...service, line, open, device };
 }
 
 test("a book opens where its reader left it, on each of their devices and for nobody else", async () => {
@@ -78,4 +81,24 @@ test("a page turned offline is kept, until another device has turned a later one
   expect(await offline(5)).toEqual([5]);
   await desktop(9);
   expect(await phone()).toEqual([9]);
+});
+
+test("a page that can't be opened yet is opened later, and not taken for one that was left", async () => {
+  const { device, open } = library();
+  const phone = device();
+  await phone(7);
+  const restore = vi.fn((_: Place) => false);
+  const place = open(
+    safeStorage(() => undefined),
+    restore,
+  )!;
+  place.show({ kind: "reading", page: 1 });
+  await vi.waitFor(() => expect(restore).toHaveBeenCalledOnce());
+  restore.mockReturnValue(true);
+  place.show({ kind: "reading", page: 1 });
+  // Its members in another order than the service's.
+  place.show({ page: 7, kind: "reading" });
+  expect(restore).toHaveBeenCalledTimes(2);
+  await place.close();
+  expect(await phone()).toEqual([7]);
 });

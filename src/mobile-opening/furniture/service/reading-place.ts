@@ -20,8 +20,8 @@ export interface ReadingPlaceOptions {
   kind: Place["kind"];
   /** Names the book or album among others that lie there. */
   contentKey: string;
-  /** Takes the reader to where they left, unless they have turned a page meanwhile. */
-  restore(place: Place): void;
+  /** Takes the reader to where they left, unless they have turned a page meanwhile. False: not now. */
+  restore(place: Place): boolean;
   storage?: typeof deviceStorage;
 }
 
@@ -36,6 +36,9 @@ interface Kept {
 const PANEL_TYPES = { reading: "book", album: "photo_album" };
 /** Who leafs on tells the service only where they come to rest. */
 const REST_MS = 800;
+
+/** A service may give the members in an order of its own. */
+const textOf = (place: Place) => JSON.stringify(Object.entries(place).sort());
 
 function parseKept(text: string | null): Kept | undefined {
   const kept = parsedJson(text);
@@ -58,6 +61,8 @@ export function createReadingPlace(options: ReadingPlaceOptions) {
   let isAbsent = false;
   let revision = 0;
   let shown: string | undefined;
+  /** Where the reader left, until they are there or have turned a page. */
+  let left: Place | undefined;
   let unsent: Place | undefined;
   let rest: ReturnType<typeof setTimeout> | undefined;
 
@@ -94,16 +99,16 @@ export function createReadingPlace(options: ReadingPlaceOptions) {
   /** After another device's write the revision is another; after a lost answer nothing may be missing. */
   async function submitAnew(place: Place) {
     const stored = await read();
-    if (JSON.stringify(stored) !== JSON.stringify(place)) await submit(place);
+    if (!stored || textOf(stored) !== textOf(place)) await submit(place);
   }
 
   async function write() {
     const place = unsent;
     if (!place || isAbsent) return;
     await submit(place).catch(() => submitAnew(place));
-    if (unsent !== place) return;
-    unsent = undefined;
-    keep(place, true);
+    const isLast = unsent === place;
+    keep(unsent ?? place, isLast);
+    if (isLast) unsent = undefined;
   }
 
   const found = find();
@@ -116,22 +121,32 @@ export function createReadingPlace(options: ReadingPlaceOptions) {
     return writing;
   }
 
+  function restoreLeft() {
+    if (!left) return;
+    const [place, before] = [left, shown];
+    // The reader tells where they are while they are taken there.
+    left = undefined;
+    shown = textOf(place);
+    if (!restore(place)) [left, shown] = [place, before];
+  }
+
   void found.then(flush);
   return {
     /** The reader sees this place now. */
     show(place: Place) {
-      const text = JSON.stringify(place);
-      if (text === shown) return;
+      const text = textOf(place);
+      if (text === shown) return restoreLeft();
       const isFirst = shown === undefined;
       shown = text;
       if (isFirst) {
-        void found.then((left) => {
-          if (!left || shown !== text) return;
-          shown = JSON.stringify(left);
-          restore(left);
+        void found.then((before) => {
+          if (shown !== text) return;
+          left = before;
+          restoreLeft();
         });
         return;
       }
+      left = undefined;
       unsent = place;
       keep(place, false);
       clearTimeout(rest);

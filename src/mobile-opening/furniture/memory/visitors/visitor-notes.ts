@@ -112,6 +112,7 @@ export function createVisitorNotes(
         }),
       );
     },
+    find: (id: unknown) => notes.find((note) => note.id === id),
     get panel() {
       return panel;
     },

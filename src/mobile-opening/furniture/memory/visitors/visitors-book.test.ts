@@ -105,6 +105,22 @@ test("a note that is written offline arrives once, though its first try comes la
   expect(says(anna)).toEqual(["留言已送达", "", 2]);
 });
 
+test("words that were changed after a lost try stay when the first ones arrive after all", async () => {
+  const { open, line, underway, spoils } = studio();
+  const anna = await open("anna");
+  line.isCut = true;
+  await write(anna, "第一稿");
+  line.isCut = false;
+  spoils.push(async (notFound) => {
+    await underway[0]();
+    return notFound;
+  });
+  expect(await write(anna, "第二稿")).toEqual(["没能送出，文字已保留，请重试", "第二稿", 1]);
+  expect(anna.snapshot().notes[0].text).toBe("第一稿");
+  await anna.send();
+  expect(says(anna)).toEqual(["留言已送达", "", 2]);
+});
+
 test("who signs out in mid-write finds it settled when they are back, and nobody else does", async () => {
   const { open, spoils, signIn } = studio();
   const anna = await open("anna");

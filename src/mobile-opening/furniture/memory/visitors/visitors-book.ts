@@ -20,8 +20,11 @@ export interface VisitorsBookOptions {
 /** What the viewer is writing, kept on the device until it is known to have arrived. */
 interface Draft {
   text: string;
-  /** The last try, which may have arrived. The service carries out an id once only. */
-  sent?: { id: string; text: string };
+  /**
+   * The last try, which may have arrived. The service carries out an id once only; the words are
+   * missing where several were tried under it.
+   */
+  sent?: { id: string; text?: string };
 }
 
 export type VisitorsBook = ReturnType<typeof createVisitorsBook>;
@@ -76,27 +79,39 @@ export function createVisitorsBook(options: VisitorsBookOptions) {
     return client.submit(client.prepare(operation, list.panel.id, body, { messageId }));
   }
 
-  /** The last try has arrived; what was written on meanwhile stays. */
-  async function accept(): Promise<string> {
-    const { text, sent } = draft;
-    keep({ text: text.trim() === sent?.text ? "" : text });
+  /** A try has arrived; what was written on meanwhile, or isn't what was published, stays. */
+  async function accept(id: string, noteId: unknown, words = draft.sent?.text): Promise<string> {
     await list.refresh().catch(() => {});
+    const { text, sent } = draft;
+    const published = words ?? list.find(noteId)?.text;
+    // Else somebody has seen to it meanwhile.
+    if (sent?.id === id) keep({ text: text.trim() === published ? "" : text });
     return ARRIVED;
   }
 
   async function askAfter({ id }: { id: string }): Promise<string> {
-    const { state } = await client.lookupRequest(id);
-    return state === "accepted" ? accept() : NOT_ARRIVED;
+    const { state, receipt } = await client.lookupRequest(id);
+    if (state !== "accepted") return NOT_ARRIVED;
+    return accept(id, isRecord(receipt) && receipt.entity_id);
   }
 
   async function send(): Promise<string> {
     if (draft.sent && (await askAfter(draft.sent)) === ARRIVED && !draft.text) return ARRIVED;
     if (!list.panel) await list.read();
-    // A try that may still be on its way is repeated under its own id, so that only one of them counts.
-    const sent = { id: draft.sent?.id ?? crypto.randomUUID(), text: draft.text.trim() };
+    const content = draft.text.trim();
+    const outcome = await sendOnce(content);
+    // An earlier wording has arrived in the place of this one.
+    return draft.text.trim() === content ? NOT_ARRIVED : outcome;
+  }
+
+  /** A try that may still be on its way is repeated under its own id, so that only one of them counts. */
+  async function sendOnce(content: string): Promise<string> {
+    const { id, text } = draft.sent ?? { id: crypto.randomUUID(), text: content };
+    const sent = { id, text: text === content ? text : undefined };
     keep({ ...draft, sent });
     try {
-      await submit("message", sent.id, { content: sent.text });
+      const { entity_id, replayed } = await submit("message", id, { content });
+      return await accept(id, entity_id, replayed ? sent.text : content);
     } catch (error) {
       const { code, outcomeUnknown } = error as FurnitureSocialError;
       // The book has changed under the visitor, which the next try must know.
@@ -107,10 +122,10 @@ export function createVisitorsBook(options: VisitorsBookOptions) {
       }
       return askAfter(sent);
     }
-    return accept();
   }
 
-  async function remove({ id, revision, removal }: VisitorNote): Promise<string> {
+  async function remove(note: VisitorNote): Promise<string> {
+    const { id, revision, removal } = list.find(note.id) ?? note;
     const input = { expected_revision: revision, action: removal };
     try {
       await submit("remove", crypto.randomUUID(), input, id);
@@ -119,8 +134,7 @@ export function createVisitorsBook(options: VisitorsBookOptions) {
     } catch {
       // Whatever became of it, the list tells.
       await list.read();
-      const isThere = list.snapshot().notes.some((note) => note.id === id);
-      return isThere ? NOT_DONE : "这条留言已经不在了";
+      return list.find(id) ? NOT_DONE : "这条留言已经不在了";
     }
   }
 
