@@ -9,6 +9,7 @@
  *   answers again whenever somebody signs in or out, after a `plaza-account-changed`.
  * - `opening-action` with its screen between two `opening-panel`, or an `opening-shell-error`.
  * - `open-companions` with a choice of people or pets in the given place.
+ * - Wherever it signs somebody in, it links to `mobile.html`, which has the privacy policy and the terms.
  *
  * What else it may answer, the page does without: `plaza-account-request` (comments and favourites),
  * `opening-favorite-observe`, `space-interactions-request`, the author spaces, and the requests about
