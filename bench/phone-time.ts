@@ -64,20 +64,36 @@ interface TraceEvent {
   name: string;
   pid: number;
   tid: number;
+  /** Microseconds. */
+  ts: number;
   /** Microseconds of the thread's own time. */
   tdur?: number;
-  args?: { name?: string };
+  args?: { name?: string; data?: PageFrame & { frames?: PageFrame[] } };
 }
 
-/** The tasks of the pages' main threads; milliseconds. */
+interface PageFrame {
+  processId?: number;
+}
+
+/** The tasks of the page's main thread; milliseconds. The browser has pages of its own. */
 function taskTimes(events: readonly TraceEvent[]): number[] {
+  const frames = events.flatMap(({ args }) => [args?.data, ...(args?.data?.frames ?? [])]);
+  const processes = new Set(frames.map((frame) => frame?.processId));
   const thread = ({ pid, tid }: TraceEvent) => `${pid} ${tid}`;
   const mainThreads = new Set(
-    events.filter(({ args }) => args?.name === "CrRendererMain").map(thread),
+    events
+      .filter(({ pid, args }) => args?.name === "CrRendererMain" && processes.has(pid))
+      .map(thread),
   );
-  return events
-    .filter((event) => event.name === "RunTask" && mainThreads.has(thread(event)))
-    .map(({ tdur = 0 }) => tdur / 1000);
+  const tasks: number[] = [];
+  for (const event of [...events].sort((a, b) => a.ts - b.ts)) {
+    if (!mainThreads.has(thread(event))) continue;
+    const { name, tdur = 0 } = event;
+    if (name === "RunTask") tasks.push(tdur / 1000);
+    // Without a GPU, the page hands the canvas over pixel by pixel.
+    if (name === "Commit" && tasks.length) tasks[tasks.length - 1] -= tdur / 1000;
+  }
+  return tasks;
 }
 
 /** Notes the tasks of the browser's pages from now on. What it answers ends that and judges them. */

@@ -73,6 +73,8 @@ export function createAmbientOverlay(host: HTMLElement, board: HTMLElement) {
     "story",
   ].map(part);
   let unmute = () => {};
+  /** Only when it is seen: a phone takes 0.2 s for its first date, and had to at every start. */
+  const showDate = () => bindText(date, dateText);
 
   function label(conversation: boolean) {
     setUiAttribute(element, "aria-label", conversation ? "人物互动" : "纯享模式");
@@ -124,7 +126,7 @@ export function createAmbientOverlay(host: HTMLElement, board: HTMLElement) {
     updateTime({ time }: { time: string }) {
       trigger.firstElementChild!.textContent = time;
       setUiAttribute(trigger, "title", "{p0} · 进入纯享", { p0: time });
-      bindText(date, dateText);
+      if (!element.hidden) showDate();
     },
     status: (source: string) => setUiText(part("companion-status"), source),
     /** Replaces the caption; `seconds` is how long it stays. */
@@ -145,6 +147,7 @@ export function createAmbientOverlay(host: HTMLElement, board: HTMLElement) {
       host.classList.add("screensaver-active");
       host.dataset.screensaver = kind;
       element.hidden = false;
+      showDate();
       trigger.ariaExpanded = "true";
       unmute();
       unmute = holdInert(host.querySelectorAll<HTMLElement>(MUTED));

@@ -55,7 +55,9 @@ export function createCaption(
     attachAiSceneDisclosure(noticeHost, viewport, buildDistribution.region);
     prepareCover(cover);
     viewport.prepend(cover);
-    new ResizeObserver(placeCovers).observe(viewport);
+    const stage = new ResizeObserver(placeCovers);
+    for (const neighbour of [viewport, elements.homeTop, caption, elements.timePanel])
+      stage.observe(neighbour);
     const locate = caption.querySelector<HTMLButtonElement>(".room-distance-settings")!;
     locate.addEventListener("click", requestHomeLocation);
     const showStatus = () => updateWorkLocationAction(locate, phone.dataset.workLocationStatus);
@@ -90,10 +92,12 @@ export function createCaption(
     if (!room) return;
     fillCaption(caption, room, peers.locationFeed?.read(room), true);
     showCover(cover, room);
-    placeCovers();
   }
 
-  /** Where the room will stand, which depends on the caption's height. */
+  /**
+   * Where the room will stand, which depends on the caption's height. Asked for at each new caption, it
+   * would lay the whole page out once more.
+   */
   function placeCovers() {
     const { top, bottom } = measureStage(elements);
     phone.style.setProperty("--stage-top", `${top}px`);
