@@ -11,6 +11,7 @@ import {
   openAdaptiveRoom,
 } from "../../../room-model/testing/adaptive-room.ts";
 import { block } from "../../../room-model/testing/box-room.ts";
+import { resolveEnvironmentAction } from "../../planning/presence-action-plan.ts";
 import type { ContactAnchor } from "../anchors.ts";
 import type { ArrivalFeet } from "../components.ts";
 import type { TransitionPlan } from "../motion-frame.ts";
@@ -195,6 +196,20 @@ describe("the seat body's fit", () => {
     const { room } = await openAdaptiveBoxRoom(chair, { categories: { 1: CATEGORY.chair } });
     const sitter = await openSitter(room);
     expect(() => sitter.arrive("relax", room.anchors.seats[0])).toThrow(/seat-too-high/);
+  });
+
+  it("soon gives up a sofa under a shelf, where nobody fits", async () => {
+    const things = [
+      block(1, [-1, 0.05, -1.6], [1, 0.44, -0.8]),
+      block(1, [-1, 0.44, -1.7], [1, 0.89, -1.6]),
+      block(2, [-1.1, 0.95, -1.7], [1.1, 1, -0.6]),
+    ];
+    const { room } = await openAdaptiveBoxRoom(things, { categories: { 1: CATEGORY.sofa } });
+    const { character } = await openSitter(room);
+    const request = { id: "relax", anchor: room.anchors.seats[0] };
+    const { status, rejectionSummary } = resolveEnvironmentAction(character, room, request)!;
+    expect(status).toBe("blocked");
+    expect(rejectionSummary!.bodyFit.calls).toBeLessThan(200);
   });
 
   it.each(["skirt", "open coat", "stiff coat-tail"] as const)(
