@@ -137,8 +137,22 @@ describe.skipIf(missing.length)("to readers that we didn't write", () => {
     await expect(label(after, type)).rejects.toThrow(LABELLED);
   });
 
-  test("an MP4 with keys of its own has one list with the label in it", async () => {
-    writeFileSync(join(folder, "after"), await label(files["video/mp4;keys=old"](), "video/mp4"));
+  /** As cameras write them: what lay in the movie's user data lies in the movie itself. */
+  function keysInMovie(): Uint8Array {
+    const film = Buffer.from(files["video/mp4;keys=old"]());
+    const userData = film.indexOf("udta");
+    film.writeUInt32BE(8, userData - 4);
+    film.write("free", userData);
+    return film;
+  }
+
+  test.each([
+    ["user data", files["video/mp4;keys=old"]],
+    ["movie", keysInMovie],
+  ])("an MP4 with keys in its %s has one list with the label in it", async (_, make) => {
+    const after = await label(make(), "video/mp4");
+    writeFileSync(join(folder, "after"), after);
+    await expect(label(after, "video/mp4")).rejects.toThrow(LABELLED);
     const report = run("ffprobe", "-v error -show_entries format_tags -of json after");
     const { maker, AIGC } = JSON.parse(report).format.tags;
     expect([maker, JSON.parse(AIGC)]).toEqual(["us", meta]);

@@ -3,7 +3,10 @@ import { type AigcMetadata, payload } from "./label-record.ts";
 import { atom, atoms, type Box, closedBox, ofType } from "./mp4-boxes.ts";
 import { fragmentedMp4 } from "./mp4-fragments.ts";
 
-/** The file with the label in its movie's user data. No media byte is changed. */
+/**
+ * The file with the label in its movie's user data, or in the list of keys that the movie has already.
+ * No media byte is changed.
+ */
 export function mp4(bytes: Uint8Array, meta: AigcMetadata): Pieces {
   const roots = atoms(bytes);
   const [movie, second] = ofType(roots, "moov");
@@ -23,10 +26,17 @@ function labelledMovie(bytes: Uint8Array, movie: Box, meta: AigcMetadata): Uint8
   const children = atoms(bytes, movie);
   const [userData] = ofType(children, "udta");
   const entries = userData ? atoms(bytes, userData) : [];
-  if (ofType(entries, "meta").some(({ body, end }) => textAt(bytes, body, end).includes("AIGC"))) {
+  const known = ofType([...children, ...entries], "meta");
+  if (known.some(({ body, end }) => textAt(bytes, body, end).includes("AIGC"))) {
     throw new Error("文件已有AI标识，请保留原始标识");
   }
-  const [listed] = entries.filter((entry) => isKeyed(bytes, entry));
+  const listed = known.find((box) => isKeyed(bytes, box));
+  if (listed && children.includes(listed)) {
+    const boxes = children.flatMap((box) =>
+      box === listed ? addLabel(bytes, listed, meta) : closedBox(bytes, box),
+    );
+    return atom("moov", boxes);
+  }
   const withLabel = atom("udta", [
     ...copies(bytes, listed ? entries.filter((entry) => entry !== listed) : entries),
     listed ? addLabel(bytes, listed, meta) : labelBox(meta),
@@ -45,9 +55,9 @@ const partsOf = (bytes: Uint8Array, { body, end }: Box) =>
 
 /** Whether the box is metadata with a list of keys, as the label's own would be. */
 function isKeyed(bytes: Uint8Array, box: Box): boolean {
-  const { type, body } = box;
+  const { body } = box;
   const handler = textAt(bytes, body + 8, body + 12) + textAt(bytes, body + 20, body + 24);
-  if (type !== "meta" || handler !== "hdlrmdta") return false;
+  if (handler !== "hdlrmdta") return false;
   const parts = partsOf(bytes, box);
   return ["keys", "ilst"].every((name) => ofType(parts, name).length === 1);
 }
