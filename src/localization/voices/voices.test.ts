@@ -49,7 +49,7 @@ test.each(Object.keys(FORBIDDEN) as DisplayLocale[])(
   },
 );
 
-test.each(["en-US", "es-ES", "pt-BR", "de-DE", "fr-FR", "it-IT"] as const)(
+test.each(["en-US", "es-ES", "pt-BR", "de-DE", "fr-FR", "it-IT", "id-ID", "vi-VN"] as const)(
   "a notice of one sentence has no full stop, and several all have theirs, in %s",
   (locale) => {
     const slips = pageTexts(locale, OWN_MARKS).filter(([, text]) =>

@@ -28,7 +28,7 @@ export const ownerStoryData: {
         "it-IT":
           "La mattina, quando apro le tende, il sole si posa prima sul divano e poi arriva piano al centro del tappeto.",
         "ja-JP":
-          "朝カーテンを開けると、日差しはまずソファに落ちて、それからゆっくりラグの真ん中まで歩いていきます。",
+          "朝カーテンを開けると、日差しがまずソファに落ちて、それからゆっくりラグの真ん中まで歩いていきます。",
         "ko-KR":
           "아침에 커튼을 열면 햇살이 먼저 소파에 내려앉고, 천천히 러그 한가운데까지 걸어가요.",
         "pt-BR":
@@ -50,7 +50,7 @@ export const ownerStoryData: {
         "fr-FR":
           "Avant de dormir, je ne laisse que la lampe de chevet, je lis quelques pages, et la chambre devient silencieuse.",
         "id-ID":
-          "Sebelum tidur hanya lampu di samping ranjang yang menyala, membaca beberapa halaman, lalu kamar pun menjadi tenang.",
+          "Sebelum tidur aku hanya menyalakan lampu di samping ranjang dan membaca beberapa halaman, lalu kamar pun menjadi tenang.",
         "it-IT":
           "Prima di dormire lascio accesa solo la lampada sul comodino, leggo qualche pagina e la stanza si fa silenziosa.",
         "ja-JP": "寝る前は枕元の灯りだけを残して、本を数ページめくると、部屋が静かになります。",
@@ -95,12 +95,12 @@ export const ownerStoryData: {
         "es-ES": "Ven a sentarte un rato: la luz merece verse de día y de noche.",
         "fr-FR":
           "Viens t’asseoir un moment : la lumière vaut le coup d’œil, de jour comme de nuit.",
-        "id-ID": "Silakan mampir dan duduk; cahayanya layak dilihat, siang maupun malam.",
+        "id-ID": "Silakan mampir dan duduk; cahayanya indah, siang maupun malam.",
         "it-IT": "Vieni a sederti un po’: la luce merita uno sguardo, di giorno e di notte.",
-        "ja-JP": "どうぞ座っていってください。昼の光も夜の光も、見ていく価値があります。",
+        "ja-JP": "ゆっくり座っていってください。昼の光も夜の光も、なかなかいいですよ。",
         "ko-KR": "와서 잠깐 앉았다 가세요. 낮의 빛도 밤의 빛도 볼 만하답니다.",
         "pt-BR": "Venha se sentar um pouco: a luz vale a visita, de dia e de noite.",
-        "th-TH": "แวะมานั่งเล่นได้นะ แสงทั้งกลางวันและกลางคืนควรค่าแก่การชม",
+        "th-TH": "แวะมานั่งเล่นได้นะ แสงทั้งกลางวันและกลางคืนสวยน่าดู",
         "vi-VN": "Mời bạn ghé ngồi chơi; ánh sáng ban ngày và ban đêm đều đáng ngắm.",
       },
     },
