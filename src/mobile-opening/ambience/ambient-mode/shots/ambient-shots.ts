@@ -2,7 +2,7 @@ import { type Box3, Vector3 } from "three";
 import { abortableDelay } from "../../../../lib/abort.ts";
 import type { FindFloor, ReadyContext } from "../ambient-context.ts";
 import type { FocusTarget } from "../companion/focus-records.ts";
-import { planActorShot } from "./actor-shot.ts";
+import { geometryOf, planActorShot } from "./actor-shot.ts";
 import { type AmbientShot, DEFAULT_FOV } from "./ambient-shot.ts";
 import { eyeOver, floorSearch, heading, roomFraming } from "./room-views.ts";
 import { bestView } from "./vantage.ts";
@@ -136,6 +136,8 @@ export async function planAmbientShots(
 
   async function findMore() {
     await abortableDelay(MORE_STANDPOINTS_AFTER_MS, signal);
+    // Or the first cuts would index the furniture near them, each in one go.
+    await geometryOf(context.geometryRoot).prepare({ signal });
     const aside = new Vector3(across.z, 0, -across.x);
     await findEye(aside, eyes);
     await findEye(aside.negate(), eyes);
