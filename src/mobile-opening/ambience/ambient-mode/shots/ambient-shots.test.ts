@@ -10,12 +10,12 @@ import {
   Vector2,
   Vector3,
 } from "three";
-import { expect, onTestFinished, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { openSampleRoom } from "../../../../../sample-world/testing/sample-room.ts";
 import { SPEECH_LINES } from "../../../presence/speech-lines.ts";
 import { findPresencePosition } from "../../../room-model/presence-placement.ts";
 import type { FindFloor, ReadyContext } from "../ambient-context.ts";
-import { type AmbientShot, sightPoint } from "./ambient-shot.ts";
+import { sightPoint } from "./ambient-shot.ts";
 import { planAmbientShots } from "./ambient-shots.ts";
 import { createAmbientStory } from "./ambient-story.ts";
 import { interiorView } from "./room-views.ts";
@@ -72,20 +72,15 @@ test("a room without furniture is seen by its corners, each from the farther eye
 });
 
 test("no cut leads behind the café's coffee machine, nor to half a person", async () => {
-  vi.useFakeTimers();
-  onTestFinished(() => void vi.useRealTimers());
   const { root, context } = furnished("cafe");
   const actor = new Object3D();
   const camera = new PerspectiveCamera(50, 1.6);
-  const plan = (): Promise<AmbientShot[]> =>
-    planAmbientShots(
-      { ...context, camera, resident: { ...context.resident, actor } } as ReadyContext,
-      new Vector3(0, 0, 1.5),
-      new Vector3(-1.6, 0, -0.6),
-      findPresencePosition,
-    );
-  const [shots] = await Promise.all([plan(), vi.runAllTimersAsync()]);
-  await vi.runAllTimersAsync();
+  const shots = await planAmbientShots(
+    { ...context, camera, resident: { ...context.resident, actor } } as ReadyContext,
+    new Vector3(0, 0, 1.5),
+    new Vector3(-1.6, 0, -0.6),
+    findPresencePosition,
+  );
   root.traverse((node) => Object.assign((node as Mesh).material ?? {}, { side: DoubleSide }));
   for (const [x, z] of [
     [0, 0],

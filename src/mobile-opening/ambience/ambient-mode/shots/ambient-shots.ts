@@ -1,8 +1,7 @@
 import { type Box3, Vector3 } from "three";
-import { abortableDelay } from "../../../../lib/abort.ts";
 import type { FindFloor, ReadyContext } from "../ambient-context.ts";
 import type { FocusTarget } from "../companion/focus-records.ts";
-import { geometryOf, planActorShot } from "./actor-shot.ts";
+import { planActorShot } from "./actor-shot.ts";
 import { type AmbientShot, DEFAULT_FOV } from "./ambient-shot.ts";
 import { eyeOver, floorSearch, heading, roomFraming } from "./room-views.ts";
 import { bestView } from "./vantage.ts";
@@ -18,13 +17,11 @@ const FURNITURE_VIEWS = [
 ];
 
 type Target = Pick<AmbientShot, "key" | "kind" | "category" | "look"> & { fov: number };
-/** Where the camera may stand. The list grows while the tour runs. */
+/** Where the camera may stand. */
 type Standpoints = readonly Vector3[];
 
 /** No view is taken from nearer than this; metres. */
 const NEAREST = 0.65;
-/** After the camera's entrance, which the search would disturb. */
-const MORE_STANDPOINTS_AFTER_MS = 2500;
 
 const diagonal = ({ min, max }: Box3) => min.distanceTo(max);
 
@@ -127,22 +124,15 @@ export async function planAmbientShots(
     if (point) eyes.push(point.setY(first.y));
   };
   const eyes = [first];
+  const aside = new Vector3(across.z, 0, -across.x);
   await findEye(across, [subject, floor]);
+  await findEye(aside, eyes);
+  await findEye(aside.clone().negate(), eyes);
   const targets = furnitureTargets(context, floor.y, first.y);
   addCorners(targets, bounds, first.y - 0.3);
   const views = targets
     .filter(({ look }) => eyes.some((eye) => eye.distanceTo(look) >= NEAREST))
     .map((target) => furnitureShot(context, target, eyes));
 
-  async function findMore() {
-    await abortableDelay(MORE_STANDPOINTS_AFTER_MS, signal);
-    // Or the first cuts would index the furniture near them, each in one go.
-    await geometryOf(context.geometryRoot).prepare({ signal });
-    const aside = new Vector3(across.z, 0, -across.x);
-    await findEye(aside, eyes);
-    await findEye(aside.negate(), eyes);
-  }
-  // It ends with the stay.
-  void findMore().catch(() => {});
   return [firstShot(context, subject, eyes), ...views];
 }
