@@ -1,4 +1,5 @@
 import { abortError, linkAbort } from "../../lib/abort.ts";
+import { yieldTask } from "../../lib/yielding.ts";
 import { resolvedShellLocale } from "../../localization/shell-display-locale.ts";
 import { httpUrl, isSceneId, type ShareReadError, shareError } from "../reads/share-locator.ts";
 import {
@@ -201,6 +202,9 @@ export async function loadOpeningPlazaCatalog({
     const room = await findPublicRoom(requestedId, options).catch(() => null);
     if (room) list.add(1, [room]);
   }
+  // Whoever takes the rooms over lays the page out, and a touch may wait before that.
+  await yieldTask();
+  if (signal?.aborted) throw abortError();
   const first = list.result();
   onFirstPage?.({ ...first, complete: first.total <= PAGE_SIZE });
   return list.readOn({ signal, whenFree });

@@ -1,4 +1,5 @@
 import { onPageEvent } from "../../../lib/page-events.ts";
+import { yieldTask } from "../../../lib/yielding.ts";
 import { sceneTime } from "../../ambience/scene-clock.ts";
 import type { AvatarStudy } from "../../studies/avatar-study.ts";
 import {
@@ -57,7 +58,9 @@ export function createPresenceHost(
 
   function importPresence() {
     dataset.presenceModule = "loading";
-    return make.importPresence().then((loaded) => {
+    return make.importPresence().then(async (loaded) => {
+      // Its modules have kept the thread already, and a touch may wait.
+      await yieldTask();
       if (page === "left") return;
       presenceModule = loaded;
       loaded.installOptionalAssetStatus({ place: elements.downloads });
