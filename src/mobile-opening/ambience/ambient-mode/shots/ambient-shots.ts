@@ -1,7 +1,8 @@
 import { type Box3, Vector3 } from "three";
+import { throwIfAborted } from "../../../../lib/abort.ts";
 import type { FindFloor, ReadyContext } from "../ambient-context.ts";
 import type { FocusTarget } from "../companion/focus-records.ts";
-import { planActorShot } from "./actor-shot.ts";
+import { geometryOf, planActorShot } from "./actor-shot.ts";
 import { type AmbientShot, DEFAULT_FOV } from "./ambient-shot.ts";
 import { eyeOver, floorSearch, heading, roomFraming } from "./room-views.ts";
 import { bestView } from "./vantage.ts";
@@ -93,6 +94,17 @@ function addCorners(targets: Target[], { min, max }: Box3, height: number) {
 }
 
 /**
+ * In slices. The views would else index all that stands near them in one go, which takes a phone half a
+ * second; so they do with a piece that moves meanwhile.
+ */
+async function indexRoom({ geometryRoot }: ReadyContext, signal?: AbortSignal): Promise<void> {
+  await geometryOf(geometryRoot)
+    .prepare({ signal })
+    .catch(() => {});
+  throwIfAborted(signal);
+}
+
+/**
  * The compositions of one stay: for the tour the resident, or the open room, and up to three more
  * views; for a focus the one shot of its actor. Every eye stands over clear floor.
  */
@@ -128,6 +140,7 @@ export async function planAmbientShots(
   await findEye(across, [subject, floor]);
   await findEye(aside, eyes);
   await findEye(aside.clone().negate(), eyes);
+  await indexRoom(context, signal);
   const targets = furnitureTargets(context, floor.y, first.y);
   addCorners(targets, bounds, first.y - 0.3);
   const views = targets
