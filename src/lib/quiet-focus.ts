@@ -1,8 +1,11 @@
+const SEEN_FOCUS = ":focus-visible:not([data-pointer-focus])";
+
 /**
- * Gives the keyboard to a surface as large as the screen without drawing a ring round it. The surface
- * drops the mark with the next key, which so shows where the keyboard is, and when it loses the focus.
+ * Gives the keyboard to a surface as large as the screen. A ring round it shows that at once to who came
+ * by key, and to others with their next key: the surface drops the mark then, and when it loses the focus.
  */
 export function focusQuietly(surface: HTMLElement): void {
-  surface.dataset.pointerFocus = "true";
+  const { activeElement } = surface.ownerDocument;
+  if (!activeElement?.matches(SEEN_FOCUS)) surface.dataset.pointerFocus = "true";
   surface.focus({ preventScroll: true });
 }

@@ -47,8 +47,11 @@ export interface SceneSoundscapeOptions {
   petVocalizations?: readonly PetVocalBinding[];
 }
 
-/** How long a sound that couldn't be read stays silent, before a press asks for it again. */
-const FORGIVE_AFTER_MS = 30_000;
+/**
+ * How long a sound that couldn't be read stays silent, before a press asks for it again; each time twice
+ * as long, as some never can be, and visitors pay for what they load.
+ */
+const FIRST_SILENCE_MS = 30_000;
 
 const documentHidden = () => document.hidden;
 const monotonicNow = () => performance.now();
@@ -126,6 +129,7 @@ export function createSceneSoundscape(options: SceneSoundscapeOptions = {}) {
   let dice: DiscoveryCueHandle | undefined;
   let throwsHeard = 0;
   let forgivenAt = now();
+  let silenceMs = FIRST_SILENCE_MS;
 
   function counts() {
     return {
@@ -149,8 +153,9 @@ export function createSceneSoundscape(options: SceneSoundscapeOptions = {}) {
   }
 
   function forgiveFailures() {
-    if (now() - forgivenAt < FORGIVE_AFTER_MS) return;
+    if (now() - forgivenAt < silenceMs || !counts().failed.length) return;
     forgivenAt = now();
+    silenceMs *= 2;
     store.failed.clear();
     footsteps.forgive();
   }

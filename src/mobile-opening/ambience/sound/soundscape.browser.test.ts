@@ -38,11 +38,15 @@ async function unlocked(options: SceneSoundscapeOptions = {}) {
 
 test("the bed follows hour and weather, never piles up, and a missing one is silence for a while", async () => {
   let missing = /night/;
+  let asked = 0;
   let later = 0;
   const sound = await unlocked({
     now: () => performance.now() + later,
-    fetcher: async (url, init) =>
-      missing.test(String(url)) ? Response.error() : fetcher(url, init),
+    async fetcher(url, init) {
+      if (!missing.test(String(url))) return fetcher(url, init);
+      asked += 1;
+      return Response.error();
+    },
   });
   for (const [code, environment] of [
     [0, "day"],
@@ -61,8 +65,9 @@ test("the bed follows hour and weather, never piles up, and a missing one is sil
   await expect
     .poll(() => sound.diagnostics)
     .toMatchObject({ environment: null, loops: 0, failed: ["night"] });
+  for (later = 30_000; later < 90_000; later += 10_000) await sound.unlock();
+  await expect.poll(() => [asked, sound.diagnostics.failed]).toEqual([2, ["night"]]);
   missing = /^$/;
-  later = 30_000;
   await sound.unlock();
   await expect.poll(() => sound.diagnostics.environment).toBe("night");
 });

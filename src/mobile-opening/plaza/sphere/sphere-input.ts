@@ -111,6 +111,7 @@ export class SphereInput {
     state.idleMs = 0;
     state.lastDragAt = -Infinity;
     state.motion = beginSphereDrag(state.motion);
+    canvas.dataset.pointerFocus = "true";
     focusQuietly(canvas);
     try {
       canvas.setPointerCapture(event.pointerId);
