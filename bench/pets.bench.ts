@@ -3,7 +3,7 @@
 import { told } from "../tests/harness/resident-page.ts";
 import { buildBenchSite, openRoom } from "./bench-site.ts";
 import { type BenchLine, median } from "./compare.ts";
-import { longestTaskRatio, phoneStopwatch } from "./phone-time.ts";
+import { framesMs, longestTaskRatio } from "./phone-time.ts";
 import { paintNothing, takeFrames, undrawn } from "./script-time.ts";
 
 const built = await buildBenchSite();
@@ -29,11 +29,10 @@ async function playFrames(play: (count: number) => Promise<unknown>, frames: num
 async function pictureMs(): Promise<number> {
   const page = await enter();
   const play = await takeFrames(page);
-  const time = await phoneStopwatch(page);
   await undrawn(page, () => playFrames(play, FRAMES.warmUp));
   const rounds: number[] = [];
   for (let round = 0; round < 5; round++)
-    rounds.push((await time(() => playFrames(play, FRAMES.round))) / FRAMES.round);
+    rounds.push((await framesMs(page, () => playFrames(play, FRAMES.round))) / FRAMES.round);
   const { members } = await told(page, "pets");
   if (!members.some(({ distance }: { distance: number }) => distance > 0))
     throw new Error("No pet walked");

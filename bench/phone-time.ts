@@ -68,7 +68,7 @@ interface TraceEvent {
   ts: number;
   /** Microseconds of the thread's own time. */
   tdur?: number;
-  args?: { name?: string; data?: PageFrame & { frames?: PageFrame[] } };
+  args?: { name?: string; data?: PageFrame & { frames?: PageFrame[]; functionName?: string } };
 }
 
 interface PageFrame {
@@ -120,4 +120,18 @@ export async function longestTaskRatio(page: Page, act: () => Promise<unknown>):
   const { longestMs } = await stop();
   await page.context().close();
   return longestMs / BLOCKING_MS;
+}
+
+/** What the frames that `takeFrames` plays in `act` take of the main thread, without all that runs between them. */
+export async function framesMs(page: Page, act: () => Promise<unknown>): Promise<number> {
+  const browser = page.context().browser()!;
+  await browser.startTracing(page, { categories: ["devtools.timeline"] });
+  await act();
+  const { traceEvents } = JSON.parse((await browser.stopTracing()).toString());
+  const calls = (traceEvents as TraceEvent[]).filter(
+    ({ name, args }) => name === "FunctionCall" && args?.data?.functionName === "playedFrames",
+  );
+  if (!calls.length) throw new Error("The trace tells of no frame");
+  const ms = calls.reduce((sum, { tdur = 0 }) => sum + tdur / 1000, 0);
+  return ms * (await slowness(page, await threadClock(page)));
 }

@@ -2,7 +2,7 @@
 import { told } from "../tests/harness/resident-page.ts";
 import { buildBenchSite, openOnce, openRoom } from "./bench-site.ts";
 import { type BenchLine, median } from "./compare.ts";
-import { longestTaskRatio, phoneStopwatch } from "./phone-time.ts";
+import { framesMs, longestTaskRatio } from "./phone-time.ts";
 import { paintNothing, takeFrames } from "./script-time.ts";
 
 const built = await buildBenchSite();
@@ -24,14 +24,13 @@ const enter = () => openRoom(inhabited, built.home, { savesData: true });
 async function pictureMs(): Promise<number> {
   const page = await enter();
   const play = await takeFrames(page);
-  const time = await phoneStopwatch(page);
   const walks: number[] = [];
   for (let walk = 0; walk < 8; walk++) {
     const { x, y } = walk % 2 ? AT_THE_FRONT : BY_THE_WINDOW;
     await page.touchscreen.tap(x, y);
     await page.locator(`#viewport[data-presence-tap-sequence="${walk + 1}"]`).waitFor();
     if (!(await told(page, "presenceLastTap")).accepted) throw new Error("Nobody walked");
-    walks.push((await time(() => play(48))) / 48);
+    walks.push((await framesMs(page, () => play(48))) / 48);
     await play(30);
   }
   await inhabited.endVisits();

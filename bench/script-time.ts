@@ -18,16 +18,23 @@ export async function takeFrames(page: Page) {
   });
   await page.waitForTimeout(2000);
   return (count: number) =>
-    clock.evaluate((own, length) => {
+    clock.evaluate(async (own, length) => {
       own.now ||= performance.now();
-      return Array.from({ length }, () => {
-        own.now += 34;
-        const begun = performance.now();
-        for (const callback of own.waiting.splice(0)) callback(own.now);
-        const ms = performance.now() - begun;
-        // Each frame is complete on the GPU before the next begins.
-        own.gl.readPixels(0, 0, 1, 1, own.gl.RGBA, own.gl.UNSIGNED_BYTE, new Uint8Array(4));
-        return ms;
+      const playFrames = () =>
+        Array.from({ length }, () => {
+          own.now += 34;
+          const begun = performance.now();
+          for (const callback of own.waiting.splice(0)) callback(own.now);
+          const ms = performance.now() - begun;
+          // Each frame is complete on the GPU before the next begins.
+          own.gl.readPixels(0, 0, 1, 1, own.gl.RGBA, own.gl.UNSIGNED_BYTE, new Uint8Array(4));
+          return ms;
+        });
+      // Traces tell of this function by its name.
+      return new Promise<number[]>((resolve) => {
+        setTimeout(function playedFrames() {
+          resolve(playFrames());
+        });
       });
     }, count);
 }
