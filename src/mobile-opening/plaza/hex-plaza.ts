@@ -1,3 +1,4 @@
+import { focusQuietly } from "../../lib/quiet-focus.ts";
 import { createDiscovery } from "./discovery/discovery.ts";
 import { mark } from "./elements.ts";
 import { createGallery } from "./gallery/gallery.ts";
@@ -52,7 +53,7 @@ export function createHexPlaza(options: HexPlazaOptions): HexPlaza {
     onEntered() {
       observations.entered();
       mark(panel, { exit: "room" });
-      close();
+      leaveToRoom();
     },
   });
 
@@ -101,10 +102,17 @@ export function createHexPlaza(options: HexPlazaOptions): HexPlaza {
     presentation.close();
   }
 
+  /** The button that was pressed goes with the panel, so the keyboard goes on in the room. */
+  function leaveToRoom() {
+    close();
+    const room = host.querySelector<HTMLElement>("#viewport");
+    if (room) focusQuietly(room);
+  }
+
   function onBack() {
     observations.returned();
     options.onReturn?.();
-    close();
+    leaveToRoom();
   }
 
   function destroy() {

@@ -1,5 +1,4 @@
 import { onPageEvent } from "../../lib/page-events.ts";
-import { focusQuietly } from "../../lib/quiet-focus.ts";
 import { bindApprovedControls } from "../ambience/sound/approved-controls.ts";
 import { refreshOpeningOfflineRoomLocale } from "../feed/official-titles.ts";
 import type { Gallery } from "./gallery/gallery.ts";
@@ -45,8 +44,6 @@ export function bindButtons({
     audio.control(event);
     if (state.entering) return entry.cancel();
     onBack();
-    const room = options.host.querySelector<HTMLElement>("#viewport");
-    if (room) focusQuietly(room);
   });
 
   // Browsers differ in which of these they count as leave to make a sound.

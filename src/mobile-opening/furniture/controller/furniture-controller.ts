@@ -9,6 +9,7 @@ import { createFurnitureDisplay } from "../panel/furniture-display.ts";
 import { createFurniturePanelView } from "../panel/furniture-panel-view.ts";
 import { errorText } from "../panel/panel-status.ts";
 import type { RoomInteractions, RoomInteractionsHooks } from "../room-interactions.ts";
+import type { FurnitureAction } from "../world/furniture-action.ts";
 import { open, panelState, resolveAdapter } from "./action-opening.ts";
 import { syncHotspots } from "./action-registry.ts";
 import {
@@ -42,19 +43,20 @@ function createDots({ viewport, camera }: RoomInteractionsHooks, self: Later) {
   };
 }
 
-/** The keyboard goes on from the room, not from the top of the page. */
-function returnFocus({ hooks, panel }: Controller) {
+/** The keyboard goes on from the dot that was pressed, or from the room: not from the top of the page. */
+function returnFocus({ hooks, panel, dots }: Controller, closed: FurnitureAction | undefined) {
   const { activeElement, body } = hooks.viewport.ownerDocument;
   if (activeElement !== body && !panel.elements.panel.contains(activeElement)) return;
   focusQuietly(hooks.viewport);
+  if (closed) dots.takeFocusBack(closed.id);
 }
 
 function onOwnership(controller: Controller, active: boolean) {
-  if (!controller.view.active) {
-    controller.state.selection = undefined;
-    returnFocus(controller);
-  }
+  const { state, view } = controller;
+  const closed = view.active ? undefined : state.selection?.action;
+  if (!view.active) state.selection = undefined;
   syncHotspots(controller);
+  if (!view.active) returnFocus(controller, closed);
   controller.hooks.onOwnership(active);
   controller.notify();
 }

@@ -94,6 +94,7 @@ export function createHomeAffordances(options: HomeAffordancesOptions) {
   let mode: HotspotMode = "dots";
   let offer: Offer = { world: undefined, kinds: new Set() };
   let targetsWorld: DotWorld | undefined;
+  let returning: { id: string; from: Element | null } | undefined;
   const currentArea = watchArea(layer, options.surface, { signal, onResize: buttons.forgetSizes });
 
   const isOpen = () => getWorld() === offer.world && !page.hidden && canInteract();
@@ -130,6 +131,16 @@ export function createHomeAffordances(options: HomeAffordancesOptions) {
     }
     setLayerShown(selected.length > 0);
     entrance.sample(world, selected.length > 0);
+    if (selected.length) endReturn();
+  }
+
+  function endReturn() {
+    if (!returning) return;
+    const { id, from } = returning;
+    returning = undefined;
+    const dot = buttons.entries.find(({ placement, target }) => placement && target?.id === id);
+    // The visitor may have gone on meanwhile.
+    if (page.activeElement === from) dot?.button.focus({ preventScroll: true });
   }
 
   function update() {
@@ -190,6 +201,10 @@ export function createHomeAffordances(options: HomeAffordancesOptions) {
       targetsWorld = getWorld();
       buttons.assign(actions);
       update();
+    },
+    /** The keyboard goes to this action's dot, if that is among the next ones to be shown. */
+    takeFocusBack(id: string) {
+      returning = { id, from: page.activeElement };
     },
     /** Where a dot stands, while it is shown. */
     anchor(kind: string, id?: string): DotPlacement | undefined {

@@ -1,3 +1,4 @@
+import { nameWithCaption } from "../../../lib/spoken-name.ts";
 import { setUiAttribute, setUiText } from "../../../localization/ui-text.ts";
 import { bindCommentDisplay, bindCommentProfile } from "../../social/comments/comment-panel.ts";
 import {
@@ -63,16 +64,17 @@ export function createCommentList(options: CommentListOptions) {
     if (isOwnField) renderCommentTranslation(body, message, row, options.translations);
     const deleteButton = isOwnField && row.canDelete ? createDeleteButton(row) : undefined;
     if (deleteButton) body.append(deleteButton);
-    article.append(createAvatar(row), body);
+    article.append(createAvatar(row, name), body);
     return { article, deleteButton };
   }
 
-  function createAvatar(row: CommentRow): HTMLElement {
+  function createAvatar(row: CommentRow, name: HTMLElement): HTMLElement {
     const avatar = document.createElement(row.userId ? "button" : "span");
     avatar.className = "comment-avatar";
     if (avatar instanceof HTMLButtonElement) avatar.type = "button";
     avatar.append(createIcon("person"));
-    if (!bindCommentProfile(avatar, row, options)) {
+    if (bindCommentProfile(avatar, row, options)) nameWithCaption(avatar, name);
+    else {
       avatar.ariaHidden = "true";
       if (avatar instanceof HTMLButtonElement) avatar.disabled = true;
     }

@@ -63,7 +63,7 @@ function buildDice() {
 
 function buildCard() {
   const meta = el("div", "hex-meta");
-  const title = el("h3", "hex-title");
+  const title = el("h3", "hex-title", { "aria-live": "polite" });
   const place = el("span", "hex-place");
   const distance = el("span", "hex-distance", hidden);
   const locate = el("button", "room-distance-settings", hidden);

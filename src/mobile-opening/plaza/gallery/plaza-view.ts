@@ -1,7 +1,7 @@
 import { focusQuietly } from "../../../lib/quiet-focus.ts";
 import { setUiAttribute, setUiText } from "../../../localization/ui-text.ts";
 import type { RoomEntry } from "../../feed/plaza-rooms.ts";
-import { focusInPlace, mark } from "../elements.ts";
+import { mark } from "../elements.ts";
 import { updateWorkLocationAction } from "../places/work-location-action.ts";
 import type { PlazaState } from "../plaza-state.ts";
 import type { HexLayout } from "./hex-geometry.ts";
@@ -69,8 +69,7 @@ export function createPlazaView({
 
   /** The keyboard goes to whichever face of the plaza is shown. */
   function focus() {
-    if (planet.covers && planet.canvas) focusQuietly(planet.canvas);
-    else focusInPlace(surface);
+    focusQuietly((planet.covers && planet.canvas) || surface);
   }
 
   function render() {

@@ -82,7 +82,6 @@ export class SphereInput {
       canvas.ownerDocument.addEventListener(name, (event) => this.end(event), options);
     }
     canvas.addEventListener("keydown", (event) => this.key(event), { signal });
-    canvas.addEventListener("blur", () => delete canvas.dataset.pointerFocus, { signal });
   }
 
   releasePointers() {
@@ -191,7 +190,6 @@ export class SphereInput {
 
   private key(event: KeyboardEvent) {
     const { canvas, state, owner } = this;
-    delete canvas.dataset.pointerFocus;
     if (!state.active) return;
     state.idleMs = 0;
     const turn = KEY_TURNS.get(event.key);
