@@ -18,6 +18,9 @@ import type { PixelRect, SphereRoom } from "./sphere-types.ts";
 const TILE_GROUND = "#16232a";
 const STREAMING_UPLOAD_MS = 200;
 const TINT_SAMPLE_PX = 12;
+/** Writing the titles of a whole globe at once would keep a phone busy for a quarter of a second. */
+const TITLES_FRAME_MS = 2;
+const TITLES_A_FRAME = 12;
 
 function squareCanvas(size: number, settings?: CanvasRenderingContext2DSettings) {
   const canvas = document.createElement("canvas");
@@ -32,6 +35,12 @@ function shrink(context: CanvasRenderingContext2D | null) {
 
 const box = ({ x, y, width, height }: PixelRect) => [x, y, width, height] as const;
 
+function placeholderColor(room: SphereRoom): string {
+  const units = roomKey(room).split("");
+  const hash = Math.abs(units.reduce((h, unit) => (h * 31 + unit.charCodeAt(0)) | 0, 0));
+  return `hsl(${(hash % 70) + 155}, 18%, ${27 + (hash % 13)}%)`;
+}
+
 /**
  * The one picture that holds a square for every cell. It is whole on the GPU alone: a canvas of its
  * size would take a phone longer to make and to send than all squares that have something on them.
@@ -41,6 +50,8 @@ export class SphereAtlas {
   private readonly pixels = new Map<PixelRect, ImageData>();
   /** The squares that are newer than the texture. */
   private readonly changed = new Set<PixelRect>();
+  /** The placeholders that show their room's colour so far, and no title yet. */
+  private readonly untitled = new Map<PixelRect, SphereRoom>();
   uploads = 0;
   private lastUpload = -Infinity;
   /** Holds the square that is being painted. */
@@ -61,15 +72,33 @@ export class SphereAtlas {
   }
 
   get dirty() {
-    return this.changed.size > 0;
+    return this.changed.size > 0 || this.untitled.size > 0;
   }
 
-  /** The room's title on a muted colour of its own. */
+  /** A muted colour of the room's own; its title follows in one of the next frames. */
   paintPlaceholder(square: PixelRect, room: SphereRoom) {
+    const { width, height } = this.context.canvas;
+    const pixels = new ImageData(width, height);
+    const { r, g, b } = new Color(placeholderColor(room)).convertLinearToSRGB();
+    const [red, green, blue] = [r, g, b].map((share) => Math.round(255 * share));
+    new Uint32Array(pixels.data.buffer).fill(
+      ((255 << 24) | (blue << 16) | (green << 8) | red) >>> 0,
+    );
+    this.keep(square, pixels);
+    this.untitled.set(square, room);
+  }
+
+  private writeTitles() {
+    const end = performance.now() + TITLES_FRAME_MS;
+    for (const [square, room] of [...this.untitled].slice(0, TITLES_A_FRAME)) {
+      this.writeTitle(square, room);
+      if (performance.now() >= end) return;
+    }
+  }
+
+  private writeTitle(square: PixelRect, room: SphereRoom) {
     const { context } = this;
-    const units = roomKey(room).split("");
-    const hash = Math.abs(units.reduce((h, unit) => (h * 31 + unit.charCodeAt(0)) | 0, 0));
-    this.fill(`hsl(${(hash % 70) + 155}, 18%, ${27 + (hash % 13)}%)`);
+    this.fill(placeholderColor(room));
     context.fillStyle = "#d8e3df";
     context.font = "500 15px sans-serif";
     context.textAlign = "center";
@@ -101,12 +130,18 @@ export class SphereAtlas {
   private keep(square: PixelRect, pixels: ImageData) {
     this.pixels.set(square, pixels);
     this.changed.add(square);
+    this.untitled.delete(square);
   }
 
   /** Remembers the squares as they are now, and answers how to show one in another's place. */
   startMoves() {
     const before = new Map(this.pixels);
-    return (from: PixelRect, to: PixelRect) => this.keep(to, before.get(from)!);
+    const untitled = new Map(this.untitled);
+    return (from: PixelRect, to: PixelRect) => {
+      this.keep(to, before.get(from)!);
+      const room = untitled.get(from);
+      if (room) this.untitled.set(to, room);
+    };
   }
 
   /** The photograph's rim colour in linear RGB; null when it is neutral or can't be read. */
@@ -136,6 +171,7 @@ export class SphereAtlas {
   }
 
   uploadIfDue(renderer: WebGLRenderer, now: number, streaming: boolean) {
+    this.writeTitles();
     if (!this.dirty || (streaming && now - this.lastUpload < STREAMING_UPLOAD_MS)) return;
     for (const square of this.changed) {
       const fromBottom = new Vector2(square.x, this.size - square.y - square.height);
@@ -150,6 +186,7 @@ export class SphereAtlas {
   dispose() {
     this.texture.dispose();
     this.pixels.clear();
+    this.untitled.clear();
     shrink(this.context);
     shrink(this.sample);
   }

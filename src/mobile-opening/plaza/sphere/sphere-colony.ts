@@ -1,11 +1,4 @@
-import {
-  type BufferAttribute,
-  BufferGeometry,
-  Color,
-  Float32BufferAttribute,
-  Quaternion,
-  Vector3,
-} from "three";
+import { BufferAttribute, BufferGeometry, Color, Quaternion, Vector3 } from "three";
 import { clamp, type Triple } from "../../../lib/numbers.ts";
 import { phaseFor, roomKey } from "./sphere-keys.ts";
 import {
@@ -97,47 +90,74 @@ interface Corner {
   local?: readonly number[];
 }
 
+/** Writes into arrays of their final length: growing ones kept a phone busy for a quarter of a second. */
 class TriangleList {
-  readonly owners: number[] = [];
-  private readonly values = Object.fromEntries(
-    Object.keys(ATTRIBUTE_SIZES).map((name) => [name, [] as number[]]),
-  ) as Record<AttributeName, number[]>;
+  readonly owners: Int16Array;
+  vertexCount = 0;
+  private readonly values: Record<AttributeName, Float32Array>;
 
-  get vertexCount() {
-    return this.owners.length * 3;
+  constructor(triangles: number) {
+    this.owners = new Int16Array(triangles);
+    this.values = Object.fromEntries(
+      Object.entries(ATTRIBUTE_SIZES).map(([name, size]) => [
+        name,
+        new Float32Array(3 * triangles * size),
+      ]),
+    ) as Record<AttributeName, Float32Array>;
   }
 
-  add({ owner, kind, centre, heat, phase, ready, tint }: Piece, corners: readonly Corner[]) {
+  add(piece: Piece, a: Corner, b: Corner, c: Corner) {
+    this.owners[this.vertexCount / 3] = piece.owner;
+    this.addCorner(piece, a);
+    this.addCorner(piece, b);
+    this.addCorner(piece, c);
+  }
+
+  addQuad(piece: Piece, a: Corner, b: Corner, c: Corner, d: Corner) {
+    this.add(piece, a, b, c);
+    this.add(piece, a, c, d);
+  }
+
+  private addCorner(piece: Piece, { point, edge = 0, uv = ORIGIN, local = ORIGIN }: Corner) {
     const { values } = this;
-    this.owners.push(owner);
-    for (const { point, edge = 0, uv = [0, 0], local = [0, 0] } of corners) {
-      const length = point.length();
-      values.position.push(point.x, point.y, point.z);
-      values.normal.push(point.x / length, point.y / length, point.z / length);
-      values.uv.push(uv[0], uv[1]);
-      values.aCenter.push(centre.x, centre.y, centre.z);
-      values.aMeta.push(kind, heat, phase, edge);
-      values.aLocal.push(local[0], local[1]);
-      values.aReady.push(ready);
-      values.aTint.push(tint[0], tint[1], tint[2]);
-      values.aLife.push(1);
-    }
-  }
-
-  addQuad(piece: Piece, [a, b, c, d]: readonly Corner[]) {
-    this.add(piece, [a, b, c]);
-    this.add(piece, [a, c, d]);
+    const { kind, centre, heat, phase, ready, tint } = piece;
+    const at = this.vertexCount++;
+    const length = point.length();
+    write3(values.position, at, point.x, point.y, point.z);
+    write3(values.normal, at, point.x / length, point.y / length, point.z / length);
+    write3(values.aCenter, at, centre.x, centre.y, centre.z);
+    write3(values.aTint, at, tint[0], tint[1], tint[2]);
+    write2(values.uv, at, uv);
+    write2(values.aLocal, at, local);
+    values.aMeta[4 * at] = kind;
+    values.aMeta[4 * at + 1] = heat;
+    values.aMeta[4 * at + 2] = phase;
+    values.aMeta[4 * at + 3] = edge;
+    values.aReady[at] = ready;
+    values.aLife[at] = 1;
   }
 
   toGeometry(): BufferGeometry {
     const geometry = new BufferGeometry();
     for (const [name, size] of Object.entries(ATTRIBUTE_SIZES)) {
-      const values = this.values[name as AttributeName];
-      geometry.setAttribute(name, new Float32BufferAttribute(values, size));
+      geometry.setAttribute(name, new BufferAttribute(this.values[name as AttributeName], size));
     }
     geometry.computeBoundingSphere();
     return geometry;
   }
+}
+
+const ORIGIN = [0, 0];
+
+function write3(values: Float32Array, vertex: number, x: number, y: number, z: number) {
+  values[3 * vertex] = x;
+  values[3 * vertex + 1] = y;
+  values[3 * vertex + 2] = z;
+}
+
+function write2(values: Float32Array, vertex: number, pair: readonly number[]) {
+  values[2 * vertex] = pair[0];
+  values[2 * vertex + 1] = pair[1];
 }
 
 /** Heat sets about a third of an island's size, and a variety that stays with the room the rest. */
@@ -187,22 +207,28 @@ function addIsland(
 ) {
   const { origin, shrink } = islandPlace(id, cell);
   const piece = { owner: cell.index, centre: origin, heat, phase, ready: NOT_ARRIVED, tint };
-  const sides = cell.vertices.map((a, at) => [a, cell.vertices[(at + 1) % cell.sides]]);
-  sides.forEach((side, at) => {
-    const corners = [cell.normal, ...side].map((point, corner) => ({
-      point: shrink(point, size, PHOTO_RADIUS),
-      edge: corner === 0 ? 1 : 0,
-      uv: fanUv(3 * at + corner),
-    }));
-    list.add({ ...piece, kind: KIND.photograph }, corners);
+  const ring = (scale: number, radius: number, edge: number): Corner[] =>
+    cell.vertices.map((corner) => ({ point: shrink(corner, scale, radius), edge }));
+  const photograph = { ...piece, kind: KIND.photograph };
+  const middle = { point: shrink(cell.normal, size, PHOTO_RADIUS), edge: 1 };
+  const rim = ring(size, PHOTO_RADIUS, 0);
+  rim.forEach((corner, at) => {
+    const next = rim[(at + 1) % cell.sides];
+    const uvs = [0, 1, 2].map((vertex) => fanUv(3 * at + vertex));
+    list.add(
+      photograph,
+      { ...middle, uv: uvs[0] },
+      { ...corner, uv: uvs[1] },
+      { ...next, uv: uvs[2] },
+    );
   });
-  const inner = (point: Triple) => ({ point: shrink(point, 0.96 * size, HALO_RADIUS), edge: 1 });
-  const outer = (point: Triple) => ({
-    point: shrink(point, (1.22 + 0.1 * heat) * size, HALO_RADIUS),
+  const halo = { ...piece, kind: KIND.halo };
+  const inner = ring(0.96 * size, HALO_RADIUS, 1);
+  const outer = ring((1.22 + 0.1 * heat) * size, HALO_RADIUS, 0);
+  inner.forEach((corner, at) => {
+    const next = (at + 1) % cell.sides;
+    list.addQuad(halo, corner, outer[at], outer[next], inner[next]);
   });
-  for (const [a, b] of sides) {
-    list.addQuad({ ...piece, kind: KIND.halo }, [inner(a), outer(a), outer(b), inner(b)]);
-  }
 }
 
 const SPECK_CORNERS = [
@@ -223,16 +249,15 @@ function addDust(list: TriangleList) {
     const phase = phaseFor(`${i}-dust`);
     const half = 0.003 + 0.0025 * phase;
     const { right, up } = tangentFrame(direction, 0.9);
-    list.addQuad(
-      { owner: -1, kind: KIND.dust, centre, heat: 0, phase, ready: 0, tint: [0.2, 0.5, 0.4] },
-      SPECK_CORNERS.map((local) => ({
-        point: centre
-          .clone()
-          .addScaledVector(right, local[0] * half)
-          .addScaledVector(up, local[1] * half),
-        local,
-      })),
-    );
+    const [a, b, c, d] = SPECK_CORNERS.map((local) => ({
+      point: centre
+        .clone()
+        .addScaledVector(right, local[0] * half)
+        .addScaledVector(up, local[1] * half),
+      local,
+    }));
+    const piece = { owner: -1, kind: KIND.dust, centre, heat: 0, phase, ready: 0 };
+    list.addQuad({ ...piece, tint: [0.2, 0.5, 0.4] }, a, b, c, d);
   }
 }
 
@@ -243,7 +268,10 @@ export function buildSphereColonyGeometry(
   heat: ReadonlyMap<string, RoomHeat> = buildRoomHeat(tileRooms.filter((room) => room !== null)),
   photoTints: ReadonlyMap<string, Triple> = new Map(),
 ): SphereColony {
-  const list = new TriangleList();
+  const sides = topology.cells.reduce((sum, { index, sides }) => {
+    return tileRooms[index] ? sum + sides : sum;
+  }, 0);
+  const list = new TriangleList(3 * sides + 2 * DUST_COUNT);
   const uv = topology.geometry.getAttribute("uv");
   const ranges: SphereColony["ranges"] = [];
   const profiles: IslandProfile[] = [];
@@ -266,7 +294,7 @@ export function buildSphereColonyGeometry(
   const below = (limit: number) => sizes.filter((size) => size < limit).length;
   return {
     geometry: list.toGeometry(),
-    triangleToCell: Int16Array.from(list.owners),
+    triangleToCell: list.owners,
     ranges,
     profiles,
     dustCount: DUST_COUNT,

@@ -1,4 +1,4 @@
-import { Quaternion, WebGLRenderer } from "three";
+import { Quaternion, Vector3, WebGLRenderer } from "three";
 import { publicAssetUrl } from "../../../every-page/mobile-deployment-paths.ts";
 import { clamp, finiteOr } from "../../../lib/numbers.ts";
 import { onPageEvent } from "../../../lib/page-events.ts";
@@ -59,6 +59,8 @@ export class SphereController implements StyleSphere {
     });
     this.loader = new CoverLoader(this.globe, {
       active: () => state.active,
+      facing: (normal) =>
+        new Vector3(...normal).applyQuaternion(new Quaternion(...state.motion.quaternion)).z,
       requestFrame: () => this.frames.request(),
       publish,
     });
@@ -101,12 +103,18 @@ export class SphereController implements StyleSphere {
     const { state, globe, stage } = this;
     const before = globe.catalogue.length;
     const isWatched = stage?.renders && state.active && state.motionAllowed && state.unfold === 0;
+    if (!isWatched || before === 0 || !rooms?.length) {
+      globe.setCatalogue(rooms ?? []);
+      return this.buildBatch(preferredId);
+    }
     // The browser has cleared the last frame's buffer by now.
-    if (isWatched) this.draw(performance.now());
-    globe.setCatalogue(rooms ?? []);
+    this.draw(performance.now());
+    this.loader.abort();
+    this.panels.restart();
+    globe.extendBatch(rooms);
     const growth = sphereRadiusForCount(globe.catalogue.length) / sphereRadiusForCount(before);
-    if (isWatched) this.dissolve.start(stage.canvas, growth);
-    this.buildBatch(preferredId);
+    this.dissolve.start(stage.canvas, growth);
+    this.resume();
   }
 
   setPreparationBudget(value?: number) {

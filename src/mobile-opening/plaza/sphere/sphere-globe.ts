@@ -90,6 +90,27 @@ export class Globe {
     this.deck = createRoomBag(this.catalogue, Math.random, this.sources.rankRooms);
   }
 
+  /**
+   * Takes over another list on a globe that is being looked at: the rooms of both lists stay where they
+   * are, with their pictures, and new ones go where there is most space.
+   */
+  extendBatch(rooms: readonly SphereRoom[]) {
+    this.setCatalogue(rooms);
+    const listed = new Map(this.catalogue.map((room) => [roomKey(room), room]));
+    const kept = this.tileRooms.map((room) => listed.get(roomKey(room)) ?? null);
+    const batch = new Map(kept.flatMap((room) => (room ? [[roomKey(room), room]] : [])));
+    const size = Math.min(this.catalogue.length, kept.length);
+    // A room that is there already counts as drawn.
+    while (batch.size < size)
+      for (const room of this.deck.next(size - batch.size)) batch.set(roomKey(room), room);
+    const added = [...batch.values()].filter((room) => !kept.includes(room));
+    this.batchVersion++;
+    this.rearrange(distributeSphereRooms(this.topology!, added, this.batchVersion, kept));
+    for (const room of batch.values()) {
+      if (!this.holdsPhoto(room)) this.thumbnails.set(roomKey(room), "pending");
+    }
+  }
+
   /** Draws and places the next batch. Photographs that the atlas holds are moved, not read again. */
   drawBatch(preferredId?: string | null) {
     const painted = this.islands().filter(({ id }) => this.thumbnails.get(id) === "loaded");
@@ -167,7 +188,7 @@ export class Globe {
       markColonyLife(this.colony, cell.index, readColonyCell(oldColony, cell.index, "aLife") ?? 1);
     }
     for (const gone of oldCells.keys()) this.thumbnails.delete(gone);
-    if (oldCells.size > 0) this.batch = islands.map(({ room }) => room);
+    this.batch = islands.map(({ room }) => room);
   }
 
   private sourceKey(room: SphereRoom, url = this.sources.getImageUrl(room)): string {

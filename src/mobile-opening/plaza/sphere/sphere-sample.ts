@@ -6,7 +6,7 @@ import {
   roomCuration,
 } from "../../feed/order/room-curation.ts";
 import { distinctRooms, phaseFor, roomKey } from "./sphere-keys.ts";
-import type { SphereTopology } from "./sphere-shell.ts";
+import type { SphereCell, SphereTopology } from "./sphere-shell.ts";
 import type { BagStatus, HeatSource, SphereRoom } from "./sphere-types.ts";
 
 export const SPHERE_LIMITS = Object.freeze({
@@ -149,27 +149,42 @@ export function buildRoomHeat(rooms: readonly SphereRoom[]): Map<string, RoomHea
   );
 }
 
-/** Each room goes to the cell farthest from those before it, so the best spread over the globe. */
+/**
+ * Each room goes to the cell farthest from those before it, so the best spread over the globe. Rooms
+ * that are `placed` already stay.
+ */
 export function distributeSphereRooms(
   { cells }: Pick<SphereTopology, "cells">,
   batch: readonly SphereRoom[],
   seed: number,
+  placed: TileRooms = cells.map(() => null),
 ): TileRooms {
-  const tileRooms: TileRooms = cells.map(() => null);
+  const tileRooms = [...placed];
   const distances = cells.map(() => Infinity);
   const tieBreaks = cells.map(({ index }) => phaseFor(`${seed}-${index}`) * 0.006);
-  const score = (index: number) =>
-    tileRooms[index] ? -Infinity : distances[index] + tieBreaks[index];
+
+  /** Keeps the others away from this cell; answers the one that is now the farthest from all. */
+  function settle({ normal: [x, y, z] }: SphereCell): number {
+    let best = 0;
+    let bestScore = -Infinity;
+    for (let at = 0; at < cells.length; at++) {
+      const { normal } = cells[at];
+      const distance = 1 - (normal[0] * x + normal[1] * y + normal[2] * z);
+      if (distance < distances[at]) distances[at] = distance;
+      const score = tileRooms[at] ? -Infinity : distances[at] + tieBreaks[at];
+      if (score <= bestScore) continue;
+      best = at;
+      bestScore = score;
+    }
+    return best;
+  }
 
   let chosen = Math.floor(phaseFor(`${seed}-${roomKey(batch[0])}`) * cells.length);
-  for (const room of batch.slice(0, cells.length)) {
+  for (const cell of cells) if (tileRooms[cell.index]) chosen = settle(cell);
+  const added = batch.slice(0, tileRooms.filter((room) => !room).length);
+  for (const room of added) {
     tileRooms[chosen] = room;
-    const [x, y, z] = cells[chosen].normal;
-    for (const { index, normal } of cells) {
-      const distance = 1 - (normal[0] * x + normal[1] * y + normal[2] * z);
-      distances[index] = Math.min(distances[index], distance);
-    }
-    chosen = cells.reduce((best, { index }) => (score(index) > score(best) ? index : best), 0);
+    chosen = settle(cells[chosen]);
   }
   return tileRooms;
 }

@@ -107,7 +107,10 @@ it("takes a longer list without a jump of its size, but stands exactly for an un
   show(20);
   run(100);
   const before = drawnRadius();
+  const cells = sphere.status.tileRoomIds;
   sphere.setRooms(rooms(252));
+  expect(sphere.status.tileRoomIds).toEqual(cells.map((id) => id || expect.stringMatching(/./)));
+  expect(new Set(sphere.status.tileRoomIds).size).toBe(252);
   expect(drawnRadius()).toBeCloseTo(before, 1);
   const picture = host.querySelector<HTMLCanvasElement>(".style-sphere-afterimage")!;
   const { data } = picture.getContext("2d")!.getImageData(0, 0, picture.width, picture.height);
@@ -147,7 +150,8 @@ it("picks on a tap, but turns on a drag and only zooms on a pinch", () => {
   expect(onPick).toHaveBeenCalledOnce();
 });
 
-it("reads six covers at most across a hiding, and leaves failed and foreign ones their placeholders", async () => {
+it("reads 24 covers at most across a hiding, those in sight first, and leaves failed and foreign ones their placeholders", async () => {
+  vi.stubGlobal("navigator", { onLine: true, connection: { effectiveType: "4g" } });
   const held = vi
     .mocked(fetch)
     .mockImplementation(
@@ -156,17 +160,20 @@ it("reads six covers at most across a hiding, and leaves failed and foreign ones
           init?.signal?.addEventListener("abort", () => setTimeout(reject, 20)),
         ),
     );
-  show(20, {
+  show(60, {
     getImageUrl: ({ id }) => (id === "r1" ? "https://foreign.example/a.png" : `/${id}.webp`),
   });
-  await expect.poll(() => held.mock.calls.length).toBe(6);
+  await expect.poll(() => held.mock.calls.length).toBe(24);
+  const inSight = sphere.getProjectedTiles().slice(0, 10);
+  for (const { id } of inSight)
+    if (id !== "r1") expect(String(held.mock.calls)).toContain(`/${id}.`);
   sphere.setVisible(false);
   held.mockImplementation(async (url) =>
     String(url).includes("/r2.") ? new Response("no picture") : redCover(),
   );
   sphere.setVisible(true);
   await loaded();
-  expect(sphere.status).toMatchObject({ loadedCount: 18, failedCount: 2, maxImagesInFlight: 6 });
+  expect(sphere.status).toMatchObject({ loadedCount: 58, failedCount: 2, maxImagesInFlight: 24 });
   expect(String(held.mock.calls)).not.toContain("foreign");
 });
 
