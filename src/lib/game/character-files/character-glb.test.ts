@@ -16,6 +16,17 @@ test.each([
   ["a JSON length past the end", withWord(12, 1e6), "角色模型文件不完整"],
   ["a cut in the binary data", modelFile().slice(0, -8), "角色模型文件不完整"],
   ["a buffer elsewhere", modelFile({ changes: { buffers: [{ uri: "a.bin" }] } }), "引用了外部文件"],
+  [
+    "a mesh where only a fallback is",
+    packGlb(
+      {
+        buffers: [{}, { extensions: { EXT_meshopt_compression: { fallback: true } } }],
+        bufferViews: [{ buffer: 1, byteLength: 4 }],
+      },
+      [undefined],
+    ),
+    "引用了外部文件",
+  ],
   ["an image elsewhere", modelFile({ changes: { images: [{ uri: "a.png" }] } }), "引用了外部文件"],
 ])("a file with %s is refused", (_, file, message) => {
   expect(() => parseCharacterGlb(file)).toThrow(message);

@@ -57,6 +57,10 @@ const HEADERS = 28;
 const isInFile = ({ uri, extensions }: GltfBuffer, index: number) =>
   index === 0 ? !uri : extensions?.EXT_meshopt_compression?.fallback === true;
 
+/** The loader would download a fallback buffer for a view that has its bytes there. */
+const hasBytesInFile = (view: NonNullable<GltfDocument["bufferViews"]>[number]) =>
+  !(view.extensions?.EXT_meshopt_compression ?? view).buffer;
+
 export function parseCharacterGlb(bytes: ArrayBuffer): CharacterGlb {
   const word = (at: number) => new DataView(bytes).getUint32(at, true);
   if (bytes.byteLength < HEADERS || word(0) !== MAGIC || word(4) !== 2) throw refusal("notGlb");
@@ -66,7 +70,10 @@ export function parseCharacterGlb(bytes: ArrayBuffer): CharacterGlb {
   }
   const text = new TextDecoder().decode(new Uint8Array(bytes, JSON_AT, word(12)));
   const json: GltfDocument | null = JSON.parse(text);
-  const isWhole = json?.buffers?.length && json.buffers.every(isInFile);
+  const isWhole =
+    json?.buffers?.length &&
+    json.buffers.every(isInFile) &&
+    (json.bufferViews ?? []).every(hasBytesInFile);
   if (!isWhole || json.images?.some(({ uri }) => uri)) throw refusal("externalFiles");
   return { json, binary: new Uint8Array(bytes, binaryAt) };
 }

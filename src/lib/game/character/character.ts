@@ -433,7 +433,8 @@ function fitHeight(model: Object3D, height: number): void {
   const { min, max } = new Box3().setFromObject(model);
   const scale = height / Math.max(max.y - min.y, 0.01);
   model.scale.multiplyScalar(scale);
-  model.position.y = -min.y * scale;
+  // It may be carried back from where its file has it.
+  model.position.multiplyScalar(scale).setY(-min.y * scale);
 }
 
 function measureSeatedFeet(actor: Character): void {

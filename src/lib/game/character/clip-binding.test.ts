@@ -52,6 +52,8 @@ function courseOf({ gltf, animations }: typeof own) {
     animationClips: animations.animations,
     animationRig: animations.scene,
     simpleHumanMotion: true,
+    // Other than the file's.
+    height: 1.4,
   });
   actor.installMotion(turningMotion("turn"));
   const actions = ["idle", "idle", "idle", "wave", "water", "propose", "motion:turn"];
