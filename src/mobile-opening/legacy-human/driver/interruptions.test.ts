@@ -49,3 +49,26 @@ it.each(ROOM_KEYS)(
   },
   120_000,
 );
+
+it.each([
+  ["studio", 3],
+  ["bedroom", 5],
+] as const)(
+  "turns back at any moment of sitting down in the %s without a leap",
+  async (name, key) => {
+    const { driver, requests, character, until, tick } = await moveIn(sampleRoom(name), "walk");
+    for (let frames = 1; frames < 20; frames += 1) {
+      expect(await requests.start({ id: "relax", key }, { wait: true })).toBe(true);
+      until(({ phase }) => phase === "enter");
+      for (let frame = 0; frame < frames; frame += 1) tick();
+      expect(driver.release()).toBe(true);
+      let hips = jointOf(character, "Hips");
+      until(({ phase }) => {
+        const before = hips;
+        hips = jointOf(character, "Hips");
+        expect(hips.distanceTo(before), `after ${frames} frames`).toBeLessThan(0.2);
+        return phase === "free";
+      });
+    }
+  },
+);

@@ -40,8 +40,8 @@ export interface Way {
   headingAt(share: number): number;
   /** Which end the body sits at, if any. */
   seat: "from" | "to" | null;
-  /** The body isn't on that seat any more, or not yet. */
-  isUnderWay?: boolean;
+  /** Of a body that turned back between standing and sitting: how much of its way it has behind it. */
+  travelled?(share: number): number;
 }
 
 interface Step {
@@ -167,7 +167,10 @@ function firstFoot(from: Stance, to: Stance, turn: number): Side {
   return way("Left") > way("Right") ? "Left" : "Right";
 }
 
-function planSteps({ from, to, headingAt }: Way, [count, begin, finish]: Rhythm): Step[] {
+function planSteps(
+  { from, to, headingAt, travelled }: Way,
+  [count, begin, finish]: Rhythm,
+): Step[] {
   const turn = headingAt(1) - headingAt(0);
   const first = firstFoot(from, to, turn);
   const timeOf = (step: number) => MathUtils.lerp(begin, finish, step / count);
@@ -178,18 +181,21 @@ function planSteps({ from, to, headingAt }: Way, [count, begin, finish]: Rhythm)
     if (at >= count - 2) return { side, start, end, to: goal };
     const facing = headingAt(end);
     const yaw = clamp(goal.yaw, facing - MAX_TWIST, facing + MAX_TWIST);
-    const place = from[side].ball.clone().lerp(goal.ball, (at + 1) / count);
+    const place = from[side].ball.clone().lerp(goal.ball, travelled?.(end) ?? (at + 1) / count);
     place.y = goal.ball.y;
     return { side, start, end, to: movedHold(goal, yaw, place) };
   });
 }
 
 /** How hard it is for the body to stand on its feet between the steps; up to 1 it is easy. */
-function strainOf({ from, to, headingAt }: Way, steps: readonly Step[]): number {
+function strainOf(
+  { from, to, headingAt, travelled = smooth }: Way,
+  steps: readonly Step[],
+): number {
   const legs = Math.max(...[from, to].map(({ hips, floorY }) => hips.y - floorY));
   const strain = ({ yaw, position }: Foothold, share: number) => {
     const twist = Math.abs(yaw - headingAt(share));
-    const hips = from.hips.clone().lerp(to.hips, smooth(share));
+    const hips = from.hips.clone().lerp(to.hips, travelled(share));
     return Math.max(twist / ENOUGH.twist, flatDistance(hips, position) / (ENOUGH.legs * legs));
   };
   return Math.max(
@@ -200,10 +206,11 @@ function strainOf({ from, to, headingAt }: Way, steps: readonly Step[]): number 
 }
 
 function easiestSteps(way: Way): Step[] {
-  const rhythms = RHYTHMS[(!way.isUnderWay && way.seat) || "standing"];
+  const rhythms = RHYTHMS[(!way.travelled && way.seat) || "standing"];
   const plans = rhythms.map((rhythm) => planSteps(way, rhythm));
   const strains = plans.map((steps) => strainOf(way, steps));
-  const easy = strains.findIndex((strain) => strain <= (way.seat ? 1 : UPRIGHT));
+  const staysUp = !way.seat || (way.travelled && way.seat === "from");
+  const easy = strains.findIndex((strain) => strain <= (staysUp ? UPRIGHT : 1));
   return plans[easy >= 0 ? easy : strains.indexOf(Math.min(...strains))];
 }
 
@@ -245,7 +252,11 @@ function inTheAir(from: Foothold, to: Foothold, share: number): Foothold {
   return foot;
 }
 
-type Placed = Foothold & { stands: boolean };
+/**
+ * `load` is how far the hips come down for a foot that is far from them: from 0 in the air to 1 where it
+ * stands. It changes gradually, or they would leap.
+ */
+type Placed = Foothold & { load: number };
 
 /** Where each foot is at any share of the way, and whether it bears the body. */
 function createFootPath(given: Way): (side: Side, share: number) => Placed {
@@ -265,11 +276,12 @@ function createFootPath(given: Way): (side: Side, share: number) => Placed {
   return (side, share) => {
     const begun = steps.filter((step) => step.side === side && step.start < share);
     const step = begun.at(-1);
-    if (!step) return { ...standsStill(side, share), stands: true };
-    if (share >= step.end) return { ...step.to, stands: true };
+    if (!step) return { ...standsStill(side, share), load: 1 };
+    if (share >= step.end) return { ...step.to, load: 1 };
     const start = begun.at(-2)?.to ?? standsStill(side, step.start);
     const done = (share - step.start) / (step.end - step.start);
-    return { ...inTheAir(start, step.to, done), stands: false };
+    const load = Math.max(0, 1 - 3 * done, 2 * done - 1) ** 2;
+    return { ...inTheAir(start, step.to, done), load };
   };
 }
 
@@ -339,7 +351,7 @@ export function createStepping(character: Character, way: Way): (share: number) 
     }
     // A body that sits down or gets up bends its knees first.
     const holds = way.seat ? feet : feet.map((foot, at) => onItsBall(legs[at], foot));
-    const drops = holds.map((hold, at) => (feet[at].stands ? overshoot(legs[at], hold) : 0));
+    const drops = holds.map((hold, at) => feet[at].load * overshoot(legs[at], hold));
     moveBone(bones.Hips!, UP, -Math.min(MOST_DROP, Math.max(...drops)));
     for (const [at, leg] of legs.entries()) {
       poseLeg(character, leg, way.seat ? onItsBall(leg, holds[at]) : holds[at]);

@@ -93,8 +93,11 @@ function createFootwork({ character, anchor, id }: PoseTrial, { start, end, stan
       rotation.slerpQuaternions(standing.quaternion, lying.quaternion, smooth(progress));
       return yawOf(rotation);
     };
-    const isUnderWay = begun > 0 && begun < 1;
-    const step = createStepping(character, { from, to, headingAt, seat: seat[goal], isUnderWay });
+    const travelled = (share: number) =>
+      (smooth(MathUtils.lerp(begun, goal, share)) - smooth(begun)) / (goal - smooth(begun));
+    const turnedBack = begun > 0 && begun < 1 ? { travelled } : {};
+    const way = { from, to, headingAt, seat: seat[goal], ...turnedBack };
+    const step = createStepping(character, way);
     return (progress) => step((progress - begun) / (goal - begun));
   }
 
