@@ -1,5 +1,6 @@
 import { Color, ShaderChunk, Vector3 } from "three";
-import { clamp, finiteOr } from "../numbers.ts";
+import { blendAt, type PerLight } from "../lights.ts";
+import { finiteOr } from "../numbers.ts";
 
 /** The light on a character: linear colours times power, unit directions towards the lights in world space. */
 export interface CharacterLightingSample {
@@ -47,8 +48,8 @@ function lightingStop(stop: AuthoredStop): CharacterLightingSample {
   };
 }
 
-/** Day, evening, night. Night keeps a warm ambient floor, because baked rooms keep their lamps on. */
-const STOPS = [
+/** Night keeps a warm ambient floor, because baked rooms keep their lamps on. */
+const STOPS: PerLight<CharacterLightingSample> = [
   lightingStop({
     ...{ sky: "#e9f1ff", ground: "#c9bfae", ambient: 0.46, shadow: 0.25 },
     ...{ key: "#fff0d9", keyPower: 1.65, fill: "#dce8ff", fillPower: 0.3 },
@@ -78,16 +79,12 @@ export function createCharacterLightingSample(): CharacterLightingSample {
   };
 }
 
-/** The light at a place on the time-of-day axis (0 day, 1 evening, 2 night), written into `out`. */
+/** The light at a position between day and night, written into `out`. */
 export function sampleCharacterLighting(
   position: number | undefined,
   out: CharacterLightingSample = createCharacterLightingSample(),
 ): CharacterLightingSample {
-  const place = clamp(finiteOr(position, 0), 0, 2);
-  const index = Math.min(1, Math.floor(place));
-  const mix = place - index;
-  const from = STOPS[index];
-  const to = STOPS[index + 1];
+  const { from, to, mix } = blendAt(STOPS, finiteOr(position, 0));
   for (const colour of ["sky", "ground", "key", "fill"] as const) {
     out[colour].lerpColors(from[colour], to[colour], mix);
   }

@@ -1,8 +1,8 @@
 /**
  * The rooms' clock. All rooms share China Standard Time (UTC+8), so that visitors everywhere see the
- * same light. Light positions are 0 day, 1 evening, 2 night.
+ * same light.
  */
-import { clampLight } from "../../lib/lights.ts";
+import { blendAt, clampLight, LIGHTS, type Light, type PerLight } from "../../lib/lights.ts";
 
 const DAY_MINUTES = 1440;
 const MINUTE_MS = 60_000;
@@ -20,34 +20,26 @@ export interface SceneClockState extends SceneTime {
   mode: "live" | "preview";
 }
 
-/** [minutes of the day, light position]: the light turns at dawn and at dusk and rests in between. */
-const LIGHT_OF_DAY = [
-  [0, 2],
-  [300, 2],
-  [390, 1],
-  [480, 0],
-  [990, 0],
-  [1110, 1],
-  [1230, 2],
-  [DAY_MINUTES, 2],
-] as const;
+/** By minutes of the day: the light turns at dawn and at dusk and rests in between. */
+const LIGHT_OF_DAY: readonly (readonly [number, Light])[] = [
+  [0, "night"],
+  [300, "night"],
+  [390, "evening"],
+  [480, "day"],
+  [990, "day"],
+  [1110, "evening"],
+  [1230, "night"],
+  [DAY_MINUTES, "night"],
+];
 
-/** [light position, minutes of the day] for a position that the visitor chose. */
-const TIME_OF_LIGHT = [
-  [0, 720],
-  [1, 1110],
-  [2, 1320],
-] as const;
+/** Minutes of the day for a light that the visitor chose. */
+const TIME_OF_LIGHT: PerLight<number> = [720, 1110, 1320];
 
-/** The value of a curve of straight pieces; `x` must lie within it. */
-function along(curve: readonly (readonly [number, number])[], x: number): number {
-  const end = Math.max(
-    1,
-    curve.findIndex(([at]) => at >= x),
-  );
-  const [x0, y0] = curve[end - 1]!;
-  const [x1, y1] = curve[end]!;
-  return y0 + ((y1 - y0) * (x - x0)) / (x1 - x0);
+function positionAt(minutes: number): number {
+  const next = LIGHT_OF_DAY.findIndex(([at]) => at > minutes);
+  const [[start, before], [end, after]] = [LIGHT_OF_DAY[next - 1]!, LIGHT_OF_DAY[next]!];
+  const [from, to] = [LIGHTS.indexOf(before), LIGHTS.indexOf(after)];
+  return from + ((to - from) * (minutes - start)) / (end - start);
 }
 
 function clockText(minutes: number): string {
@@ -58,14 +50,15 @@ function clockText(minutes: number): string {
 /** The time of day that a light position stands for. */
 export function sceneTime(position: number): SceneTime {
   const clamped = clampLight(position);
-  const minutes = Math.round(along(TIME_OF_LIGHT, clamped));
+  const { from, to, mix } = blendAt(TIME_OF_LIGHT, clamped);
+  const minutes = Math.round(from + (to - from) * mix);
   return { position: clamped, minutes, time: clockText(minutes) };
 }
 
 /** The present time in the rooms. */
 export function currentSceneTime(now = Date.now()): SceneTime {
   const minutes = Math.floor(now / MINUTE_MS + 480) % DAY_MINUTES;
-  return { position: along(LIGHT_OF_DAY, minutes), minutes, time: clockText(minutes) };
+  return { position: positionAt(minutes), minutes, time: clockText(minutes) };
 }
 
 export function createSceneClock(options: {

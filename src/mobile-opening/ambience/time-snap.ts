@@ -1,10 +1,11 @@
-import { clamp, finiteOr } from "../../lib/numbers.ts";
+import { clampLight } from "../../lib/lights.ts";
+import { finiteOr } from "../../lib/numbers.ts";
 
 /** A stop catches the thumb this close, in slider units, and lets go beyond `RELEASE`. */
 const CATCH = 0.04;
 const RELEASE = 0.06;
 
-/** The slider's light magnetism at day, evening and night (0, 1, 2), for pointer drags only. */
+/** The slider's light magnetism at each light, for pointer drags only. */
 export function createTimeSnap() {
   let held: number | undefined;
   const within = (position: number, stop: number, reach: number) =>
@@ -13,7 +14,7 @@ export function createTimeSnap() {
   return {
     /** The position to use for a raw slider value. */
     move(value: number | string): number {
-      const position = clamp(finiteOr(Number(value), 0), 0, 2);
+      const position = clampLight(finiteOr(Number(value), 0));
       if (held !== undefined && within(position, held, RELEASE)) return held;
       const nearest = Math.round(position);
       held = within(position, nearest, CATCH) ? nearest : undefined;

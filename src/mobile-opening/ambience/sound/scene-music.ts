@@ -1,3 +1,4 @@
+import { nearestLight } from "../../../lib/lights.ts";
 import { clamp } from "../../../lib/numbers.ts";
 import { roomSoundEnabled } from "../../../lib/room-sound.ts";
 import type { MusicTrack, RoomEntry } from "../../feed/plaza-rooms.ts";
@@ -36,7 +37,7 @@ export function musicFor(
   position: number,
 ): MusicTrack | undefined {
   const music = community?.music;
-  return (position >= 1.5 ? music?.night : music?.day) ?? undefined;
+  return (nearestLight(position) === "night" ? music?.night : music?.day) ?? undefined;
 }
 
 const playable = (track: PlayableTrack | null | undefined): track is PlayableTrack =>

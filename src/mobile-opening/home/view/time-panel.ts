@@ -1,4 +1,11 @@
-import { clampLight, LAST_LIGHT, type Light, nearestLight } from "../../../lib/lights.ts";
+import {
+  blendAt,
+  clampLight,
+  LAST_LIGHT,
+  type Light,
+  nearestLight,
+  type PerLight,
+} from "../../../lib/lights.ts";
 import { sendPageEvent } from "../../../lib/page-events.ts";
 import { tabStorage } from "../../../lib/storage.ts";
 import { bindAttribute } from "../../../localization/display-bindings.ts";
@@ -7,9 +14,9 @@ import { currentSceneTime, sceneTime } from "../../ambience/scene-clock.ts";
 import type { Home } from "../home.ts";
 import type { TimePanelOperations } from "../operations.ts";
 
-const LABELS = ["白天", "傍晚", "夜晚"];
+const LABELS: PerLight<string> = ["白天", "傍晚", "夜晚"];
 /** The page behind the room by day, at dusk and by night. */
-const BACKDROPS = [
+const BACKDROPS: PerLight<number[]> = [
   [250, 248, 243],
   [184, 189, 192],
   [12, 13, 16],
@@ -21,9 +28,8 @@ const hex = (channels: number[]) =>
 
 /** The page's colour at a light position, as "#" and six digits, which the phone shell copies. */
 export function backdropAt(position: number): string {
-  const from = Math.min(1, Math.floor(position));
-  const [start, end] = [BACKDROPS[from]!, BACKDROPS[from + 1]!];
-  return hex(start.map((value, i) => Math.round(value + (end[i]! - value) * (position - from))));
+  const { from, to, mix } = blendAt(BACKDROPS, position);
+  return hex(from.map((value, i) => Math.round(value + (to[i]! - value) * mix)));
 }
 
 /** The ink of small labels, legible on the backdrop although that darkens before the night's light. */
@@ -36,12 +42,8 @@ function duskInk(position: number): string {
 export function timeText(position: number): string {
   const stop = Math.round(position);
   if (Math.abs(position - stop) <= 0.01) return ui(LABELS[stop]!);
-  const from = Math.min(1, Math.floor(position));
-  return ui("{p0}至{p1} {p2}%", {
-    p0: ui(LABELS[from]!),
-    p1: ui(LABELS[from + 1]!),
-    p2: Math.round((position - from) * 100),
-  });
+  const { from, to, mix } = blendAt(LABELS, position);
+  return ui("{p0}至{p1} {p2}%", { p0: ui(from), p1: ui(to), p2: Math.round(mix * 100) });
 }
 
 /** The time of day as the visitor sees and sets it. The light itself follows in `lighting-control`. */
