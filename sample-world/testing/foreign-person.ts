@@ -78,7 +78,7 @@ function writePlace(node: Node, world: Matrix4, parent: Matrix4, sign = 1): void
   node.setRotation([sign * x, sign * y, sign * z, sign * w]);
 }
 
-export async function foreignFile(workshop: Workshop, key: PersonKey): Promise<Uint8Array> {
+async function foreignFile(workshop: Workshop, key: PersonKey): Promise<Uint8Array> {
   const { nameOf = String, storedPose = {}, jointed = [], flipsSigns } = workshop;
   const { model } = await personFiles(key);
   const document = await new NodeIO().readBinary(new Uint8Array(model));

@@ -12,9 +12,10 @@ const inRooms =
     rooms.some(({ roomId }) => roomId === metadata.shareId);
 
 /**
- * Who answers for which kinds of action, and in which rooms; seats, beds and plants are the resident's.
- * A prop's code is fetched on demand; then the props are made in this order, and of two that offer the
- * same action the earlier one answers for it. A kind whose row has no code gets no dot.
+ * Who answers for which kinds of action, and in which rooms; seats and beds are the resident's, and so
+ * are plants where there is one. A prop's code is fetched on demand; then the props are made in this
+ * order, and of two that offer the same action the earlier one answers for it. A kind whose row has no
+ * code gets no dot.
  */
 export const PROP_SOURCES: readonly PropSource[] = [
   {

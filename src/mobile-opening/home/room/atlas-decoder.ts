@@ -12,10 +12,10 @@ const startWorker = () =>
  * listens, and where none runs, the page does it all the same. One picture at a time.
  */
 export function createAtlasDecoder(start: () => Worker = startWorker): typeof decodeAtlas {
-  let helper: Worker | undefined;
+  let listening: Worker | undefined;
   try {
     const worker = start();
-    worker.addEventListener("message", () => (helper = worker), { once: true });
+    worker.addEventListener("message", () => (listening = worker), { once: true });
   } catch {
     // Some shells refuse workers.
   }
@@ -26,7 +26,7 @@ export function createAtlasDecoder(start: () => Worker = startWorker): typeof de
     return new Promise<ImageBitmap | null>((resolve) => {
       const giveUp = () => {
         worker.terminate();
-        helper = undefined;
+        listening = undefined;
         resolve(null);
       };
       const timer = setTimeout(giveUp, PATIENCE_MS);
@@ -40,5 +40,5 @@ export function createAtlasDecoder(start: () => Worker = startWorker): typeof de
   }
 
   return async (blob, maxSide) =>
-    (helper && (await ask(helper, { blob, maxSide }))) ?? decodeAtlas(blob, maxSide);
+    (listening && (await ask(listening, { blob, maxSide }))) ?? decodeAtlas(blob, maxSide);
 }
