@@ -7,7 +7,7 @@ import {
   type PetVocalBinding,
 } from "../../presence/pets/pet-vocalization.ts";
 import type { SoundFrame } from "../../presence/sound-frames.ts";
-import { createApprovedAudioBank } from "./approved-audio.ts";
+import { type Cue, createApprovedAudioBank } from "./approved-audio.ts";
 import {
   type DiscoveryCueHandle,
   type DiscoveryState,
@@ -230,7 +230,7 @@ export function createSceneSoundscape(options: SceneSoundscapeOptions = {}) {
         // The controls work without their sounds.
       }
     },
-    interfaceCue(cue: string, event: Event) {
+    interfaceCue(cue: Cue, event: Event) {
       if (event.isTrusted && engine.interfaceAllowed()) void cues.play(cue);
     },
     groundTap: () => void cues.play("ground"),
