@@ -2,6 +2,7 @@
 import { blocked, type Refusal } from "../../body/pose/verdict.ts";
 import { type Director, sessionOf } from "./director-state.ts";
 import { createAcceptedStateHistory } from "./sessions/accepted-state-history.ts";
+import { enqueue } from "./sessions/request-queue.ts";
 import {
   type ActionSession,
   type ExecutionBlock,
@@ -131,7 +132,6 @@ export function cancelPreparations(director: Director, reason: string): void {
   scheduledPreparation.controller.abort();
   const paused = reason === "paused" || reason === "scene-paused";
   if (paused && director.desired === scheduledPreparation.request) {
-    director.request = scheduledPreparation.request;
-    director.requestedAt = director.clock;
+    enqueue(director, scheduledPreparation.request);
   }
 }

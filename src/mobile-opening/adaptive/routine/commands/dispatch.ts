@@ -15,7 +15,8 @@ import {
   retirement,
   retireOnOwnerFailure,
 } from "../retirement.ts";
-import { dropRequest, queueRequest, sessionRequest } from "../sessions/requests.ts";
+import { clearQueue } from "../sessions/request-queue.ts";
+import { dropQueued, queueRequest, sessionRequest } from "../sessions/requests.ts";
 import {
   type ActionSession,
   type BoundRequest,
@@ -100,8 +101,7 @@ function adoptSeat(
   const command = sessionRequest(director, next, { manual: true, record });
   director.current = { ...current, ...command, anchor: execution.anchor };
   director.desired = director.current;
-  dropRequest(director, director.request, "superseded", "newer-command");
-  director.request = null;
+  dropQueued(director, "superseded", "newer-command");
   execution.elapsed = 0;
   execution.stillTime = 0;
   return sessions.ticket(record, { status: "executing" });
@@ -211,7 +211,7 @@ export function refreshReturnedFloorRequest(director: Director): boolean {
   if (!request || !record || !director.returnedFloorRequests.delete(record)) return true;
   const plan = admit(director, request, root.position);
   if (plan?.status === "blocked") {
-    director.request = null;
+    clearQueue(director);
     director.sessions.finish(record, "rejected", plan.reason);
     refuse(director, plan.reason, record);
     return false;

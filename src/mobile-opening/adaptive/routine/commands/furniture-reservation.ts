@@ -7,7 +7,7 @@ import { cancelPreparations, ownerRefusal, retirement } from "../retirement.ts";
 import {
   automaticIdle,
   beginIdle,
-  dropRequest,
+  dropQueued,
   queueRequest,
   supersedeDeferredStop,
 } from "../sessions/requests.ts";
@@ -120,8 +120,7 @@ export function reserveFurniturePreparation(
   const { reservation, ready } = createReservation(director, intent);
   director.manualPreparation = reservation;
   cancelPreparations(director, "manual-furniture-preparation");
-  dropRequest(director, director.request, "superseded", "manual-furniture-preparation");
-  director.request = null;
+  dropQueued(director, "superseded", "manual-furniture-preparation");
 
   const gate = ownerRefusal(director);
   if (gate) reservation.settle(blocked(gate));

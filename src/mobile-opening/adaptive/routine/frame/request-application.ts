@@ -2,7 +2,8 @@ import { refreshReturnedFloorRequest } from "../commands/dispatch.ts";
 import { announceLeaving, applyRequest, backOut, hasCalibratedBed } from "../contact/contact.ts";
 import type { Director } from "../director-state.ts";
 import type { FrameState } from "../director-types.ts";
-import { dropRequest, markReplaced, REQUEST_DELAY, setDesired } from "../sessions/requests.ts";
+import { clearQueue, dueRequest } from "../sessions/request-queue.ts";
+import { dropRequest, markReplaced, setDesired } from "../sessions/requests.ts";
 import {
   type ContactTransition,
   isAtFurniture,
@@ -12,10 +13,10 @@ import { setPath } from "../walking/path.ts";
 import { startStopOrBlock, startWalkingStop } from "../walking/walking-stop.ts";
 import { blockedFrame } from "./frame-states.ts";
 
-function dueRequest(director: Director): SessionRequest | null {
-  const { request, clock, requestedAt, walkingStop, execution } = director;
-  // Backdating leaves a rounding error, which must not hold a command back for a frame.
-  if (!request || clock - requestedAt < REQUEST_DELAY - 1e-9) return null;
+function applicableRequest(director: Director): SessionRequest | null {
+  const request = dueRequest(director);
+  if (!request) return null;
+  const { walkingStop, execution } = director;
   const returned = request._session && director.returnedFloorRequests.has(request._session);
   if (returned && (walkingStop || execution.grounding)) return null;
   return refreshReturnedFloorRequest(director) ? request : null;
@@ -50,9 +51,9 @@ function replaceAction(director: Director, next: SessionRequest): void {
 
 /** Takes a due request off the queue. Answers a frame only if the resident can't stop for it. */
 export function applyQueuedRequest(director: Director): FrameState | null {
-  const next = dueRequest(director);
+  const next = applicableRequest(director);
   if (!next) return null;
-  director.request = null;
+  clearQueue(director);
   const { execution, walkingStop } = director;
   const underWay = execution.path.length || execution.blocked || execution.grounding || walkingStop;
   if (execution.headingTurn || execution.walkRecovery) {

@@ -5,8 +5,9 @@ import { applyRequest } from "../contact/contact.ts";
 import { type Director, diagnostic, geometryRevision } from "../director-state.ts";
 import type { RoutineRequest } from "../director-types.ts";
 import { cancelPreparations } from "../retirement.ts";
+import { enqueue } from "../sessions/request-queue.ts";
 import {
-  dropRequest,
+  dropQueued,
   sessionRequest,
   setDesired,
   supersedeDeferredStop,
@@ -35,10 +36,9 @@ export function setMinutes(director: Director, minutes: number): void {
   const entry = entryOfTheHour(director);
   if (entry.id === director.scheduled?.id) return;
   cancelPreparations(director, "clock-period");
-  dropRequest(director, director.request, "superseded", "clock-period");
+  dropQueued(director, "superseded", "clock-period");
   director.scheduled = entry;
-  director.request = entry;
-  director.requestedAt = director.clock;
+  enqueue(director, entry);
 }
 
 function nextLeisure(director: Director): void {
@@ -92,8 +92,7 @@ export function setCompanion(director: Director, value: boolean): void {
   director.scheduled = null;
   if (!value) return;
   supersedeDeferredStop(director, null, "companion-takeover");
-  dropRequest(director, director.request, "cancelled", "companion-takeover");
-  director.request = null;
+  dropQueued(director, "cancelled", "companion-takeover");
 }
 
 export function setAmbient(director: Director, value: boolean): void {

@@ -3,11 +3,9 @@ import { type BeginOptions, type Director, intentOf, sessionOf } from "../direct
 import type { RoutineRequest, SessionOutcome } from "../director-types.ts";
 import { retirement } from "../retirement.ts";
 import type { SessionOptions } from "./action-sessions.ts";
+import { clearQueue, enqueueAsDue } from "./request-queue.ts";
 import type { ActionSession, BoundRequest, SessionRequest } from "./session-records.ts";
 import { discardSessionSample } from "./teardown.ts";
-
-/** How long an entry of the day schedule waits in the queue; seconds. */
-export const REQUEST_DELAY = 0.18;
 
 export const automaticIdle = (label = "放松一下"): RoutineRequest => ({
   id: "idle",
@@ -44,6 +42,11 @@ export function dropRequest(
 ): void {
   const record = request?._session;
   if (record !== sessionOf(director)) director.sessions.finish(record, kind, reason);
+}
+
+export function dropQueued(director: Director, kind: SessionOutcome["kind"], reason: string): void {
+  dropRequest(director, director.request, kind, reason);
+  clearQueue(director);
 }
 
 export function setDesired(director: Director, next: SessionRequest): void {
@@ -84,8 +87,7 @@ export function queueRequest(director: Director, next: SessionRequest): boolean 
   if (!retirement(director)) supersedeDeferredStop(director, next);
   if (!retirement(director)) dropRequest(director, director.request, "superseded", "newer-command");
   if (retirement(director)) return false;
-  director.request = next;
-  director.requestedAt = director.clock - REQUEST_DELAY;
+  enqueueAsDue(director, next);
   return true;
 }
 

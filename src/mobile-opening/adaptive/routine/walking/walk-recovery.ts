@@ -36,6 +36,7 @@ import {
   retireOwner,
 } from "../retirement.ts";
 import { AcceptedStateHistory, HISTORY_LIMIT } from "../sessions/accepted-state-history.ts";
+import { clearQueue } from "../sessions/request-queue.ts";
 import { dropRequest, markReplaced } from "../sessions/requests.ts";
 import type { StopRequest, WalkRecovery } from "../sessions/session-records.ts";
 import { currentRoute, setPath } from "./path.ts";
@@ -132,7 +133,7 @@ export function beginWalkRouteRecovery(
 function takeQueuedRequest(director: Director): StopRequest | null {
   const next = director.request;
   if (!next) return null;
-  director.request = null;
+  clearQueue(director);
   markReplaced(director, next);
   return { next };
 }
