@@ -144,10 +144,11 @@ export function createAtlasResidency(options: AtlasResidencyOptions): AtlasResid
     try {
       for (const _ of upload(record.texture) ?? []) {
         await yieldToInput();
-        if (!check()) return evict(record);
+        if (!check()) return;
       }
       record.uploaded = true;
     } finally {
+      if (!record.uploaded) evict(record);
       record.uploading = false;
     }
   }

@@ -31,7 +31,7 @@ export function createAtlasDecoder(start: () => Worker = startWorker): typeof de
       };
       const timer = setTimeout(giveUp, PATIENCE_MS);
       signal.addEventListener("abort", () => clearTimeout(timer));
-      const onReply = ({ data }: MessageEvent<Exclude<AtlasReply, "listening">>) => resolve(data);
+      const onReply = ({ data }: MessageEvent<AtlasReply>) => resolve(data);
       worker.addEventListener("message", onReply, { signal });
       for (const failure of ["error", "messageerror"])
         worker.addEventListener(failure, giveUp, { signal });

@@ -6,14 +6,15 @@ export interface AtlasRequest {
   maxSide: number;
 }
 
-/** Says once that it listens, then answers each request with its picture, or null for a broken one. */
-export type AtlasReply = "listening" | ImageBitmap | null;
+/** Answers each request with its picture, or null for a broken one. */
+export type AtlasReply = ImageBitmap | null;
 
-const reply = (message: AtlasReply, transfer: Transferable[] = []) =>
-  self.postMessage(message, { transfer });
+const reply = (image: AtlasReply) => self.postMessage(image, { transfer: image ? [image] : [] });
 
 self.addEventListener("message", async ({ data }: MessageEvent<AtlasRequest>) => {
-  const image = await decodeAtlas(data.blob, data.maxSide).catch(() => null);
-  reply(image, image ? [image] : []);
+  reply(await decodeAtlas(data.blob, data.maxSide).catch(() => null));
 });
-reply("listening");
+// Says that it listens, with a picture: where a worker can't make or send one, it had better say nothing.
+createImageBitmap(new ImageData(1, 1))
+  .then(reply)
+  .catch(() => {});

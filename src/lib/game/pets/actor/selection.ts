@@ -23,6 +23,7 @@ import {
   confirmSpawn,
   createSpawnSearch,
   type PetSelectionOwner,
+  type SpawnSearch,
   searchSpawn,
   spawnAdmission,
 } from "../spawn/spawn-search.ts";
@@ -155,22 +156,31 @@ async function placeCandidate(selection: Selection, candidate: Candidate) {
   const { profile, reason } = options.nativeFootprintCalibration
     ? candidateFootprint(candidate.root, candidate.clips, size, choice.motionLibrary)
     : UNCALIBRATED;
-  const search = createSpawnSearch({
+  const given: Parameters<typeof createSpawnSearch>[0] = {
     contact: (x, z, y, yaw, turn) => pet.nativeContact(x, z, y, yaw, size, profile, turn),
     size,
     hasProfile: profile !== null,
     options,
     owner,
-  });
-  const inPlace = () =>
+  };
+  const inPlace = (search: SpawnSearch) =>
     checkContact(search, pet.position, pet.heading) === null
       ? null
       : { point: pet.position.clone(), yaw: pet.heading };
-  const found = pet.actor ? inPlace() : await searchSpawn(search, pet.anchor().clone());
+  const find = async (search: SpawnSearch) =>
+    pet.actor ? inPlace(search) : searchSpawn(search, pet.anchor().clone());
+
+  let search = createSpawnSearch(given);
+  const found = await find(search);
   if (!found) throw noRoom();
   selection.endStage?.();
   await warmUp(selection, candidate, found);
-  const stance = await confirmSpawn(search, found);
+  let stance = await confirmSpawn(search, found);
+  if (!stance) {
+    // Somebody has come to stand there meanwhile.
+    search = createSpawnSearch(given);
+    stance = await find(search);
+  }
   if (!stance) throw noRoom();
   return {
     stance,
