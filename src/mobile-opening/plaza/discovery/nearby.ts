@@ -210,6 +210,8 @@ export function createNearby({
     forgetAccount() {
       away = undefined;
       city.value = "";
+      // Who has signed in for the list gets it.
+      if (!dialog.hidden && !signIn.hidden) return void open();
       fill([], "");
       close();
     },
