@@ -1,9 +1,9 @@
 import { clamp } from "./numbers.ts";
 
 /**
- * The lights that a room is baked in, in the order of the day. The slider, the atlas blend, the
- * clock and the characters all place a light by its position in this list: 0 day, 1 evening, 2
- * night, and all between.
+ * The lights that a room is baked in, in the order of the day. The slider, its buttons in
+ * `home/home.html`, the atlas blend, the clock and the characters all place a light by its position in
+ * this list: 0 day, 1 evening, 2 night, and all between.
  */
 export const LIGHTS = ["day", "evening", "night"] as const;
 

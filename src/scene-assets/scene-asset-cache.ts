@@ -38,7 +38,7 @@ export interface SceneAssetCacheOptions {
   cacheStorage?: CacheStorage;
   storageManager?: Pick<StorageManager, "estimate">;
   cacheName?: string;
-  /** What may stay on disk. */
+  /** What may stay on disk; more than 512 MiB never does. */
   maxBytes: number;
   baseURL?: string;
   /** Replaces the rule of what may be kept on disk; a failing answer counts as no. */
