@@ -70,12 +70,14 @@ test("a person is faced through a wall that isn't drawn, else seen from aside, b
     [4, -0.6],
     [4, 4],
   ];
+  const cutaway = { polygon, nodeEdges: { wall: 1 } };
   const person = (...furniture: Mesh[]) =>
-    planCompanionShot(
-      { ...room(...furniture).context, cutaway: { polygon, nodeEdges: { wall: 1 } } },
-      { person: true },
-    );
+    planCompanionShot({ ...room(...furniture).context, cutaway }, { person: true });
   expect(person(wall).eye.x).toBeCloseTo(0);
+  // All of them is seen from above, or the picture would be half empty.
+  const whole = { person: true, fullBody: true };
+  const { eye, fov } = planCompanionShot({ ...room(wall).context, cutaway }, whole);
+  expect([eye.y > 3, eye.x, fov]).toEqual([true, expect.closeTo(0), 42]);
   const aside = person(block([0.8, 4, 0.05], [0, 2, 0.6]));
   expect([aside.framing, aside.eye.x > 1]).toEqual([undefined, true]);
   const shutIn = person(block([9, 9, 0.05], [0, 2, 0.6]));

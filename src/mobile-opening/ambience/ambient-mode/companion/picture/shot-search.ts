@@ -45,7 +45,7 @@ function* candidates(frame: CompanionFrame, target: CompanionTarget) {
       for (const elevation of ELEVATIONS) {
         const direction = around.clone().addScaledVector(UP, elevation).normalize();
         for (const fov of pet ? LENSES.pet : LENSES.human)
-          yield { angle, pet, fullBody, participants, direction, fov };
+          yield { angle, elevation, pet, fullBody, participants, direction, fov };
       }
     }
   }
@@ -78,8 +78,10 @@ export function searchShot(
   sight: SightLines,
 ): ShotSearch {
   const search: ShotSearch = { attempts: [] };
+  // From so far outside that all of somebody fits, a level view shows more void than room.
+  let wantsHigher = target.fullBody === true;
   for (const portrait of candidates(frame, target)) {
-    const { angle, fov, participants } = portrait;
+    const { angle, elevation, fov, participants } = portrait;
     if (angle !== 0 && search.throughWall) break;
     const view = fitCompanionView(frame, aspect, portrait);
     const reason = view ? obstruction(sight, view.eye, frame, participants) : "frame";
@@ -87,8 +89,11 @@ export function searchShot(
     search.attempts.push({ angle, fov, reason, eye: view?.eye.toArray() });
     if (!view) continue;
     if (target.person) search.frontal ??= view;
-    if (target.person && !search.throughWall && isDrawn(sight, view.eye, frame))
+    const improves = !search.throughWall || (wantsHigher && elevation > 0);
+    if (target.person && improves && isDrawn(sight, view.eye, frame)) {
       search.throughWall = view;
+      wantsHigher &&= elevation === 0;
+    }
     if (search.partial || participants.length > 0 || reason === "eye") continue;
     if (reason === "body" || sight.clear(view.eye, centreOf(frame.bounds))) search.partial = view;
   }
