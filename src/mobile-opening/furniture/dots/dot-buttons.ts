@@ -26,9 +26,19 @@ export function createDotButtons(
   const base = DOT_DEFINITIONS.map(create);
   let entries = [...base];
 
-  function name({ button }: DotEntry, label: string) {
+  function name(entry: DotEntry, label: string) {
+    entry.name = label;
     for (const attribute of ["aria-label", "title"])
-      display.sourceAttribute(button, attribute, label);
+      display.sourceAttribute(entry.button, attribute, label);
+  }
+
+  function numberNamesakes() {
+    for (const entry of entries) {
+      const namesakes = entries.filter(({ name, target }) => target && name === entry.name);
+      const place = namesakes.length > 1 ? namesakes.indexOf(entry) + 1 : 0;
+      const text = place ? String(place) : "";
+      if (entry.number.textContent !== text) entry.number.textContent = text;
+    }
   }
 
   function create({ kind, label, legacyInstance }: DotDefinition): DotEntry {
@@ -82,6 +92,7 @@ export function createDotButtons(
       }
       for (const entry of base) if (!entry.target) hideDot(entry);
       for (const extra of extras) if (!entries.includes(extra)) remove(extra);
+      numberNamesakes();
     },
     nameChairs(label: unknown) {
       const text = (typeof label === "string" && cut(label.trim(), 6)) || "坐下";
@@ -89,6 +100,7 @@ export function createDotButtons(
         name(entry, text);
         setData(entry.button, "seated", String(text === "起身"));
       }
+      numberNamesakes();
     },
     /** What the resident waters has a panel that tells how that goes. */
     namePlants(isWatering: boolean) {
@@ -98,6 +110,7 @@ export function createDotButtons(
         name(entry, (!isResidents && own) || "浇水");
         setData(entry.button, "watering", String(isWatering && !isResidents));
       }
+      numberNamesakes();
     },
     forgetSizes() {
       for (const entry of entries) entry.sizeDirty = true;

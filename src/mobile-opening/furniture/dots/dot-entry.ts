@@ -1,4 +1,5 @@
 import type { Object3D } from "three";
+import { nameWithCaption } from "../../../lib/spoken-name.ts";
 import type { FurnitureAction } from "../world/furniture-action.ts";
 import { furnitureIcon } from "./furniture-icons.ts";
 
@@ -20,6 +21,10 @@ export interface DotPlacement {
 
 export interface DotEntry extends DotDefinition {
   readonly button: HTMLButtonElement;
+  /** Tells dots of one name apart; heard, not seen. */
+  readonly number: HTMLElement;
+  /** The button's name, as a source text. */
+  name?: string;
   sourceInstance?: number;
   key?: string;
   target?: FurnitureAction;
@@ -118,6 +123,9 @@ export function createDotEntry(layer: HTMLElement, definition: DotDefinition): D
   button.innerHTML = `<span class="home-affordance-symbol" aria-hidden="true">${furnitureIcon(kind)}</span>`;
   button.dataset.homeAction = kind;
   setData(button, "sourceInstance", sourceInstance?.toString());
+  const number = button.appendChild(layer.ownerDocument.createElement("span"));
+  number.hidden = true;
+  nameWithCaption(button, number);
   keepOwnInput(button);
   setShown(button, false);
   for (const type of KEPT_EVENTS) button.addEventListener(type, (event) => event.stopPropagation());
@@ -127,5 +135,5 @@ export function createDotEntry(layer: HTMLElement, definition: DotDefinition): D
     });
   }
   const size = { sizeDirty: true, buttonWidth: HIT_TARGET, buttonHeight: HIT_TARGET };
-  return { ...definition, button, sourceInstance, ...size };
+  return { ...definition, button, number, sourceInstance, ...size };
 }

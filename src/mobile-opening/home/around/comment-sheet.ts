@@ -172,7 +172,10 @@ export function createCommentSheet(
 
   function updateSend() {
     const isHeldBack = room()?.publicationId !== undefined && !live.canSend;
+    const isKeyed = sheet.send.matches(":focus-visible");
     sheet.send.disabled = isUnavailable() || !sheet.text.value.trim() || isHeldBack;
+    // Disabled, it drops the keyboard. A finger needs none, and a phone would show its own.
+    if (isKeyed && sheet.send.disabled) sheet.text.focus({ preventScroll: true });
   }
 
   function writeText(text: string) {
