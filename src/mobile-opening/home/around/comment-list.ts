@@ -96,7 +96,12 @@ export function createCommentList(options: CommentListOptions) {
     return button;
   }
 
-  return { render, find: (id: string) => shown.get(id)?.article };
+  return {
+    render,
+    find: (id: string) => shown.get(id)?.article,
+    /** The next rows are new ones: nobody's first press to delete waits there for a second. */
+    forget: () => shown.clear(),
+  };
 }
 
 /** Rows that stay aren't touched, and the focus of one that goes passes to the row in its place. */

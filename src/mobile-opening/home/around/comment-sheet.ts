@@ -126,6 +126,7 @@ export function createCommentSheet(
     sheet.scroll.scrollTop = 0;
     setUiText(sheet.feedback, "");
     onInput();
+    list.forget();
     ops.renderCommunity();
     ops.syncInert();
     sheet.close.focus({ preventScroll: true });

@@ -145,4 +145,10 @@ test("rows that stay keep the focus and what was asked in them; that of a delete
   remove.click();
   await expect.poll(() => row("b")).toBeNull();
   expect(document.activeElement).toBe(row("c"));
+
+  const deletion = () => row("c")?.querySelector("button:last-of-type");
+  (deletion() as HTMLButtonElement).click();
+  document.querySelector<HTMLElement>("#closeComments")!.click();
+  await ops.openComments();
+  await expect.poll(() => deletion()?.textContent).toBe("删除");
 });
