@@ -86,11 +86,21 @@ test("an atlas that is uploaded in strips is the same on the GPU", async () => {
     gl.readPixels(0, 0, width, height, gl.RGBA, gl.UNSIGNED_BYTE, pixels);
     return pixels;
   }
+  let time = 0;
+  const clocks = [
+    { now: () => time, steps: 4 },
+    // Each strip would take as long as the whole picture.
+    { now: () => (time += 200), steps: 2 },
+  ];
   for (const level of [0, 3]) {
     const whole = read((texture) => renderer.initTexture(texture), level);
     expect(whole.some((value) => value > 0 && value < 255)).toBe(true);
-    const strips = read((texture) => [...uploadInStrips(renderer, texture)], level);
-    expect(strips.every((value, at) => value === whole[at])).toBe(true);
+    for (const { now, steps } of clocks) {
+      const strips = read((texture) => {
+        expect([...uploadInStrips(renderer, texture, now)]).toHaveLength(steps);
+      }, level);
+      expect(strips.every((value, at) => value === whole[at])).toBe(true);
+    }
   }
   renderer.dispose();
 });

@@ -32,24 +32,54 @@ export function configureAtlasTexture(texture: Texture, maxAnisotropy: number): 
 /** Of a large atlas, as many rows as keep a phone for less than 50 ms. */
 const STRIP_PIXELS = 2 ** 18;
 
+/**
+ * Some browsers convert the whole picture for each of its strips. Where that would add up to more than
+ * this, the page had better stand still once.
+ */
+const LONGEST_DETOUR_MS = 300;
+
 /** Uploads an atlas strip by strip, and its smaller copies with the last one. */
-export function* uploadInStrips(renderer: WebGLRenderer, texture: Texture): Generator<void> {
+export function* uploadInStrips(
+  renderer: WebGLRenderer,
+  texture: Texture,
+  now = () => performance.now(),
+): Generator<void> {
   const { source } = texture;
   const image = texture.image as ImageBitmap;
   const { width, height } = image;
   const pixels = new Texture(image);
-  const rows = Math.max(1, Math.floor(STRIP_PIXELS / width));
+  let rows = Math.max(1, Math.floor(STRIP_PIXELS / width));
+
+  function copyRows(top: number, bottom: number) {
+    texture.mipmapsAutoUpdate = bottom === height;
+    const strip = new Box2(new Vector2(0, top), new Vector2(width, bottom));
+    renderer.copyTextureToTexture(pixels, texture, strip, strip.min);
+  }
+
+  /** What a strip takes, whatever its size. The first one may have to wait for the GPU. */
+  function leastMs(): number {
+    const times = [0, 1].map((row) => {
+      const begun = now();
+      copyRows(row, row + 1);
+      return now() - begun;
+    });
+    return Math.min(...times);
+  }
+
   try {
     // Makes the storage alone.
     source.dataReady = false;
     texture.mipmapsAutoUpdate = false;
     renderer.initTexture(texture);
-    for (let top = 0; top < height; top += rows) {
+    let top = 0;
+    if (rows < height) {
       yield;
-      const bottom = Math.min(top + rows, height);
-      texture.mipmapsAutoUpdate = bottom === height;
-      const strip = new Box2(new Vector2(0, top), new Vector2(width, bottom));
-      renderer.copyTextureToTexture(pixels, texture, strip, strip.min);
+      if (leastMs() * (height / rows) > LONGEST_DETOUR_MS) rows = height;
+      top = 2;
+    }
+    for (; top < height; top += rows) {
+      yield;
+      copyRows(top, Math.min(top + rows, height));
     }
   } finally {
     source.dataReady = true;
