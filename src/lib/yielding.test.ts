@@ -51,6 +51,24 @@ it("doesn't count the drawing of a frame as work", async () => {
   expect(await watch(giveWay())(0)).toBe(true);
 });
 
+it.each([
+  ["a prompt frame", 16, 6],
+  ["a slow one", 120, 120],
+  ["a hidden page", 60_000, 250],
+])("after %s that came in %i ms it works for %i ms", async (_, waitMs, workMs) => {
+  let time = 6;
+  const giveWay = createSeatPreparationYield({ now: () => time });
+  time += 6;
+  const isOver = watch(giveWay());
+  time += waitMs;
+  paint();
+  expect(await isOver(1)).toBe(true);
+  time += workMs - 1;
+  expect(await watch(giveWay())(0)).toBe(true);
+  time += 1;
+  expect(await watch(giveWay())(0)).toBe(false);
+});
+
 it("goes on one task after a paint, or after 100 ms without one", async () => {
   const starved = watch(yieldPaint());
   expect([await starved(99), await starved(1), frames.size]).toEqual([false, true, 0]);

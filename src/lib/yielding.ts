@@ -26,9 +26,8 @@ export function untilAborted(signal: Signal, wait: Wait): Promise<void> {
   });
 }
 
-const nextTask: Wait = (done, fail) => {
-  const scheduler = (globalThis as { scheduler?: { yield?: () => Promise<void> } }).scheduler;
-  if (scheduler?.yield) return void scheduler.yield().then(done, fail);
+/** Unlike the scheduler's own yield, whose work goes before frames, this takes its turn among them. */
+const nextMessage: Wait = (done) => {
   if (typeof MessageChannel === "undefined") {
     const timer = setTimeout(done);
     return () => clearTimeout(timer);
@@ -41,6 +40,12 @@ const nextTask: Wait = (done, fail) => {
     port1.close();
     port2.close();
   };
+};
+
+const nextTask: Wait = (done, fail) => {
+  const scheduler = (globalThis as { scheduler?: { yield?: () => Promise<void> } }).scheduler;
+  if (!scheduler?.yield) return nextMessage(done, fail);
+  scheduler.yield().then(done, fail);
 };
 
 const nextFrame: Wait = (done) => {
@@ -81,7 +86,16 @@ export interface PacedYieldOptions {
   now?: () => number;
 }
 
-/** Yields one task at every call, and first waits for `yieldFrame` when the frame's budget is spent. */
+/** Whoever waits this long for a frame has the page's thread idle while a slow picture is drawn. */
+const SLOW_FRAME_MS = 40;
+/** However long a hidden page has drawn no frames. */
+const LONGEST_WORK_MS = 250;
+
+/**
+ * Yields one task at every call, and first waits for `yieldFrame` when the frame's budget is spent.
+ * Where frames are slow, work may take as long as the last wait: one budget a frame would leave a
+ * heavy room's page idle for most of a minute.
+ */
 export function createResourcePreparationYield({
   yieldFrame,
   frameBudgetMs,
@@ -91,11 +105,17 @@ export function createResourcePreparationYield({
     throw new TypeError("Resource preparation requires a bounded paint yield");
   }
   const budgetMs = clamp(Number(frameBudgetMs) || 6, 2, 8);
+  let workMs = budgetMs;
   let frameStart = now();
   return async (signal) => {
-    const isSpent = !signal?.aborted && now() - frameStart >= budgetMs;
-    if (isSpent) await yieldFrame(signal);
-    await yieldSeatPreparation(signal);
+    const start = now();
+    const isSpent = !signal?.aborted && start - frameStart >= workMs;
+    if (isSpent) {
+      await yieldFrame(signal);
+      const waitMs = now() - start;
+      workMs = waitMs < SLOW_FRAME_MS ? budgetMs : Math.min(waitMs, LONGEST_WORK_MS);
+    }
+    await untilAborted(signal, workMs > budgetMs ? nextMessage : nextTask);
     // Only now is the frame drawn. Charged to the work, a slow one would leave it one slice a frame.
     if (isSpent) frameStart = now();
     signal?.throwIfAborted();
