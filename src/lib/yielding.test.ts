@@ -54,7 +54,7 @@ it("doesn't count the drawing of a frame as work", async () => {
 it.each([
   ["a prompt frame", 16, 6],
   ["a slow one", 120, 120],
-  ["a hidden page", 60_000, 250],
+  ["a hidden page", 60_000, 1000],
 ])("after %s that came in %i ms it works for %i ms", async (_, waitMs, workMs) => {
   let time = 6;
   const giveWay = createSeatPreparationYield({ now: () => time });

@@ -89,7 +89,7 @@ export interface PacedYieldOptions {
 /** Whoever waits this long for a frame has the page's thread idle while a slow picture is drawn. */
 const SLOW_FRAME_MS = 40;
 /** However long a hidden page has drawn no frames. */
-const LONGEST_WORK_MS = 250;
+const LONGEST_WORK_MS = 1000;
 
 /**
  * Yields one task at every call, and first waits for `yieldFrame` when the frame's budget is spent.
