@@ -80,7 +80,14 @@ test("a person is faced through a wall that isn't drawn, else seen from aside, b
   expect([eye.y > 3, eye.x, fov]).toEqual([true, expect.closeTo(0), 42]);
   const aside = person(block([0.8, 4, 0.05], [0, 2, 0.6]));
   expect([aside.framing, aside.eye.x > 1]).toEqual([undefined, true]);
-  const shutIn = person(block([9, 9, 0.05], [0, 2, 0.6]));
+  const desk = block([9, 9, 0.05], [0, 2, 0.6]);
+  const beside = person(desk);
+  expect([beside.framing, beside.eye.x > 1, beside.eye.z]).toEqual([
+    undefined,
+    true,
+    expect.closeTo(0),
+  ]);
+  const shutIn = person(desk, ...[-1, 1].map((x) => block([0.05, 9, 9], [x, 2, 0])));
   expect([shutIn.framing, shutIn.eye.z > 0.6]).toEqual(["overview", true]);
 });
 

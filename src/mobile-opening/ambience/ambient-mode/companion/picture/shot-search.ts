@@ -24,8 +24,8 @@ export interface ShotSearch {
 
 /** Degrees around the actor, from its front. */
 const ANGLES = [0, 30, -30, 60, -60, 90, -90, 120, -120, 180];
-/** Somebody whom the visitor talks with shows their face. */
-const FACING = ANGLES.slice(0, 5);
+/** Somebody whom the visitor talks with shows their face; at a desk by a wall, their profile. */
+const FACING = ANGLES.slice(0, 7);
 const ELEVATIONS = [0, 0.55];
 const LENSES = { pet: [48, 58, 65], human: [42, 52, 62] };
 
