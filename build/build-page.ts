@@ -17,6 +17,8 @@ export interface PreloadedScripts {
   first: readonly string[];
   /** Large, and needed only later: they must not take the line from the first. */
   rest: readonly string[];
+  /** What comes later, if at all; see `preloadScripts`. */
+  late: Readonly<Record<string, readonly string[]>>;
 }
 
 /** Builds pages from their templates; what several pages hold is built once. */
@@ -60,7 +62,7 @@ function messageMarkup(catalogs: Catalogs, key: string, only?: string): string {
 
 /** Names what the page needs first, and the store that its first room's files will come from. */
 function preloads(
-  { first, rest }: PreloadedScripts,
+  { first, rest, late }: PreloadedScripts,
   folder: string,
   { origins }: BundleSettings,
 ): string {
@@ -74,6 +76,10 @@ function preloads(
   const links = [
     ...first.map((script) => link(script)),
     ...rest.map((script) => link(script, ' fetchpriority="low"')),
+    ...Object.entries(late).map(([part, scripts]) => {
+      const list = scripts.map((script) => link(script, ' fetchpriority="low"'));
+      return `<template data-scripts="${part}">${list.join("")}</template>`;
+    }),
   ];
   return [store, styles, ...links].join("\n    ");
 }

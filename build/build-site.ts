@@ -59,8 +59,14 @@ export async function buildSite(options: SiteOptions = {}): Promise<BuiltSite> {
   const forFilm = withImports(modules, filmScripts);
   const forRoom = withImports(modules, outputs.filter(isOpeningScript));
   const openingScripts = [...new Set([...forFilm, ...forRoom])];
+  const late = (output: string) =>
+    withImports(modules, [output]).filter((script) => !openingScripts.includes(script));
   const buildPage = createPageBuilder(
-    { first: forFilm, rest: openingScripts.slice(forFilm.length) },
+    {
+      first: forFilm,
+      rest: openingScripts.slice(forFilm.length),
+      late: { presence: late(presenceDelivery) },
+    },
     options,
   );
   for (const [output, page] of Object.entries(pages)) {

@@ -1,5 +1,6 @@
 /** Everybody outside this folder whom the home screen creates. */
 
+import { preloadScripts } from "../../lib/script-preloads.ts";
 import { createSceneScreensaver } from "../ambience/ambient-mode/scene-screensaver.ts";
 import { createRoomMusicSelection } from "../ambience/music-sheet/room-music.ts";
 import { createSceneClock, renderSceneTime } from "../ambience/scene-clock.ts";
@@ -59,7 +60,10 @@ export const collaborators = {
   importDiscovery: () => import("../plaza/places/discovery.ts"),
   importMusicSheet: () => import("../ambience/music-sheet/music-sheet.ts"),
   /** The resident's code is large and comes after the first room. */
-  importPresence: () => import("../presence/room-presence.ts"),
+  importPresence() {
+    preloadScripts("presence");
+    return import("../presence/room-presence.ts");
+  },
   observeSocial,
   renderSceneTime,
   socialId,

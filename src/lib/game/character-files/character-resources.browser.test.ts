@@ -244,7 +244,7 @@ test("a transfer runs while somebody waits for it", async () => {
   files.set("a.glb", streaming(never));
   const callers = [new AbortController(), new AbortController()];
   const waits = callers.map(({ signal }) => resources.prefetch(choice("a"), signal));
-  await expect.poll(requested).toEqual(["a"]);
+  await expect.poll(requested).toEqual(["a", "boy-locomotion"]);
   for (const [at, caller] of callers.entries()) {
     expect(requests[0].signal.aborted).toBe(false);
     caller.abort();
@@ -267,7 +267,7 @@ test("a prefetch stops at its budget, and the cache keeps what was used last", a
 
   for (const name of "xyz") files.set(`${name}.glb`, new ArrayBuffer(2 * MIB));
   expect(await within("x", 2 * MIB)).toEqual({ status: "complete", bytes: 2 * MIB });
-  for (const name of "yxz") await resources.prefetch(choice(name));
+  for (const name of "yxz") await resources.prefetch(choice(name, "unknown"));
   const kept = await Promise.all([..."xyz"].map((name) => within(name, 0)));
   expect(kept.map(({ status }) => status)).toEqual(["complete", "partial", "complete"]);
 });

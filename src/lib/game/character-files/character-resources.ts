@@ -168,7 +168,9 @@ export class CharacterResources {
   }
 
   async prefetch(choice: LoadableChoice, signal?: AbortSignal): Promise<void> {
-    await this.fetchBytes(this.prefetchUrl(choice, signal), signal);
+    const model = this.fetchBytes(this.prefetchUrl(choice, signal), signal);
+    this.askForClips(choice, signal);
+    await model;
   }
 
   async prefetchBudgeted(
