@@ -81,7 +81,8 @@ test.each([
 
 test("the first picture needs less than 352 kB of script, gzipped", async () => {
   const read = (path: string) => readFileSync(join(inject("siteDir"), path), "utf8");
-  const markup = read("app/index.html");
+  // Its lists of late scripts aren't asked for yet.
+  const markup = read("app/index.html").replace(/<template data-scripts=.*?<\/template>/g, "");
   const scripts = new Map([["inline", inlineScripts(markup).join("\n")]]);
   const page = await site.visit("/oauth/google/callback/", { onPlanet: true });
   // What the page doesn't name itself never arrives, and the account product brings its own.
