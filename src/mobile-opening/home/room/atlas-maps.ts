@@ -33,8 +33,8 @@ export function configureAtlasTexture(texture: Texture, maxAnisotropy: number): 
 const STRIP_PIXELS = 2 ** 18;
 
 /**
- * Some browsers convert the whole picture for each of its strips. Where that would add up to more than
- * this, the page had better stand still once.
+ * Firefox and WebKit convert the whole picture for each of its strips, which takes them 20 times as long
+ * as one upload. Where that would add up to more than this, the page had better stand still once.
  */
 const LONGEST_DETOUR_MS = 300;
 
@@ -56,14 +56,14 @@ export function* uploadInStrips(
     renderer.copyTextureToTexture(pixels, texture, strip, strip.min);
   }
 
-  /** What a strip takes, whatever its size. The first one may have to wait for the GPU. */
+  /** What a strip takes, whatever its size. The first one tells nothing: it waits, or is spared that. */
   function leastMs(): number {
-    const times = [0, 1].map((row) => {
+    const times = [0, 1, 2].map((row) => {
       const begun = now();
       copyRows(row, row + 1);
       return now() - begun;
     });
-    return Math.min(...times);
+    return Math.min(...times.slice(1));
   }
 
   try {
@@ -75,7 +75,7 @@ export function* uploadInStrips(
     if (rows < height) {
       yield;
       if (leastMs() * (height / rows) > LONGEST_DETOUR_MS) rows = height;
-      top = 2;
+      else top = 3;
     }
     for (; top < height; top += rows) {
       yield;
