@@ -10,8 +10,6 @@ import { acquireLoadingAudio } from "../ambience/sound/loading-audio.ts";
 import { createSceneMusic } from "../ambience/sound/scene-music.ts";
 import { createSceneSoundscape } from "../ambience/sound/scene-soundscape.ts";
 import { createTimeSnap } from "../ambience/time-snap.ts";
-import { createWeatherPanel } from "../ambience/weather/weather-panel.ts";
-import { createWeatherService } from "../ambience/weather/weather-service.ts";
 import { createFurnitureContextBridge } from "../furniture/furniture-context-bridge.ts";
 import { createFurnitureSocialPort } from "../furniture/furniture-social-port.ts";
 import { createRoomInteractions } from "../furniture/room-interactions.ts";
@@ -54,8 +52,6 @@ export const collaborators = {
   createSceneSoundscape,
   createSceneTransitionCovers,
   createTimeSnap,
-  createWeatherPanel,
-  createWeatherService,
   importAuthorProfile: () => import("../social/authors/author-profile.ts"),
   importDiscovery: () => import("../plaza/places/discovery.ts"),
   importMusicSheet: () => import("../ambience/music-sheet/music-sheet.ts"),
@@ -64,6 +60,7 @@ export const collaborators = {
     preloadScripts("presence");
     return import("../presence/room-presence.ts");
   },
+  importWeather: () => import("../ambience/weather/room-weather.ts"),
   observeSocial,
   renderSceneTime,
   socialId,

@@ -3,8 +3,10 @@
  * that can't have it, it is either absent or an idle form stands in its place. Such a form is also the
  * list of what the home may ask of it: any other member is a type error.
  */
+
 import type { MusicSheet } from "../ambience/music-sheet/music-sheet.ts";
 import { currentSceneTime } from "../ambience/scene-clock.ts";
+import type { RoomWeather } from "../ambience/weather/room-weather.ts";
 import type { createOpeningCatalog } from "../feed/opening/opening-catalog.ts";
 import type { createRoomExposure } from "../feed/order/room-exposure.ts";
 import type { createRoomRecommendations } from "../feed/order/room-recommendations.ts";
@@ -86,7 +88,7 @@ const lifePeers = () => ({
     state: () => ({ mode: "live", ...currentSceneTime() }),
     ...ignoring("dispose", "preview", "resume", "wake"),
   }),
-  weather: absent<Made<"createWeatherPanel">>(),
+  weather: absent<RoomWeather>(),
   screensaver: idle<Made<"createSceneScreensaver">>()({
     active: false,
     pending: false,

@@ -1,15 +1,10 @@
+import { latePart } from "../../../lib/late-parts.ts";
 import { onPageEvent, onPageLeft } from "../../../lib/page-events.ts";
-import { deviceStorage } from "../../../lib/storage.ts";
 import { displayLocale } from "../../../localization/display-bindings.ts";
-import { weatherEndpointFor } from "../../ambience/weather/weather-service.ts";
 import { publicWorkLocation } from "../../plaza/places/location-presentation.ts";
 import { ambientActive, pageVisible, panelActive, plazaActive } from "../guards.ts";
 import type { Home } from "../home.ts";
 import type { AmbientOperations } from "../operations.ts";
-
-declare global {
-  var MARQUIL_WEATHER_ENDPOINT: string | undefined;
-}
 
 /** The clock, the weather and the modes in which the room is only looked at. */
 export function createAmbient(
@@ -28,13 +23,13 @@ export function createAmbient(
   const { phone, timeBoard: board, ambientRail: rail, timeNow } = elements;
 
   function startWeather() {
-    const endpoint = weatherEndpointFor(location.hostname, globalThis.MARQUIL_WEATHER_ENDPOINT);
-    const weather = make.createWeatherPanel(board, {
-      service: make.createWeatherService({ storage: deviceStorage, endpoint }),
-      onChange: updateSound,
+    latePart(async () => {
+      const { createRoomWeather } = await make.importWeather();
+      const weather = createRoomWeather(board, updateSound);
+      peers.weather = weather;
+      onPageLeft(weather.dispose);
+      void weather.show(state.list.current?.community?.location);
     });
-    peers.weather = weather;
-    onPageLeft(weather.dispose);
   }
 
   function updateSound() {
