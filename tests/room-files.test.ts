@@ -72,6 +72,13 @@ test("a page sent in place of an atlas spoils one visit, not every later one", a
   await page.locator('#viewport[data-lighting-ready="true"]').waitFor();
 });
 
+/** A worker that ended before its script came counts as a request that never ends. */
+async function untilQuiet() {
+  let known = -1;
+  const isQuiet = () => known === (known = site.requests.length);
+  await expect.poll(isQuiet, { interval: 1000 }).toBe(true);
+}
+
 test("a hotel's page in place of the next room's files is not kept for the swipe", async () => {
   const others = new RegExp(`^GET (?!${root}).*(scene\\.glb|atlas)`);
   const repair = site.faults.add(others, "hotel");
@@ -85,7 +92,7 @@ test("a hotel's page in place of the next room's files is not kept for the swipe
       return site.requests.some((request) => others.test(request));
     })
     .toBe(true);
-  await page.waitForLoadState("networkidle");
+  await untilQuiet();
   const first = await data(page, "roomId");
   repair();
   await page.locator("#next").click();

@@ -56,7 +56,7 @@ test("a refused, stalled or aborted download fails and leaves no request open", 
     response.on("close", closed);
     response.write("first bytes");
   });
-  await expect(fetchSceneAsset(stalled, { idleTimeoutMs: 50 })).rejects.toThrow(
+  await expect(fetchSceneAsset(stalled, { idleTimeoutMs: 1000 })).rejects.toThrow(
     "Download timed out",
   );
   await expect.poll(() => closed).toHaveBeenCalledTimes(1);

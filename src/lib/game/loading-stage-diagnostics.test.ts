@@ -20,9 +20,10 @@ test("a stage ends once, whatever observer and clock do, and spans never collide
   })!.begin("other");
   end(undefined, { bytes: 2 });
   end("failed");
+  const span = events[0]!.span!;
   expect(events).toEqual([
-    { stage: "parse", edge: "start", span: 1, at: 10, bytes: 1 },
-    { stage: "other", edge: "start", span: 2, at: 0 },
-    { stage: "parse", edge: "end", span: 1, at: 4, wallMs: 0, outcome: "ready", bytes: 2 },
+    { stage: "parse", edge: "start", span, at: 10, bytes: 1 },
+    { stage: "other", edge: "start", span: span + 1, at: 0 },
+    { stage: "parse", edge: "end", span, at: 4, wallMs: 0, outcome: "ready", bytes: 2 },
   ]);
 });
