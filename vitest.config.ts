@@ -2,6 +2,16 @@ import { playwright } from "@vitest/browser-playwright";
 import { defineConfig } from "vitest/config";
 import { chromiumPath } from "./build/chromium.ts";
 import { localization } from "./build/localization/plugin.ts";
+import { SimulationsFirst, testsThatMock } from "./build/test-runs.ts";
+
+const unitTests = {
+  environment: "node" as const,
+  include: ["{src,sample-world,build}/**/*.test.ts"],
+  globalSetup: "sample-world/testing/sculpt-figures.ts",
+  setupFiles: "build/test-process.ts",
+};
+const browserTests = "src/**/*.browser.test.ts";
+const mocking = testsThatMock(["src", "sample-world", "build"]);
 
 export default defineConfig({
   plugins: [localization()],
@@ -9,17 +19,18 @@ export default defineConfig({
     // A busy machine may take its time; what never comes still fails.
     expect: { poll: { timeout: 10_000 } },
     testTimeout: 30_000,
+    sequence: { sequencer: SimulationsFirst },
     // Vitest reads this one here and nowhere else.
     browser: { connectTimeout: 300_000 },
     projects: [
       {
         extends: true,
-        test: {
-          name: "node",
-          environment: "node",
-          include: ["{src,sample-world,build}/**/*.test.ts"],
-          exclude: ["**/*.browser.test.ts"],
-        },
+        // Loading modules anew for each file would take a third of the time.
+        test: { ...unitTests, name: "node", isolate: false, exclude: [browserTests, ...mocking] },
+      },
+      {
+        extends: true,
+        test: { ...unitTests, name: "node-mocking", include: mocking },
       },
       {
         extends: true,
@@ -36,7 +47,7 @@ export default defineConfig({
         },
         test: {
           name: "browser",
-          include: ["src/**/*.browser.test.ts"],
+          include: [browserTests],
           // With all cores busy a browser takes several times as long.
           testTimeout: 120_000,
           expect: { poll: { timeout: 40_000 } },
@@ -58,7 +69,7 @@ export default defineConfig({
           globalSetup: "tests/harness/global-setup.ts",
           // Films and rooms run in real time: they come last, and few at once.
           sequence: { groupOrder: 1 },
-          maxWorkers: 3,
+          maxWorkers: 4,
           testTimeout: 240_000,
           hookTimeout: 240_000,
           expect: { poll: { timeout: 40_000 } },

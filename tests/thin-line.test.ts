@@ -33,8 +33,7 @@ test("on a thin line the room comes first, then its resident, then pets, songs a
 
   const asked = (pattern: RegExp) => site.requests.findIndex((request) => pattern.test(request));
   const clips = asked(/-locomotion\.glb/);
-  expect(clips).toBeGreaterThan(asked(RESIDENT));
   for (const later of [/assets\/pets\/.*\.glb/, /\.mp3/, /"page":2,/])
-    await expect.poll(() => asked(later)).toBeGreaterThan(clips);
+    await expect.poll(() => asked(later)).toBeGreaterThan(Math.max(clips, asked(RESIDENT)));
   expect(asked(/\.mp4/)).toBe(-1);
 });

@@ -34,8 +34,13 @@ export function petFiles(pet: PetChoice): Promise<PetFiles> {
   return litterFiles(LITTERS.find((litter) => litter.some(({ url }) => url === pet.url))!);
 }
 
+/** The files of all pets, litter by litter. */
+export function sculptPets(): Promise<PetFiles[]> {
+  return Promise.all(LITTERS.map(litterFiles));
+}
+
 export async function publishPets(worldDir: string): Promise<void> {
-  for (const files of await Promise.all(LITTERS.map(litterFiles))) {
+  for (const files of await sculptPets()) {
     for (const [url, bytes] of Object.entries(files)) {
       await updateFile(join(worldDir, "site/marquil-roam", url.split("?")[0]!), bytes);
     }

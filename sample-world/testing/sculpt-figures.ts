@@ -1,0 +1,8 @@
+import { personFiles } from "../people/person-cache.ts";
+import { PERSON_KEYS } from "../people/roster.ts";
+import { sculptPets } from "../pets/publish-pets.ts";
+
+/** Tests share people and pets. On a fresh checkout sculpting them takes longer than a test may. */
+export default async function setup(): Promise<void> {
+  await Promise.all([...PERSON_KEYS.map(personFiles), sculptPets()]);
+}
