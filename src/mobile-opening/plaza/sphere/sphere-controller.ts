@@ -103,18 +103,18 @@ export class SphereController implements StyleSphere {
     const { state, globe, stage } = this;
     const before = globe.catalogue.length;
     const isWatched = stage?.renders && state.active && state.motionAllowed && state.unfold === 0;
-    if (!isWatched || before === 0 || !rooms?.length) {
-      globe.setCatalogue(rooms ?? []);
-      return this.buildBatch(preferredId);
-    }
+    const isLonger = isWatched && before > 0 && globe.isPartOf(rooms ?? []);
     // The browser has cleared the last frame's buffer by now.
-    this.draw(performance.now());
-    this.loader.abort();
-    this.panels.restart();
-    globe.extendBatch(rooms);
+    if (isWatched) this.draw(performance.now());
+    if (isLonger) {
+      this.loader.abort();
+      this.panels.restart();
+      globe.extendBatch(rooms ?? []);
+    } else globe.setCatalogue(rooms ?? []);
     const growth = sphereRadiusForCount(globe.catalogue.length) / sphereRadiusForCount(before);
-    this.dissolve.start(stage.canvas, growth);
-    this.resume();
+    if (isWatched) this.dissolve.start(stage.canvas, growth);
+    if (isLonger) this.resume();
+    else this.buildBatch(preferredId);
   }
 
   setPreparationBudget(value?: number) {

@@ -90,9 +90,15 @@ export class Globe {
     this.deck = createRoomBag(this.catalogue, Math.random, this.sources.rankRooms);
   }
 
+  /** Whether a list has all rooms that are shown. */
+  isPartOf(rooms: readonly SphereRoom[]): boolean {
+    const listed = new Set(rooms.map(roomKey));
+    return this.islands().every(({ id }) => listed.has(id));
+  }
+
   /**
-   * Takes over another list on a globe that is being looked at: the rooms of both lists stay where they
-   * are, with their pictures, and new ones go where there is most space.
+   * Takes over a longer list on a globe that is being looked at: its rooms stay where they are, with
+   * their pictures, and new ones go where there is most space.
    */
   extendBatch(rooms: readonly SphereRoom[]) {
     this.setCatalogue(rooms);

@@ -119,6 +119,17 @@ it("takes a longer list without a jump of its size, but stands exactly for an un
   expect(drawnRadius()).toBeCloseTo(before / 0.65, 1);
 });
 
+it("turns what is left of a list in sight: few rooms might all lie behind", () => {
+  show(252);
+  run(100);
+  const left = rooms(252).slice(100, 103);
+  for (const { id } of left) {
+    sphere.setRooms(rooms(252));
+    sphere.setRooms(left, id);
+    expect(sphere.getCenterRoom()?.id).toBe(id);
+  }
+});
+
 it("picks on a tap, but turns on a drag and only zooms on a pinch", () => {
   const [onPick, onZoom] = [vi.fn(), vi.fn()];
   show(20, { onPick, onZoom });
