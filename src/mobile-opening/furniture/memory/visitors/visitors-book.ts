@@ -41,6 +41,8 @@ const REFUSALS: Partial<Record<FurnitureSocialCode, string>> = {
   verification_required: "请完成验证后重试",
 };
 
+const noticeOf = (arrived: boolean) => (arrived ? ARRIVED : NOT_ARRIVED);
+
 const EMPTY: Draft = { text: "" };
 
 function parseDraft(text: string | null): Draft {
@@ -80,38 +82,40 @@ export function createVisitorsBook(options: VisitorsBookOptions) {
   }
 
   /** A try has arrived; what was written on meanwhile, or isn't what was published, stays. */
-  async function accept(id: string, noteId: unknown, words = draft.sent?.text): Promise<string> {
+  async function accept(id: string, noteId: unknown, words = draft.sent?.text) {
     await list.refresh().catch(() => {});
     const { text, sent } = draft;
     const published = words ?? list.find(noteId)?.text;
     // Else somebody has seen to it meanwhile.
     if (sent?.id === id) keep({ text: text.trim() === published ? "" : text });
-    return ARRIVED;
   }
 
-  async function askAfter({ id }: { id: string }): Promise<string> {
+  /** Whether a try has arrived. */
+  async function askAfter({ id }: { id: string }): Promise<boolean> {
     const { state, receipt } = await client.lookupRequest(id);
-    if (state !== "accepted") return NOT_ARRIVED;
-    return accept(id, isRecord(receipt) && receipt.entity_id);
+    if (state !== "accepted") return false;
+    await accept(id, isRecord(receipt) && receipt.entity_id);
+    return true;
   }
 
   async function send(): Promise<string> {
-    if (draft.sent && (await askAfter(draft.sent)) === ARRIVED && !draft.text) return ARRIVED;
+    if (draft.sent && (await askAfter(draft.sent)) && !draft.text) return ARRIVED;
     if (!list.panel) await list.read();
     const content = draft.text.trim();
-    const outcome = await sendOnce(content);
-    // An earlier wording has arrived in the place of this one.
-    return draft.text.trim() === content ? NOT_ARRIVED : outcome;
+    const arrived = await sendOnce(content);
+    // What still stands here gave its place to an earlier wording.
+    return noticeOf(arrived && draft.text.trim() !== content);
   }
 
   /** A try that may still be on its way is repeated under its own id, so that only one of them counts. */
-  async function sendOnce(content: string): Promise<string> {
+  async function sendOnce(content: string): Promise<boolean> {
     const { id, text } = draft.sent ?? { id: crypto.randomUUID(), text: content };
     const sent = { id, text: text === content ? text : undefined };
     keep({ ...draft, sent });
     try {
       const { entity_id, replayed } = await submit("message", id, { content });
-      return await accept(id, entity_id, replayed ? sent.text : content);
+      await accept(id, entity_id, replayed ? sent.text : content);
+      return true;
     } catch (error) {
       const { code, outcomeUnknown } = error as FurnitureSocialError;
       // The book has changed under the visitor, which the next try must know.
@@ -161,7 +165,7 @@ export function createVisitorsBook(options: VisitorsBookOptions) {
       if (work) return;
       const { sent } = draft;
       const [outcome] = await Promise.all([
-        sent && askAfter(sent).catch(() => UNSURE),
+        sent && askAfter(sent).then(noticeOf, () => UNSURE),
         list.refresh().catch(() => {}),
       ]);
       if (work || isClosed) return;
