@@ -1,6 +1,5 @@
 /** Tells a build which models of this world its props are measured for. */
 import { measureBulb } from "../src/mobile-opening/furniture/props/lamps/bulb-cap.ts";
-import { OPEN_BOOK, SIDEBOARD } from "../src/mobile-opening/furniture/props/reviewed-objects.ts";
 import type {
   LampCalibration,
   LampPlace,
@@ -10,6 +9,7 @@ import { REVIEWED_ENTRIES } from "./catalogue/entries.ts";
 import { meshName } from "./export/glb.ts";
 import type { Vec3 } from "./mesh/patch.ts";
 import { buildRoom } from "./rooms/index.ts";
+import { OPEN_BOOK, SIDEBOARD } from "./rooms/reviewed.ts";
 import { SWITCHED_LAMP } from "./rooms/study.ts";
 import { meshOf } from "./testing/sample-room.ts";
 import type { WorldIndex } from "./world-format.ts";

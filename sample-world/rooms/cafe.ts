@@ -1,7 +1,4 @@
-import {
-  BAR_COUNTER,
-  SIDEBOARD,
-} from "../../src/mobile-opening/furniture/props/reviewed-objects.ts";
+import { BAR_COUNTER } from "../../src/mobile-opening/furniture/props/reviewed-objects.ts";
 import {
   barCounter,
   bistroTable,
@@ -22,7 +19,7 @@ import { cloth, lacquer, leaf, plaster, speckled, wicker, wood } from "../paint/
 import { view } from "../paint/views.ts";
 import { CLEAR_SKIES, oneWindowLights } from "./daylight.ts";
 import { doorItem, windowItems } from "./fittings.ts";
-import { reviewedItems } from "./reviewed.ts";
+import { reviewedItems, SIDEBOARD } from "./reviewed.ts";
 import { type Item, keepOffWalls, type RoomPlan } from "./room.ts";
 import { buildShell, EDGES, onWall, portalOf } from "./shell.ts";
 

@@ -3,7 +3,6 @@ import {
   LAPTOP,
   MONITOR,
   MOUSE,
-  OPEN_BOOK,
 } from "../../src/mobile-opening/furniture/props/reviewed-objects.ts";
 import { openBook } from "../furniture/cafe.ts";
 import { bookPile, bookRow, cup, frame, rug, shaped, vessel } from "../furniture/decor.ts";
@@ -29,7 +28,7 @@ import {
 import { view } from "../paint/views.ts";
 import { CLEAR_SKIES, oneWindowLights } from "./daylight.ts";
 import { doorItem, windowItems } from "./fittings.ts";
-import { reviewedItems } from "./reviewed.ts";
+import { OPEN_BOOK, reviewedItems } from "./reviewed.ts";
 import type { Item, RoomPlan } from "./room.ts";
 import { buildShell, EDGES, onWall, portalOf } from "./shell.ts";
 

@@ -2,7 +2,6 @@ import { CATEGORY } from "../../../src/mobile-opening/body/furniture-categories.
 import {
   BAR_COUNTER,
   LIFT_DESK,
-  OPEN_BOOK,
   STUDIO_DESK,
 } from "../../../src/mobile-opening/furniture/props/reviewed-objects.ts";
 import type {
@@ -10,6 +9,7 @@ import type {
   WireRecord,
 } from "../../../src/mobile-opening/furniture/service/social-wire.ts";
 import type { StoryObject } from "../../../src/mobile-opening/furniture/world/furniture-world.ts";
+import { OPEN_BOOK } from "../../rooms/reviewed.ts";
 
 export interface ObjectsDocument {
   modelSha256: string;

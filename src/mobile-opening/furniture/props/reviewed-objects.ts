@@ -163,22 +163,3 @@ export const LIFT_DESK: ReviewedObject = {
   },
   parts: ["Instance_4_atlas_03", "Instance_4_atlas_04"],
 };
-
-/** This and the next are the sample rooms' own; a build is told what stands in their place. */
-export const SIDEBOARD: ReviewedObject = {
-  sourceInstance: 9,
-  name: "餐边柜",
-  instanceId: "cafe-9",
-  assetId: "cafe-asset-9",
-  bounds: { min: [-1.75, 0, -2.08], max: [-0.55, 0.84, -1.64] },
-  parts: ["Instance_9_atlas_02"],
-};
-
-export const OPEN_BOOK: ReviewedObject = {
-  sourceInstance: 12,
-  name: "摊开的书",
-  instanceId: "study-12",
-  assetId: "study-asset-12",
-  bounds: { min: [-1.02, 0.414, -0.62], max: [-0.7, 0.445, -0.4] },
-  parts: ["Instance_12_atlas_03"],
-};

@@ -1,11 +1,11 @@
 import { BoxGeometry, Mesh } from "three";
 import { expect, it } from "vitest";
+import { OPEN_BOOK } from "../../../../sample-world/rooms/reviewed.ts";
 import { getMemoryObjectActions } from "../memory/books/memory-actions.ts";
 import { getSoundObjectActions } from "../sound/sound-pilots.ts";
 import type { FurnitureWorld } from "../world/furniture-world.ts";
 import { getObjectActions } from "../world/object-focus.ts";
 import { verifiedObject } from "./prop-scene.ts";
-import { OPEN_BOOK } from "./reviewed-objects.ts";
 import { reviewedWorld } from "./testing/reviewed-world.ts";
 
 const kinds = (world: FurnitureWorld) =>

@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
+import { OPEN_BOOK } from "../../../../sample-world/rooms/reviewed.ts";
 import { type SafeStorage, safeStorage } from "../../../lib/storage.ts";
-import { OPEN_BOOK } from "../props/reviewed-objects.ts";
 import { createReadingPlace, type Place } from "./reading-place.ts";
 import { connect, lose, modelSha256, type Spoil } from "./testing/space-service.ts";
 
