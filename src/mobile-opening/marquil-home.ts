@@ -31,7 +31,7 @@ async function start(): Promise<void> {
   ops.startAtlasResidency();
   ops.startLightingRetry();
   ops.startPrefetch();
-  ops.startRevealDiagnostics();
+  await ops.startRevealDiagnostics();
   ops.startObservations();
   ops.startRetryButton();
   ops.startVisibility();
@@ -59,7 +59,6 @@ async function start(): Promise<void> {
   ops.showFirstRoom();
   ops.startAvatarStudy();
   ops.startPresence();
-  ops.startCompanionFocus();
   ops.startHomeDance();
   ops.startAmbientMode();
   ops.startSceneClock();

@@ -1,7 +1,7 @@
 /** Everybody outside this folder whom the home screen creates. */
 
 import { preloadScripts } from "../../lib/script-preloads.ts";
-import { createSceneScreensaver } from "../ambience/ambient-mode/scene-screensaver.ts";
+import { createAmbientTrigger } from "../ambience/ambient-mode/ambient-trigger.ts";
 import { createRoomMusicSelection } from "../ambience/music-sheet/room-music.ts";
 import { createSceneClock, renderSceneTime } from "../ambience/scene-clock.ts";
 import { bindApprovedControls } from "../ambience/sound/approved-controls.ts";
@@ -17,7 +17,6 @@ import { createSceneTransitionCovers } from "../furniture/scene-transition-cover
 import { createHexPlaza } from "../plaza/hex-plaza.ts";
 import { createHomeLocationFeed } from "../plaza/places/home-location.ts";
 import { createPlanetLaunch } from "../plaza/planet-launch.ts";
-import { createCompanionFocusHandoff } from "../presence/companion-focus-handoff.ts";
 import { createHomeDance } from "../presence/home-dance.ts";
 import { createPresenceStartupPrefetch } from "../presence/presence-startup-prefetch.ts";
 import { createAuthorSpaceScope } from "../social/authors/author-space-scope.ts";
@@ -30,9 +29,9 @@ import { observeSocial, socialId } from "../social/social-observation.ts";
 export const collaborators = {
   acquireLoadingAudio,
   bindApprovedControls,
+  createAmbientTrigger,
   createAuthorSpaceScope,
   createCommentStore,
-  createCompanionFocusHandoff,
   createFurnitureContextBridge,
   createFurnitureSocialPort,
   createHexPlaza,
@@ -48,10 +47,10 @@ export const collaborators = {
   createRoomMusicSelection,
   createSceneClock,
   createSceneMusic,
-  createSceneScreensaver,
   createSceneSoundscape,
   createSceneTransitionCovers,
   createTimeSnap,
+  importAmbientMode: () => import("./life/ambient-mode.ts"),
   importAuthorProfile: () => import("../social/authors/author-profile.ts"),
   importDiscovery: () => import("../plaza/places/discovery.ts"),
   importMusicSheet: () => import("../ambience/music-sheet/music-sheet.ts"),

@@ -228,7 +228,8 @@ export interface RoomRecordOperations {
 
 /** `reveal.ts` */
 export interface RevealOperations {
-  startRevealDiagnostics(): void;
+  /** Settles at once but under `?presenceTasks`, where the first load must not begin without them. */
+  startRevealDiagnostics(): Promise<void>;
   /** Shows the attached room, with its actors if they are ready in time. */
   revealRoom(load: RoomLoad, cast: Promise<boolean>): Promise<void>;
 }
@@ -271,7 +272,6 @@ export interface PresenceHostOperations {
 /** `ambient.ts` */
 export interface AmbientOperations {
   startWeather(): void;
-  startCompanionFocus(): void;
   startHomeDance(): void;
   startAmbientMode(): void;
   startSceneClock(): void;

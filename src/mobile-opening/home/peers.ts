@@ -4,6 +4,7 @@
  * list of what the home may ask of it: any other member is a type error.
  */
 
+import type { createSceneScreensaver } from "../ambience/ambient-mode/scene-screensaver.ts";
 import type { MusicSheet } from "../ambience/music-sheet/music-sheet.ts";
 import { currentSceneTime } from "../ambience/scene-clock.ts";
 import type { RoomWeather } from "../ambience/weather/room-weather.ts";
@@ -12,6 +13,7 @@ import type { createRoomExposure } from "../feed/order/room-exposure.ts";
 import type { createRoomRecommendations } from "../feed/order/room-recommendations.ts";
 import type { createRoomPrefetch } from "../feed/prefetch/room-prefetch.ts";
 import type { createRoomFeed } from "../feed/swipe/room-feed.ts";
+import type { createCompanionFocusHandoff } from "../presence/companion-focus-handoff.ts";
 import type { RoomPresence } from "../presence/presence-operations.ts";
 import type { AtlasResidency } from "../room-files/atlas-residency.ts";
 import type { createDrawingBufferOwner } from "../scene/drawing-buffer-owner.ts";
@@ -89,14 +91,14 @@ const lifePeers = () => ({
     ...ignoring("dispose", "preview", "resume", "wake"),
   }),
   weather: absent<RoomWeather>(),
-  screensaver: idle<Made<"createSceneScreensaver">>()({
+  screensaver: idle<ReturnType<typeof createSceneScreensaver>>()({
     active: false,
     pending: false,
     enter: never,
     back: no,
     ...ignoring("exit", "updateSound", "updateTime"),
   }),
-  companionFocus: idle<Made<"createCompanionFocusHandoff">>()({
+  companionFocus: idle<ReturnType<typeof createCompanionFocusHandoff>>()({
     enter: never,
     ...ignoring("cancel"),
   }),

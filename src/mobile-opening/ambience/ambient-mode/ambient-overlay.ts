@@ -1,18 +1,14 @@
-import { ChevronLeft, Maximize, Play, X } from "lucide";
+import { ChevronLeft, Play, X } from "lucide";
 import { holdInert } from "../../../lib/inert-holds.ts";
 import { onPageEvent } from "../../../lib/page-events.ts";
 import { nameWithCaption } from "../../../lib/spoken-name.ts";
 import { bindText, displayLocale } from "../../../localization/display-bindings.ts";
 import { build, icon } from "../../../localization/markup.ts";
 import { setUiAttribute, setUiText } from "../../../localization/ui-text.ts";
+import { createAmbientTrigger } from "./ambient-trigger.ts";
 import type { Caption } from "./shots/ambient-story.ts";
 
 const MUTED = ".home-top, .bottom-nav, #timePanel, #roomNavigation";
-
-const triggerMarkup =
-  () => `<button type="button" class="ambient-trigger" id="ambientToggle" aria-expanded="false">
-  <span class="ambient-compact-time">--:--</span>${icon(Maximize)}
-</button>`;
 
 const OVERLAY = `<section class="ambient-view" role="dialog" aria-modal="true" hidden>
   <button type="button" class="ambient-exit"></button>
@@ -59,8 +55,11 @@ function followActivity(line: Element, viewport: Element | null) {
 }
 
 /** The ambient mode's elements and what they show. The time board moves into them for good. */
-export function createAmbientOverlay(host: HTMLElement, board: HTMLElement) {
-  const trigger = build(triggerMarkup());
+export function createAmbientOverlay(
+  host: HTMLElement,
+  board: HTMLElement,
+  { element: trigger, updateTime } = createAmbientTrigger(host),
+) {
   const element = build(OVERLAY);
   const date = build('<span class="ambient-date"></span>');
   const viewport = host.querySelector<HTMLElement>("#viewport");
@@ -91,8 +90,6 @@ export function createAmbientOverlay(host: HTMLElement, board: HTMLElement) {
   label(false);
   updateSound(true);
   followActivity(part("activity"), viewport);
-  setUiAttribute(trigger, "aria-label", "进入纯享模式");
-  nameWithCaption(trigger, trigger.firstElementChild!);
   setUiAttribute(resume, "aria-label", "继续自动运镜");
   setUiText(resume.lastElementChild!, "继续运镜");
   resume.insertAdjacentHTML("afterbegin", icon(Play));
@@ -104,7 +101,6 @@ export function createAmbientOverlay(host: HTMLElement, board: HTMLElement) {
   );
   setUiText(joystick.lastElementChild!, "自由移动");
   nameWithCaption(joystick, joystick.lastElementChild!);
-  host.querySelector("#timePanel")?.prepend(trigger);
   board.querySelector(".scene-clock-group")?.prepend(date);
   board.prepend(part("caption"));
   element.append(board);
@@ -123,9 +119,8 @@ export function createAmbientOverlay(host: HTMLElement, board: HTMLElement) {
     companionName: part("companion-name"),
     label,
     updateSound,
-    updateTime({ time }: { time: string }) {
-      trigger.firstElementChild!.textContent = time;
-      setUiAttribute(trigger, "title", "{p0} · 进入纯享", { p0: time });
+    updateTime(shown: { time: string }) {
+      updateTime(shown);
       if (!element.hidden) showDate();
     },
     status: (source: string) => setUiText(part("companion-status"), source),

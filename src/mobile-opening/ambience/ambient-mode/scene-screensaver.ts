@@ -6,6 +6,7 @@ import type { CompanionFocusContext } from "../../presence/presence-context.ts";
 import { readyContext } from "./ambient-context.ts";
 import type { AmbientControls } from "./ambient-controls.ts";
 import { createAmbientOverlay } from "./ambient-overlay.ts";
+import type { AmbientTrigger } from "./ambient-trigger.ts";
 import type { AmbientRequest, ExitOptions } from "./companion/focus-records.ts";
 import type { EntryOptions } from "./entry.ts";
 import type { AmbientStory } from "./shots/ambient-story.ts";
@@ -16,6 +17,8 @@ export interface SceneScreensaverOptions extends EntryOptions {
   /** The time board, which moves into the ambient view. */
   board: HTMLElement;
   rail?: HTMLElement;
+  /** Built unless the host has one already. */
+  trigger?: AmbientTrigger;
   getContext(): CompanionFocusContext;
   resize(): void;
   onEnter(entry: { conversation: boolean }): void;
@@ -32,7 +35,7 @@ const SILENTLY = { restoreFocus: false, restoreDialogue: false };
 /** The full-screen mode in which the room is only looked at: a tour of it, or a focus on somebody in it. */
 export function createSceneScreensaver(options: SceneScreensaverOptions) {
   const { host, board, getContext, draw, resize, toast } = options;
-  const overlay = createAmbientOverlay(host, board);
+  const overlay = createAmbientOverlay(host, board, options.trigger);
   let controls: AmbientControls | undefined;
   let stay: Stay | undefined;
   let story: AmbientStory | undefined;

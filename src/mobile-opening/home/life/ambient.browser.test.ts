@@ -28,6 +28,27 @@ test("the phone's back button closes what lies on top, and leaves a panel to its
   expect(back()).toBe(false);
 });
 
+test("the ambient mode's button waits for its code, tells when it doesn't come, and then enters", async () => {
+  const lost = new TypeError("Failed to fetch");
+  vi.spyOn(home.make, "importAmbientMode").mockRejectedValueOnce(lost);
+  ops.companionFocusContext.mockReturnValue({ ready: false });
+  ops.startAmbientMode();
+  home.peers.screensaver.updateTime({ time: "12:00" });
+  const button = home.elements.phone.querySelector<HTMLElement>("#ambientToggle")!;
+  const told = () => ops.toast.mock.calls.flat();
+  button.click();
+  expect([button.textContent?.trim(), button.ariaBusy]).toEqual(["12:00", "true"]);
+  await expect.poll(told).toHaveLength(1);
+  button.click();
+  await expect.poll(told).toHaveLength(2);
+  button.click();
+  expect(told()).toEqual([
+    "加载失败，请重试",
+    "房间加载完成后即可进入屏保",
+    "房间加载完成后即可进入屏保",
+  ]);
+});
+
 test("the live clock moves the light only when the hour changes it", () => {
   const noon = vi.spyOn(Date, "now").mockReturnValue(Date.UTC(2026, 0, 1, 4));
   ops.sliderTime.mockReturnValue(0);

@@ -1,6 +1,7 @@
 import { latePart } from "../../../lib/late-parts.ts";
 import { onPageEvent, onPageLeft } from "../../../lib/page-events.ts";
 import { displayLocale } from "../../../localization/display-bindings.ts";
+import type { AmbientTrigger } from "../../ambience/ambient-mode/ambient-trigger.ts";
 import { publicWorkLocation } from "../../plaza/places/location-presentation.ts";
 import { ambientActive, pageVisible, panelActive, plazaActive } from "../guards.ts";
 import type { Home } from "../home.ts";
@@ -37,16 +38,6 @@ export function createAmbient(
     peers.soundscape?.environment({ minutes, code: peers.weather?.state().code });
   }
 
-  function startCompanionFocus() {
-    peers.companionFocus = make.createCompanionFocusHandoff({
-      getContext: ops.companionFocusContext,
-      getFurniture: () => peers.furniture,
-      enter: (request) => peers.screensaver.enter(request),
-      events: document,
-    });
-    window.addEventListener("pagehide", () => peers.companionFocus.cancel());
-  }
-
   function startHomeDance() {
     peers.dance = make.createHomeDance({
       host: phone,
@@ -60,11 +51,29 @@ export function createAmbient(
     window.addEventListener("pagehide", () => peers.dance?.stop());
   }
 
+  /** Its button is there at once; a press, or a talk with the resident, waits for the rest. */
   function startAmbientMode() {
-    peers.screensaver = make.createSceneScreensaver({
+    const trigger = make.createAmbientTrigger(phone);
+    const mode = latePart(() => makeAmbientMode(trigger));
+    const ready = () => mode.forPress(trigger.element, ops.toast);
+    peers.screensaver = { ...peers.screensaver, updateTime: trigger.updateTime };
+    peers.companionFocus = {
+      ...peers.companionFocus,
+      enter: async (request) => (await ready())?.companionFocus.enter(request),
+    };
+    trigger.element.addEventListener("click", async () => {
+      // From then on the mode hears its button itself.
+      if (!mode.made) (await ready())?.screensaver.enter();
+    });
+  }
+
+  async function makeAmbientMode(trigger: AmbientTrigger) {
+    const { createCompanionFocusHandoff, createSceneScreensaver } = await make.importAmbientMode();
+    const screensaver = createSceneScreensaver({
       host: phone,
       board,
       rail,
+      trigger,
       getContext: ops.companionFocusContext,
       draw: ops.draw,
       resize: ops.resize,
@@ -88,6 +97,15 @@ export function createAmbient(
       },
       onExit: () => peers.weather?.close(),
     });
+    const companionFocus = createCompanionFocusHandoff({
+      getContext: ops.companionFocusContext,
+      getFurniture: () => peers.furniture,
+      enter: screensaver.enter,
+      events: document,
+    });
+    window.addEventListener("pagehide", companionFocus.cancel);
+    screensaver.updateSound(peers.music?.diagnostics.enabled === true);
+    return Object.assign(peers, { screensaver, companionFocus });
   }
 
   function startSceneClock() {
@@ -139,7 +157,6 @@ export function createAmbient(
 
   return {
     startWeather,
-    startCompanionFocus,
     startHomeDance,
     startAmbientMode,
     startSceneClock,

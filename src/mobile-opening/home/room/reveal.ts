@@ -10,7 +10,6 @@ import type { Home } from "../home.ts";
 import { createPetRecovery } from "../life/pet-recovery.ts";
 import type { RevealOperations, RoomLoad } from "../operations.ts";
 import type { RevealOwner } from "../state.ts";
-import { createOpeningRevealDiagnostics } from "./reveal-diagnostics.ts";
 import { prepareRoomReveal, type RoomRevealResult } from "./room-reveal.ts";
 
 const ACTORS_MISSING = "人物或宠物暂未就绪，点击重试";
@@ -32,9 +31,12 @@ export function createReveal(
   const { viewport } = elements;
   const pets = createPetRecovery(home);
 
-  function startRevealDiagnostics() {
-    peers.revealDiagnostics = createOpeningRevealDiagnostics({
-      enabled: new URLSearchParams(location.search).has("presenceTasks"),
+  async function startRevealDiagnostics() {
+    if (!new URLSearchParams(location.search).has("presenceTasks")) return;
+    const loaded = await import("./reveal-diagnostics.ts").catch(() => undefined);
+    if (!loaded) return;
+    peers.revealDiagnostics = loaded.createOpeningRevealDiagnostics({
+      enabled: true,
       document,
       events: window,
       timeOrigin: performance.timeOrigin,
