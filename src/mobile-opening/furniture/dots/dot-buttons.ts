@@ -77,7 +77,7 @@ export function createDotButtons(
       const extras = entries.slice(base.length);
       const aimed = new Map<string, DotEntry>();
       entries = [...base];
-      for (const entry of base) entry.target = undefined;
+      for (const entry of base) entry.target = entry.source = undefined;
       for (const action of actions) {
         const { kind, bindingId, id, sourceInstance } = action;
         const key = bindingId || id || `${kind}:${sourceInstance}`;

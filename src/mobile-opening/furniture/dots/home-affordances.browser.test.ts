@@ -1,4 +1,5 @@
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
+import { cdp } from "vitest/browser";
 import type { Triple } from "../../../lib/numbers.ts";
 import { boxRoom, cameraAt } from "../testing/box-room.ts";
 import type { FurnitureAction } from "../world/furniture-action.ts";
@@ -70,6 +71,17 @@ test("a frame in which nothing moved writes nothing", () => {
   writes.observe(container, { attributes: true, subtree: true, childList: true });
   dots.update();
   expect(writes.takeRecords()).toEqual([]);
+});
+
+test("the dots of kinds that the next room lacks let go of the last room", async () => {
+  const { room, dots, offer } = setUp();
+  expect(offer({ a: [0, 0, 0] }, { evidence: { node: "piece" } })).toBe("a");
+  const last = new WeakRef(room.root);
+  Object.assign(room, boxRoom());
+  dots.setTargets([]);
+  dots.setAvailable({});
+  await cdp().send("HeapProfiler.collectGarbage");
+  expect(last.deref()).toBeUndefined();
 });
 
 test("the entrance counts only the time in which dots are seen", () => {
