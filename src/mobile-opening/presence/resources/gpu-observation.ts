@@ -23,20 +23,21 @@ interface RendererRecord {
 }
 
 const records = new WeakMap<object, RendererRecord>();
-const lossCounters = new WeakMap<EventTarget, { count: number }>();
+const lossCounts = new WeakMap<EventTarget, number>();
+const lossesOf = (canvas: EventTarget) => lossCounts.get(canvas) ?? 0;
 
-/** A restored context is the same object as before, so only its losses tell that it is new. */
-function lossesOf(canvas: EventTarget): number {
-  const known = lossCounters.get(canvas);
-  if (known) return known.count;
-  const counter = { count: 0 };
-  canvas.addEventListener("webglcontextlost", () => counter.count++);
-  lossCounters.set(canvas, counter);
-  return 0;
+/**
+ * Listens for as long as the canvas lives. A function made while a reveal is under way would keep that
+ * reveal's room, so this one stands by itself.
+ */
+function countLoss({ currentTarget }: Event) {
+  lossCounts.set(currentTarget!, lossesOf(currentTarget!) + 1);
 }
 
+/** A restored context is the same object as before, so only its losses tell that it is new. */
 function budgetsOf(renderer: { domElement: EventTarget }, context: object) {
   const canvas = renderer.domElement;
+  canvas.addEventListener("webglcontextlost", countLoss);
   const losses = lossesOf(canvas);
   let record = records.get(renderer);
   if (record?.canvas !== canvas || record.losses !== losses || record.context !== context) {
