@@ -96,11 +96,15 @@ async function swipe(page: Page, devtools: CDPSession) {
   await expect.poll(() => data(page, "roomId"), PATIENT).not.toBe(before);
 }
 
-/** Rooms differ in what lives in them, so everything is counted in one: the first, with three pets. */
+/**
+ * Rooms differ in what lives in them, so everything is counted in one: the first, with three pets.
+ * These are told of before they are drawn, and only then hold what they need of the GPU.
+ */
 async function returnToFirstRoom(page: Page) {
   await page.locator("#homeNav").click();
   await enterBySearch(page, site.world.rows[0]);
   await expect.poll(async () => (await told(page, "pets")).members?.length, PATIENT).toBe(3);
+  await page.locator('#viewport[data-presence-pets-reveal="prepared"]').waitFor();
   await expect.poll(() => census(page), PATIENT).toMatchObject({ people: 1, songs: 1 });
 }
 
