@@ -3,7 +3,7 @@ import { ROOM_KEYS } from "../../../../sample-world/rooms/index.ts";
 import { useOfCategory } from "../../body/furniture-categories.ts";
 import { createGapMeter, watchBearing } from "../testing/bearing.ts";
 import { moveIn, moveIntoMeasured, sampleRoom } from "../testing/furnished-home.ts";
-import type { startResident } from "../testing/test-resident.ts";
+import { jointOf, type startResident } from "../testing/test-resident.ts";
 
 type Resident = ReturnType<typeof startResident>;
 
@@ -12,12 +12,16 @@ function watchVisit(resident: Resident, gapOf: ReturnType<typeof createGapMeter>
   const { character, driver, until } = resident;
   function follow(phase: string): void {
     const look = watchBearing(character, gapOf);
+    let { y } = jointOf(character, "Hips");
     until((frame) => {
+      const before = y;
+      y = jointOf(character, "Hips").y;
       const { soles, trunk, slide, twist } = look();
       const at = `${name}, ${phase}`;
       expect(Math.min(...soles, trunk), `${at}: hovers`).toBeLessThan(0.021);
       expect(slide, `${at}: slides on a foot`).toBeLessThan(0.02);
       expect(twist, `${at}: turns on a foot`).toBeLessThan(46);
+      expect(Math.abs(y - before), `${at}: sinks for a foot left behind`).toBeLessThan(0.06);
       return frame.phase !== phase;
     });
   }

@@ -55,8 +55,14 @@ interface Step {
 const RADIANS = Math.PI / 180;
 /** A shoe comes down at most this far from where the hips then face. */
 const MAX_TWIST = 40 * RADIANS;
-/** How far the hips may turn away from a shoe that stands, and go from it, in lengths of the legs. */
-const ENOUGH = { twist: 45 * RADIANS, legs: 0.6 };
+/**
+ * How far the hips may turn away from a shoe that stands, and go from it, in lengths of the legs. Beyond
+ * that they sink for it: sooner where the knees bend to sit, as no heel rises then.
+ */
+const ENOUGH = {
+  upright: { twist: 36 * RADIANS, legs: 0.48 },
+  sitting: { twist: 45 * RADIANS, legs: 0.47 },
+};
 /**
  * How many steps there may be, and from when until when, as shares of the way. The first that don't
  * strain the legs are taken: few, and while the body is over its feet.
@@ -81,8 +87,6 @@ const RHYTHMS = {
   ],
 } as const;
 type Rhythm = (typeof RHYTHMS)["to" | "from" | "standing"][number];
-/** The strain from which on somebody who stays upright would sink for the leg that is left behind. */
-const UPRIGHT = 0.8;
 /** By how many radians the trunk leans forward for each metre that the feet are before the hips. */
 const LEAN = { perMetre: 1.7, from: 0.1, most: 0.7 };
 /** The hips rest on a seat below this height over their place on it; metres. */
@@ -191,12 +195,13 @@ function planSteps(
 function strainOf(
   { from, to, headingAt, travelled = smooth }: Way,
   steps: readonly Step[],
+  enough: (typeof ENOUGH)["upright" | "sitting"],
 ): number {
   const legs = Math.max(...[from, to].map(({ hips, floorY }) => hips.y - floorY));
   const strain = ({ yaw, position }: Foothold, share: number) => {
     const twist = Math.abs(yaw - headingAt(share));
     const hips = from.hips.clone().lerp(to.hips, travelled(share));
-    return Math.max(twist / ENOUGH.twist, flatDistance(hips, position) / (ENOUGH.legs * legs));
+    return Math.max(twist / enough.twist, flatDistance(hips, position) / (enough.legs * legs));
   };
   return Math.max(
     strain(from[steps[1].side], steps[1].start),
@@ -208,9 +213,10 @@ function strainOf(
 function easiestSteps(way: Way): Step[] {
   const rhythms = RHYTHMS[(!way.travelled && way.seat) || "standing"];
   const plans = rhythms.map((rhythm) => planSteps(way, rhythm));
-  const strains = plans.map((steps) => strainOf(way, steps));
   const staysUp = !way.seat || (way.travelled && way.seat === "from");
-  const easy = strains.findIndex((strain) => strain <= (staysUp ? UPRIGHT : 1));
+  const enough = ENOUGH[staysUp ? "upright" : "sitting"];
+  const strains = plans.map((steps) => strainOf(way, steps, enough));
+  const easy = strains.findIndex((strain) => strain <= 1);
   return plans[easy >= 0 ? easy : strains.indexOf(Math.min(...strains))];
 }
 
@@ -345,14 +351,17 @@ export function createStepping(character: Character, way: Way): (share: number) 
   return (share) => {
     updateWorld(root);
     const feet = SIDES.map((side) => footAt(side, share));
+    let mostDrop = MOST_DROP;
     if (seatY !== null) {
       const rise = worldPoint(bones.Hips!).y - seatY;
       leanOver(character, feet, smooth(rise / SEATED_RISE));
+      // Not into the seat: on a high one the feet hang.
+      mostDrop = clamp(rise, 0, MOST_DROP);
     }
     // A body that sits down or gets up bends its knees first.
     const holds = way.seat ? feet : feet.map((foot, at) => onItsBall(legs[at], foot));
     const drops = holds.map((hold, at) => feet[at].load * overshoot(legs[at], hold));
-    moveBone(bones.Hips!, UP, -Math.min(MOST_DROP, Math.max(...drops)));
+    moveBone(bones.Hips!, UP, -Math.min(mostDrop, Math.max(...drops)));
     for (const [at, leg] of legs.entries()) {
       poseLeg(character, leg, way.seat ? onItsBall(leg, holds[at]) : holds[at]);
     }
