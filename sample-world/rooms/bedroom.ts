@@ -38,27 +38,68 @@ function twoTone(): Paint {
   };
 }
 
+const walnut = wood("#9a6f4c", "#6b4630");
+const white = lacquer("#f4f0e9");
+const brass = lacquer("#c39b58", 0.05);
+const pottery = speckled("#dcd5c9", "#8c8478", 0.18);
+
+const morning = { sun: [0.72, -0.5, -0.28] as [number, number, number] };
+const LIGHTS: RoomPlan["lights"] = [
+  {
+    ...morning,
+    sunColor: [4.4, 3.9, 3.2],
+    sky: [5, 5.5, 6.2],
+    ground: [3.6, 3.8, 3.9],
+    fill: [1, 1.02, 1.05],
+    exposure: 0.88,
+    balance: [1, 1, 1],
+  },
+  {
+    sun: [0.85, -0.3, -0.14],
+    sunColor: [6, 2.9, 1.5],
+    sky: [2.4, 1.7, 2],
+    ground: [1.3, 0.9, 0.9],
+    fill: [0.22, 0.17, 0.16],
+    exposure: 1,
+    balance: [1, 1, 1],
+  },
+  {
+    ...morning,
+    sunColor: [0, 0, 0],
+    sky: [0.14, 0.22, 0.46],
+    ground: [0.05, 0.07, 0.14],
+    fill: [0.06, 0.062, 0.08],
+    exposure: 1.18,
+    balance: [1, 1, 1],
+  },
+];
+
 /** A quiet bedroom: linen, walnut and misty blue, hills in the window. */
 export function buildBedroom(seed: number): RoomPlan {
-  const walnut = wood("#9a6f4c", "#6b4630");
-  const white = lacquer("#f4f0e9");
-  const brass = lacquer("#c39b58", 0.05);
-  const pottery = speckled("#dcd5c9", "#8c8478", 0.18);
-  const globe = globeLamp(brass, 0.11, "#fff1dc", [0, 0.35, 0.75]);
-  const table = tableLamp(
-    lacquer("#7f95a3", 0.05),
-    [
-      [0.07, 0],
-      [0.1, 0.07],
-      [0.085, 0.15],
-      [0.03, 0.21],
-      [0.018, 0.24],
+  return {
+    key: "bedroom",
+    title: "雾蓝卧室",
+    floor: FLOOR,
+    items: [
+      ...building(),
+      ...sleeping(),
+      ...desk(),
+      ...lamps(),
+      ...dresser(seed),
+      ...walls(),
+      ...smallThings(seed),
     ],
-    { bottom: 0.145, top: 0.1, height: 0.17, color: "#f6ead6" },
-    [0, 0.45, 0.95],
-  );
-  const reading = deskLamp(brass, [0, 0, 0.3]);
-  const items: Item[] = [
+    portals: [portalOf(FLOOR, "left", WINDOW)],
+    lights: LIGHTS,
+    atlases: [
+      { id: "atlas_01", size: 2048 },
+      { id: "atlas_02", size: 2048 },
+    ],
+  };
+}
+
+function building(): Item[] {
+  return [
     ...buildShell({
       floor: FLOOR,
       height: 2.7,
@@ -96,6 +137,11 @@ export function buildBedroom(seed: number): RoomPlan {
       bars: { columns: 2, rows: 2 },
     }),
     doorItem(FLOOR, "front", -1.5, white, brass),
+  ];
+}
+
+function sleeping(): Item[] {
+  return [
     {
       instance: 1,
       name: "双人床",
@@ -135,6 +181,11 @@ export function buildBedroom(seed: number): RoomPlan {
         legs: 0.12,
       }),
     },
+  ];
+}
+
+function desk(): Item[] {
+  return [
     {
       instance: 4,
       name: "书桌",
@@ -149,6 +200,25 @@ export function buildBedroom(seed: number): RoomPlan {
       placement: { x: 1.42, z: 1.05, turn: Math.PI / 2 },
       patches: chair(walnut, cloth("#8fa5b3")),
     },
+  ];
+}
+
+function lamps(): Item[] {
+  const globe = globeLamp(brass, 0.11, "#fff1dc", [0, 0.35, 0.75]);
+  const table = tableLamp(
+    lacquer("#7f95a3", 0.05),
+    [
+      [0.07, 0],
+      [0.1, 0.07],
+      [0.085, 0.15],
+      [0.03, 0.21],
+      [0.018, 0.24],
+    ],
+    { bottom: 0.145, top: 0.1, height: 0.17, color: "#f6ead6" },
+    [0, 0.45, 0.95],
+  );
+  const reading = deskLamp(brass, [0, 0, 0.3]);
+  return [
     {
       instance: 6,
       name: "床头台灯",
@@ -170,6 +240,11 @@ export function buildBedroom(seed: number): RoomPlan {
       placement: { x: 2.1, y: 0.74, z: 1.52, turn: Math.PI / 2 },
       ...reading,
     },
+  ];
+}
+
+function dresser(seed: number): Item[] {
+  return [
     {
       instance: 9,
       name: "长绒地毯",
@@ -191,6 +266,11 @@ export function buildBedroom(seed: number): RoomPlan {
       placement: { x: -2.06, z: 1.42, turn: Math.PI / 2 },
       patches: chest([0.96, 0.78, 0.42], white, white, brass, { columns: 2, rows: 3, legs: 0.1 }),
     },
+  ];
+}
+
+function walls(): Item[] {
+  return [
     {
       instance: 12,
       name: "圆镜",
@@ -239,6 +319,11 @@ export function buildBedroom(seed: number): RoomPlan {
         }),
       ),
     },
+  ];
+}
+
+function smallThings(seed: number): Item[] {
+  return [
     {
       instance: 15,
       name: "软凳",
@@ -317,47 +402,6 @@ export function buildBedroom(seed: number): RoomPlan {
       patches: roundRug(0.8, tufted("#cfd6d8", 0.02)),
     },
   ];
-  const morning = { sun: [0.72, -0.5, -0.28] as [number, number, number] };
-  return {
-    key: "bedroom",
-    title: "雾蓝卧室",
-    floor: FLOOR,
-    items,
-    portals: [portalOf(FLOOR, "left", WINDOW)],
-    lights: [
-      {
-        ...morning,
-        sunColor: [4.4, 3.9, 3.2],
-        sky: [5, 5.5, 6.2],
-        ground: [3.6, 3.8, 3.9],
-        fill: [1, 1.02, 1.05],
-        exposure: 0.88,
-        balance: [1, 1, 1],
-      },
-      {
-        sun: [0.85, -0.3, -0.14],
-        sunColor: [6, 2.9, 1.5],
-        sky: [2.4, 1.7, 2],
-        ground: [1.3, 0.9, 0.9],
-        fill: [0.22, 0.17, 0.16],
-        exposure: 1,
-        balance: [1, 1, 1],
-      },
-      {
-        ...morning,
-        sunColor: [0, 0, 0],
-        sky: [0.14, 0.22, 0.46],
-        ground: [0.05, 0.07, 0.14],
-        fill: [0.06, 0.062, 0.08],
-        exposure: 1.18,
-        balance: [1, 1, 1],
-      },
-    ],
-    atlases: [
-      { id: "atlas_01", size: 2048 },
-      { id: "atlas_02", size: 2048 },
-    ],
-  };
 }
 
 function roundMirror(rim: Paint) {

@@ -46,36 +46,71 @@ const BOOKS = [
   "#efe6d3",
 ];
 
+const oak = wood("#c99f70", "#a67747");
+const dark = wood("#8a5f3d", "#5f3d26");
+const white = lacquer("#f3eee4");
+const black = lacquer("#2e2b29", 0.05);
+const sage = tufted("#8f9c80", 0.013, 0.7);
+const cream = cloth("#eadfca");
+const clay = cloth("#bf7553");
+const pottery = speckled("#e5d9c4", "#a08465", 0.16);
+
+const sunny = { sun: [0.78, -0.6, 0.3] as [number, number, number] };
+const LIGHTS: RoomPlan["lights"] = [
+  {
+    ...sunny,
+    sunColor: [4.6, 4, 3.2],
+    sky: [4.6, 5.2, 6],
+    ground: [3.2, 3.5, 3.1],
+    fill: [0.95, 0.97, 1],
+    exposure: 0.85,
+    balance: [1, 1, 1],
+  },
+  {
+    sun: [0.85, -0.33, 0.2],
+    sunColor: [7, 3.6, 1.5],
+    sky: [2.4, 1.8, 1.9],
+    ground: [1.4, 0.9, 0.7],
+    fill: [0.2, 0.15, 0.12],
+    exposure: 1,
+    balance: [1, 1, 1],
+  },
+  {
+    ...sunny,
+    sunColor: [0, 0, 0],
+    sky: [0.1, 0.16, 0.34],
+    ground: [0.03, 0.04, 0.08],
+    fill: [0.05, 0.05, 0.062],
+    exposure: 1.18,
+    balance: [1, 1, 1],
+  },
+];
+
 /** A warm living room: oak, sage and terracotta, morning sun from the garden. */
 export function buildLiving(seed: number): RoomPlan {
-  const oak = wood("#c99f70", "#a67747");
-  const dark = wood("#8a5f3d", "#5f3d26");
-  const white = lacquer("#f3eee4");
-  const black = lacquer("#2e2b29", 0.05);
-  const sage = tufted("#8f9c80", 0.013, 0.7);
-  const cream = cloth("#eadfca");
-  const clay = cloth("#bf7553");
-  const pottery = speckled("#e5d9c4", "#a08465", 0.16);
-  const floorLight = floorLamp(
-    black,
-    1.62,
-    { bottom: 0.21, top: 0.15, height: 0.26, color: "#f3e6cd" },
-    [0, 0.6, 1.15],
-  );
-  const tableLight = tableLamp(
-    lacquer("#b8694a", 0.05),
-    [
-      [0.06, 0],
-      [0.095, 0.06],
-      [0.1, 0.12],
-      [0.06, 0.19],
-      [0.018, 0.22],
+  return {
+    key: "living",
+    title: "晨光客厅",
+    floor: FLOOR,
+    items: [
+      ...building(),
+      ...seating(),
+      ...bookcaseCorner(seed),
+      ...sideboard(seed),
+      ...walls(),
+      ...smallThings(seed),
     ],
-    { bottom: 0.15, top: 0.11, height: 0.17, color: "#f5e8d0" },
-    [0, 0.25, 0.5],
-  );
-  const bookcase = shelves([0.9, 1.86, 0.3], oak, 6);
-  const items: Item[] = [
+    portals: [portalOf(FLOOR, "left", WINDOW)],
+    lights: LIGHTS,
+    atlases: [
+      { id: "atlas_01", size: 2048 },
+      { id: "atlas_02", size: 2048 },
+    ],
+  };
+}
+
+function building(): Item[] {
+  return [
     ...buildShell({
       floor: FLOOR,
       height: 2.7,
@@ -112,6 +147,11 @@ export function buildLiving(seed: number): RoomPlan {
       bars: { columns: 3, rows: 1 },
     }),
     doorItem(FLOOR, "front", -1.7, white, black),
+  ];
+}
+
+function seating(): Item[] {
+  return [
     {
       instance: 1,
       name: "双人沙发",
@@ -151,6 +191,18 @@ export function buildLiving(seed: number): RoomPlan {
       placement: { x: 1.85, z: -0.35, turn: -1.85 },
       patches: tubChair(tufted("#efe6d6", 0.012, 1.1), dark),
     },
+  ];
+}
+
+function bookcaseCorner(seed: number): Item[] {
+  const floorLight = floorLamp(
+    black,
+    1.62,
+    { bottom: 0.21, top: 0.15, height: 0.26, color: "#f3e6cd" },
+    [0, 0.6, 1.15],
+  );
+  const bookcase = shelves([0.9, 1.86, 0.3], oak, 6);
+  return [
     {
       instance: 5,
       name: "琴叶榕",
@@ -194,6 +246,23 @@ export function buildLiving(seed: number): RoomPlan {
         ...place(basket(0.12, 0.19, "#b98f5f"), { x: 0.2, y: bookcase.levels[0]! }),
       ],
     },
+  ];
+}
+
+function sideboard(seed: number): Item[] {
+  const tableLight = tableLamp(
+    lacquer("#b8694a", 0.05),
+    [
+      [0.06, 0],
+      [0.095, 0.06],
+      [0.1, 0.12],
+      [0.06, 0.19],
+      [0.018, 0.22],
+    ],
+    { bottom: 0.15, top: 0.11, height: 0.17, color: "#f5e8d0" },
+    [0, 0.25, 0.5],
+  );
+  return [
     {
       instance: 9,
       name: "边柜",
@@ -218,6 +287,11 @@ export function buildLiving(seed: number): RoomPlan {
         ...stems(0.2, 0.5, 9, leaf("#c9a877", "#e6d0a6"), seed + 8),
       ],
     },
+  ];
+}
+
+function walls(): Item[] {
+  return [
     {
       instance: 12,
       name: "挂画",
@@ -261,6 +335,11 @@ export function buildLiving(seed: number): RoomPlan {
         }),
       ),
     },
+  ];
+}
+
+function smallThings(seed: number): Item[] {
+  return [
     {
       instance: 14,
       name: "矮凳",
@@ -317,45 +396,4 @@ export function buildLiving(seed: number): RoomPlan {
       patches: trailing({ radius: 0.085, height: 0.13, paint: white }, 0.42, 9, seed + 6),
     },
   ];
-  const sunny = { sun: [0.78, -0.6, 0.3] as [number, number, number] };
-  return {
-    key: "living",
-    title: "晨光客厅",
-    floor: FLOOR,
-    items,
-    portals: [portalOf(FLOOR, "left", WINDOW)],
-    lights: [
-      {
-        ...sunny,
-        sunColor: [4.6, 4, 3.2],
-        sky: [4.6, 5.2, 6],
-        ground: [3.2, 3.5, 3.1],
-        fill: [0.95, 0.97, 1],
-        exposure: 0.85,
-        balance: [1, 1, 1],
-      },
-      {
-        sun: [0.85, -0.33, 0.2],
-        sunColor: [7, 3.6, 1.5],
-        sky: [2.4, 1.8, 1.9],
-        ground: [1.4, 0.9, 0.7],
-        fill: [0.2, 0.15, 0.12],
-        exposure: 1,
-        balance: [1, 1, 1],
-      },
-      {
-        ...sunny,
-        sunColor: [0, 0, 0],
-        sky: [0.1, 0.16, 0.34],
-        ground: [0.03, 0.04, 0.08],
-        fill: [0.05, 0.05, 0.062],
-        exposure: 1.18,
-        balance: [1, 1, 1],
-      },
-    ],
-    atlases: [
-      { id: "atlas_01", size: 2048 },
-      { id: "atlas_02", size: 2048 },
-    ],
-  };
 }

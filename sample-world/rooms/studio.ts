@@ -50,15 +50,76 @@ const FIXED = {
 
 const TALL_WINDOW: Opening = { at: 0.0623435, width: 3.2, sill: 0, height: 2.8 };
 
+const birch = wood("#e3c79c", "#cba676", 0.8);
+const white = lacquer("#f5f3ee");
+const steel = lacquer("#2f3338", 0.04);
+const walls = plaster("#efece5");
+const mustard = cloth("#cf9b3f", { thread: 0.013 });
+const blue = lacquer("#3c629e", 0.04);
+const pottery = speckled("#e9e6df", "#6d7880", 0.2);
+
+const noon = { sun: [-0.72, -0.62, -0.22] as [number, number, number] };
+const LIGHTS: RoomPlan["lights"] = [
+  {
+    ...noon,
+    sunColor: [2.1, 1.95, 1.7],
+    sky: [2.3, 2.6, 3],
+    ground: [1.7, 1.8, 1.8],
+    fill: [0.75, 0.77, 0.8],
+    exposure: 0.9,
+    balance: [1, 1, 1],
+  },
+  {
+    sun: [-0.86, -0.3, -0.3],
+    sunColor: [5, 2.5, 1.3],
+    sky: [1.1, 0.8, 1],
+    ground: [0.6, 0.45, 0.45],
+    fill: [0.2, 0.16, 0.16],
+    exposure: 1,
+    balance: [1, 1, 1],
+  },
+  {
+    ...noon,
+    sunColor: [0, 0, 0],
+    sky: [0.06, 0.1, 0.22],
+    ground: [0.05, 0.06, 0.1],
+    fill: [0.055, 0.057, 0.075],
+    exposure: 1.18,
+    balance: [1, 1, 1],
+  },
+];
+
 /** A bright studio: concrete, birch and a mustard sofa, the town behind tall glass. */
 export function buildStudio(seed: number): RoomPlan {
-  const birch = wood("#e3c79c", "#cba676", 0.8);
-  const white = lacquer("#f5f3ee");
-  const steel = lacquer("#2f3338", 0.04);
-  const walls = plaster("#efece5");
-  const mustard = cloth("#cf9b3f", { thread: 0.013 });
-  const blue = lacquer("#3c629e", 0.04);
-  const pottery = speckled("#e9e6df", "#6d7880", 0.2);
+  return {
+    key: "studio",
+    title: "窗边工作室",
+    floor: FLOOR,
+    items: [
+      ...building(),
+      ...furniture(),
+      ...deskThings(),
+      ...easelCorner(seed),
+      ...lowCabinet(seed),
+      ...wallOverTools(seed),
+      ...smallThings(seed),
+    ],
+    portals: [
+      portalOf(FLOOR, "right", { ...TALL_WINDOW, height: 2.4 }),
+      portalOf(FLOOR, "left", SIDE_WINDOW),
+    ],
+    lights: LIGHTS,
+    atlases: [
+      { id: "atlas_01", size: 2048 },
+      { id: "atlas_03", size: 1024 },
+      { id: "atlas_04", size: 1024 },
+      { id: "atlas_05", size: 1024 },
+      { id: "atlas_06", size: 1024 },
+    ],
+  };
+}
+
+function building(): Item[] {
   const town = view({
     kind: "city",
     seed: 5,
@@ -68,15 +129,7 @@ export function buildStudio(seed: number): RoomPlan {
       ["#2b3a63", "#0a1230"],
     ],
   });
-  const reading = floorLamp(
-    steel,
-    1.55,
-    { bottom: 0.17, top: 0.17, height: 0.22, color: "#f6eedd" },
-    [0, 0.55, 1.1],
-  );
-  const desk = deskLamp(lacquer("#d65f3f", 0.04), [0, 0.14, 0.3]);
-  const globe = globeLamp(steel, 0.1, "#fff3e0", [0, 0.3, 0.7]);
-  const items: Item[] = [
+  return [
     ...buildShell({
       floor: FLOOR,
       height: 2.8,
@@ -124,6 +177,17 @@ export function buildStudio(seed: number): RoomPlan {
       view: town,
       bars: { columns: 2, rows: 1 },
     }),
+  ];
+}
+
+function furniture(): Item[] {
+  const reading = floorLamp(
+    steel,
+    1.55,
+    { bottom: 0.17, top: 0.17, height: 0.22, color: "#f6eedd" },
+    [0, 0.55, 1.1],
+  );
+  return [
     ...reviewedItems(STUDIO_DESK, "桌子", legTable([1.05, 0.75, 0.69], birch, birch)),
     {
       instance: 89,
@@ -181,6 +245,12 @@ export function buildStudio(seed: number): RoomPlan {
       placement: { x: 0.02, z: -1.74 },
       ...reading,
     },
+  ];
+}
+
+function deskThings(): Item[] {
+  const desk = deskLamp(lacquer("#d65f3f", 0.04), [0, 0.14, 0.3]);
+  return [
     {
       instance: 7,
       name: "桌面台灯",
@@ -205,6 +275,11 @@ export function buildStudio(seed: number): RoomPlan {
         ...place(mouse(white), { x: 0.2, z: 0.02 }),
       ],
     },
+  ];
+}
+
+function easelCorner(seed: number): Item[] {
+  return [
     {
       instance: 10,
       name: "画架",
@@ -219,6 +294,12 @@ export function buildStudio(seed: number): RoomPlan {
       placement: { x: 1.55, z: 1.55 },
       patches: fig({ radius: 0.19, height: 0.33, paint: pottery }, 1.25, 24, seed + 12),
     },
+  ];
+}
+
+function lowCabinet(seed: number): Item[] {
+  const globe = globeLamp(steel, 0.1, "#fff3e0", [0, 0.3, 0.7]);
+  return [
     {
       instance: 12,
       name: "矮柜",
@@ -250,6 +331,11 @@ export function buildStudio(seed: number): RoomPlan {
       placement: { x: -1.9, y: 0.5, z: -0.17 },
       ...globe,
     },
+  ];
+}
+
+function wallOverTools(seed: number): Item[] {
+  return [
     {
       instance: 14,
       name: "洞洞板",
@@ -323,6 +409,11 @@ export function buildStudio(seed: number): RoomPlan {
         ...place(bookPile(["#efe9dd", "#a9bccb"], seed + 6, 0.26), { x: 0.38 }),
       ],
     },
+  ];
+}
+
+function smallThings(seed: number): Item[] {
+  return [
     {
       instance: 16,
       name: "虎尾兰",
@@ -361,53 +452,6 @@ export function buildStudio(seed: number): RoomPlan {
       ],
     },
   ];
-  const noon = { sun: [-0.72, -0.62, -0.22] as [number, number, number] };
-  return {
-    key: "studio",
-    title: "窗边工作室",
-    floor: FLOOR,
-    items,
-    portals: [
-      portalOf(FLOOR, "right", { ...TALL_WINDOW, height: 2.4 }),
-      portalOf(FLOOR, "left", SIDE_WINDOW),
-    ],
-    lights: [
-      {
-        ...noon,
-        sunColor: [2.1, 1.95, 1.7],
-        sky: [2.3, 2.6, 3],
-        ground: [1.7, 1.8, 1.8],
-        fill: [0.75, 0.77, 0.8],
-        exposure: 0.9,
-        balance: [1, 1, 1],
-      },
-      {
-        sun: [-0.86, -0.3, -0.3],
-        sunColor: [5, 2.5, 1.3],
-        sky: [1.1, 0.8, 1],
-        ground: [0.6, 0.45, 0.45],
-        fill: [0.2, 0.16, 0.16],
-        exposure: 1,
-        balance: [1, 1, 1],
-      },
-      {
-        ...noon,
-        sunColor: [0, 0, 0],
-        sky: [0.06, 0.1, 0.22],
-        ground: [0.05, 0.06, 0.1],
-        fill: [0.055, 0.057, 0.075],
-        exposure: 1.18,
-        balance: [1, 1, 1],
-      },
-    ],
-    atlases: [
-      { id: "atlas_01", size: 2048 },
-      { id: "atlas_03", size: 1024 },
-      { id: "atlas_04", size: 1024 },
-      { id: "atlas_05", size: 1024 },
-      { id: "atlas_06", size: 1024 },
-    ],
-  };
 }
 
 function bounds(piece: keyof typeof FIXED): Bounds {
