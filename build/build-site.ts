@@ -20,6 +20,7 @@ import {
   moduleScripts,
   openingStyles,
   pages,
+  planetSource,
   policyFile,
   presenceDelivery,
 } from "./site.ts";
@@ -38,6 +39,8 @@ export interface BuiltSite {
   files: Map<string, string | Uint8Array>;
   /** The module scripts that the opening page asks for at once, with all that they import. */
   openingScripts: string[];
+  /** Those that it adds when no link names a room. */
+  planetScripts: string[];
 }
 
 export async function buildSite(options: SiteOptions = {}): Promise<BuiltSite> {
@@ -61,11 +64,12 @@ export async function buildSite(options: SiteOptions = {}): Promise<BuiltSite> {
   const openingScripts = [...new Set([...forFilm, ...forRoom])];
   const late = (output: string) =>
     withImports(modules, [output]).filter((script) => !openingScripts.includes(script));
+  const planetScripts = late(chunkOf(modules, planetSource));
   const buildPage = createPageBuilder(
     {
       first: forFilm,
       rest: openingScripts.slice(forFilm.length),
-      late: { presence: late(presenceDelivery) },
+      late: { planet: planetScripts, presence: late(presenceDelivery) },
     },
     options,
   );
@@ -75,7 +79,7 @@ export async function buildSite(options: SiteOptions = {}): Promise<BuiltSite> {
   const built = Object.keys(pages).map((output) => String(files.get(output)));
   files.set(policyFile, contentSecurityPolicy(built, options.origins));
   if (options.outDir) await writeSite(files, options.outDir);
-  return { files, openingScripts };
+  return { files, openingScripts, planetScripts };
 }
 
 /** What lies higher in the folder comes first: it is the ground for the rest. */
@@ -92,6 +96,15 @@ function openingSheets(): string[] {
 const isOpeningScript = (output: string) =>
   (output.startsWith("mobile-opening/") && output !== presenceDelivery) ||
   output === "mobile-i18n.js";
+
+/** The script that a module becomes which others import only when they need it. */
+function chunkOf(built: readonly BuiltFile[], source: string): string {
+  const chunk = built.find(
+    (file) => file.type === "chunk" && file.facadeModuleId?.endsWith(source),
+  );
+  if (!chunk) throw new Error(`${source} has no script of its own`);
+  return chunk.fileName;
+}
 
 /** The given scripts and, after them, all that they import statically. */
 function withImports(built: readonly BuiltFile[], outputs: readonly string[]): string[] {

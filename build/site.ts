@@ -7,6 +7,9 @@ import { supportedLocales } from "../src/localization/locales.ts";
 /** The resident's code. The home asks for it when a room has a cast, and the page doesn't. */
 export const presenceDelivery = "mobile-opening/room-presence-delivery.js";
 
+/** The planet's code, which the home imports at once unless the page was opened for a room. */
+export const planetSource = "src/mobile-opening/plaza/hex-plaza.ts";
+
 /** The account product, which answers what the page may not know. See the `accountShell` setting. */
 export const accountShell = "assets/opening-shell.js";
 

@@ -42,6 +42,7 @@ test.each([
   ["its stylesheet", "opening-delivery.css", plate],
   ["its start-up", "startup-entry-delivery.js", plate],
   ["its home screen", "marquil-home-delivery.js", plate],
+  ["its planet", /hex-plaza-/, room],
   ["its text runtime", "mobile-i18n.js", `html[lang="de-DE"] ${room}`],
   ["the texts of its language", /de-DE-[\w-]+\.js/, `html[lang="en-US"] ${room}`],
   ["the account product", "opening-shell.js", room],
@@ -81,8 +82,9 @@ test.each([
 
 test("the first picture needs less than 352 kB of script, gzipped", async () => {
   const read = (path: string) => readFileSync(join(inject("siteDir"), path), "utf8");
-  // Its lists of late scripts aren't asked for yet.
-  const markup = read("app/index.html").replace(/<template data-scripts=.*?<\/template>/g, "");
+  // The resident's scripts aren't asked for yet.
+  const late = /<template data-scripts="presence">.*?<\/template>/;
+  const markup = read("app/index.html").replace(late, "");
   const scripts = new Map([["inline", inlineScripts(markup).join("\n")]]);
   const page = await site.visit("/oauth/google/callback/", { onPlanet: true });
   // What the page doesn't name itself never arrives, and the account product brings its own.

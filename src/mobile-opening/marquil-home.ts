@@ -38,7 +38,7 @@ async function start(): Promise<void> {
 
   await yieldTask();
   ops.startFeedButtons();
-  ops.startPlaza();
+  await ops.startPlaza();
   ops.startPlanetLaunch();
   ops.startGestures();
   ops.startCatalog();

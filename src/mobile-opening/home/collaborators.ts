@@ -14,7 +14,6 @@ import { createFurnitureContextBridge } from "../furniture/furniture-context-bri
 import { createFurnitureSocialPort } from "../furniture/furniture-social-port.ts";
 import { createRoomInteractions } from "../furniture/room-interactions.ts";
 import { createSceneTransitionCovers } from "../furniture/scene-transition-covers.ts";
-import { createHexPlaza } from "../plaza/hex-plaza.ts";
 import { createHomeLocationFeed } from "../plaza/places/home-location.ts";
 import { createPlanetLaunch } from "../plaza/planet-launch.ts";
 import { createHomeDance } from "../presence/home-dance.ts";
@@ -34,7 +33,6 @@ export const collaborators = {
   createCommentStore,
   createFurnitureContextBridge,
   createFurnitureSocialPort,
-  createHexPlaza,
   createHomeDance,
   createHomeLocationFeed,
   createOpeningAudioLifecycle,
@@ -54,6 +52,7 @@ export const collaborators = {
   importAuthorProfile: () => import("../social/authors/author-profile.ts"),
   importDiscovery: () => import("../plaza/places/discovery.ts"),
   importMusicSheet: () => import("../ambience/music-sheet/music-sheet.ts"),
+  importPlaza: () => import("../plaza/hex-plaza.ts"),
   /** The resident's code is large and comes after the first room. */
   importPresence() {
     preloadScripts("presence");

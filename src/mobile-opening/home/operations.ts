@@ -406,7 +406,10 @@ export interface ObservationOperations {
 
 /** `plaza.ts` */
 export interface PlazaOperations {
-  startPlaza(): void;
+  /** Settles once the planet can be offered, or when its code doesn't come. */
+  startPlaza(): Promise<void>;
+  /** Goes on with the plaza, whose code may still be on its way after a link to a room. */
+  needPlaza(then: () => void): Promise<void>;
   startPlanetLaunch(): void;
   bindOpeningRecovery(): void;
   /** Opens the planet over an ordinary start, when nothing covers the page. */

@@ -13,6 +13,7 @@ import type { createRoomExposure } from "../feed/order/room-exposure.ts";
 import type { createRoomRecommendations } from "../feed/order/room-recommendations.ts";
 import type { createRoomPrefetch } from "../feed/prefetch/room-prefetch.ts";
 import type { createRoomFeed } from "../feed/swipe/room-feed.ts";
+import type { HexPlaza } from "../plaza/hex-plaza.ts";
 import type { createCompanionFocusHandoff } from "../presence/companion-focus-handoff.ts";
 import type { RoomPresence } from "../presence/presence-operations.ts";
 import type { AtlasResidency } from "../room-files/atlas-residency.ts";
@@ -111,7 +112,7 @@ const socialPeers = () => ({
   favorite: absent<Made<"createOpeningFavorite">>(),
   authorProfile: absent<AuthorProfile>(),
   locationFeed: absent<Made<"createHomeLocationFeed">>(),
-  plaza: absent<Made<"createHexPlaza">>(),
+  plaza: absent<HexPlaza>(),
   planetLaunch: absent<Made<"createPlanetLaunch">>(),
   authorSpace: idle<Made<"createAuthorSpaceScope">>()({
     active: false,

@@ -5,7 +5,7 @@ import { createCameraView } from "../view/camera-view.ts";
 import { createPlaza } from "./plaza.ts";
 
 /** Two rooms, of which the first is shown close up, and a plaza that only opens and closes. */
-function startPlaza({ loadState = "ready" } = {}) {
+async function startPlaza({ loadState = "ready" } = {}) {
   const { home, ops } = createTestHome(createPlaza, createCameraView);
   const rooms = ["a", "b"].map((id) => ({ id, title: id, source: { kind: "plaza" } }));
   Object.assign(home.state.list, { rooms, filtered: rooms, current: rooms[0] });
@@ -15,12 +15,19 @@ function startPlaza({ loadState = "ready" } = {}) {
   Object.assign(home.elements.viewport.dataset, { loadState, entryLoadStatus: loadState });
   ops.prepareLighting.mockResolvedValue(true);
   let hooks = {} as HexPlazaOptions;
-  const plaza = { active: false, setFilter: vi.fn(), cancelEntry: vi.fn(), close: vi.fn() };
-  vi.spyOn(home.make, "createHexPlaza").mockImplementation((options) => {
+  const plaza = {
+    active: false,
+    setRooms: vi.fn(),
+    setFilter: vi.fn(),
+    cancelEntry: vi.fn(),
+    close: vi.fn(),
+  };
+  const createHexPlaza = (options: HexPlazaOptions) => {
     hooks = options;
     return plaza as unknown as HexPlaza;
-  });
-  ops.startPlaza();
+  };
+  vi.spyOn(home.make, "importPlaza").mockResolvedValue({ createHexPlaza });
+  await ops.startPlaza();
   const open = () => {
     plaza.active = true;
     hooks.onModeChange?.(true);
@@ -29,8 +36,8 @@ function startPlaza({ loadState = "ready" } = {}) {
   return { home, ops, plaza, hooks };
 }
 
-test("opening stops the room but not the catalogue; closing brings the same view back", () => {
-  const { home, ops, plaza } = startPlaza();
+test("opening stops the room but not the catalogue; closing brings the same view back", async () => {
+  const { home, ops, plaza } = await startPlaza();
   expect(ops.suspendRoom).toHaveBeenCalledWith({ keepCatalog: true });
   Object.assign(home.state.view, { zoom: 2.1, yaw: 1 });
   ops.closePlaza();
@@ -39,8 +46,8 @@ test("opening stops the room but not the catalogue; closing brings the same view
   expect(plaza.close).toHaveBeenCalledTimes(1);
 });
 
-test("a room whose load the plaza had cut off is loaded again, whichever way it closes", () => {
-  const { ops, hooks } = startPlaza({ loadState: "loading" });
+test("a room whose load the plaza had cut off is loaded again, whichever way it closes", async () => {
+  const { ops, hooks } = await startPlaza({ loadState: "loading" });
   ops.closePlaza();
   expect(ops.showRoom).toHaveBeenCalledTimes(1);
   hooks.onReturn?.();
@@ -48,7 +55,7 @@ test("a room whose load the plaza had cut off is loaded again, whichever way it 
 });
 
 test("an entry counts once the room is there, and a broken one stops its load", async () => {
-  const { home, ops, hooks } = startPlaza();
+  const { home, ops, hooks } = await startPlaza();
   const [, room] = home.state.list.rooms;
   const entry = new AbortController();
   ops.showRoom.mockImplementation(async () => {
@@ -63,15 +70,15 @@ test("an entry counts once the room is there, and a broken one stops its load", 
 });
 
 test("the room that the visitor came from is entered as a whole", async () => {
-  const { home, hooks } = startPlaza();
+  const { home, hooks } = await startPlaza();
   Object.assign(home.state.view, { overviewZoom: 0.9 });
   const { signal } = new AbortController();
   expect(await hooks.onEnter(home.state.list.rooms[0]!, signal, () => {})).toBe(true);
   expect(home.state.view.zoom).toBe(0.9);
 });
 
-test("residents and pets that the plaza held back are admitted once it has closed", () => {
-  const { home, ops, plaza, hooks } = startPlaza();
+test("residents and pets that the plaza held back are admitted once it has closed", async () => {
+  const { home, ops, plaza, hooks } = await startPlaza();
   const resumeCast = vi.fn();
   Object.assign(home.state.load.revealOwner!, { resumeCast });
   const covered: boolean[] = [];
@@ -86,7 +93,7 @@ test("residents and pets that the plaza held back are admitted once it has close
 });
 
 test("without anybody who knows places, the dice ask for one", async () => {
-  const { hooks } = startPlaza();
+  const { hooks } = await startPlaza();
   const roll = { mode: "nearby" as const, roomIds: [], selectedRoomId: null, seenRoomIds: [] };
   await expect(hooks.onDiceRoll!(roll)).rejects.toMatchObject({ code: "location-required" });
   const bridge = {
@@ -101,7 +108,7 @@ test("without anybody who knows places, the dice ask for one", async () => {
 });
 
 test("a room that the dice drew from beyond the list joins it on the way in", async () => {
-  const { home, hooks } = startPlaza();
+  const { home, hooks } = await startPlaza();
   const drawn = { ...home.state.list.rooms[0]!, id: "c", discovery: {} };
   await hooks.onEnter(drawn, new AbortController().signal, () => {});
   expect(home.ops.setRoomList).toHaveBeenCalledWith(
@@ -110,10 +117,35 @@ test("a room that the dice drew from beyond the list joins it on the way in", as
 });
 
 test("the service's own list of people goes through the strict reader", async () => {
-  const { hooks } = startPlaza();
+  const { hooks } = await startPlaza();
   const items = [{ user_id: "u", nickname: "Ann", revision: 1, latitude: 30.2 }];
   const nearby = async () => ({ schema_version: 1, location_mode: "current", items });
   vi.stubGlobal("MARQUIL_LOCATION_DISCOVERY_BRIDGE", { nearby });
   await expect(hooks.onNearby!({})).rejects.toThrow("未公开字段");
   vi.unstubAllGlobals();
+});
+
+test("a link to a room brings no planet until home is pressed, which tells when it doesn't come", async () => {
+  const { home, ops } = createTestHome(createPlaza, createCameraView);
+  const rooms = ["a", "b"].map((id) => ({ id, title: id, source: { kind: "plaza" } }));
+  const entry = { kind: "short", id: "st_a" };
+  Object.assign(home.state.list, { entry, rooms, filtered: rooms, current: rooms[0] });
+  const plaza = { open: vi.fn(() => true), overview: vi.fn(), setRooms: vi.fn() };
+  const createHexPlaza = () => plaza as unknown as HexPlaza;
+  const code = vi.spyOn(home.make, "importPlaza").mockClear();
+  code.mockResolvedValue({ createHexPlaza });
+  code.mockRejectedValueOnce(new TypeError("Failed to fetch"));
+  await ops.startPlaza();
+  ops.startGestures();
+  expect(code).not.toHaveBeenCalled();
+  const { homeNav } = home.elements;
+  homeNav.click();
+  homeNav.click();
+  expect(homeNav.ariaBusy).toBe("true");
+  await expect.poll(() => ops.toast.mock.calls).toEqual([["加载失败，请重试"]]);
+  expect(homeNav.ariaBusy).toBe(null);
+  homeNav.click();
+  await expect.poll(() => plaza.overview.mock.calls).toHaveLength(1);
+  expect(plaza.setRooms).toHaveBeenCalledWith(rooms);
+  expect(code).toHaveBeenCalledTimes(2);
 });

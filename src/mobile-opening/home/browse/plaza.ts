@@ -37,6 +37,7 @@ const SOUND_WAIT_MS = 5000;
 export function createPlaza(
   home: Home<
     | "draw"
+    | "status"
     | "time-panel"
     | "lighting-control"
     | "room-load"
@@ -51,13 +52,47 @@ export function createPlaza(
 ): PlazaOperations {
   const { elements, make, peers, ops, state } = home;
   const discovery = latePart(make.importDiscovery);
+  /** A start that lands on the planet makes it at once, a link to a room when that room stands. */
+  const plaza = latePart(makePlaza);
+  /** The visitor has asked for the plaza before its code was there. */
+  let isAwaited = false;
   const findBridge = createDiscoveryLookup();
   const own: PlazaState = state.plaza;
   /** A room is being entered from the plaza, which then closes over it. */
   let isEntered = false;
 
-  function startPlaza() {
-    peers.plaza = make.createHexPlaza({
+  async function startPlaza() {
+    attachStartupJourney(
+      {
+        prepareStartup: () => peers.plaza?.prepareStartup() ?? false,
+        enterFromStartup: (hooks) => peers.plaza?.enterFromStartup(hooks) ?? false,
+      },
+      {
+        presentationOwned: () =>
+          startupShown() || document.querySelector(".dravenly-startup-landing") !== null,
+      },
+    );
+    // Without its planet a start goes on to the room beneath.
+    if (!isDirectEntry()) await plaza.get().catch(() => {});
+  }
+
+  function isDirectEntry() {
+    const { entry, entryError } = state.list;
+    return Boolean(entry || entryError || new URLSearchParams(location.search).get("room"));
+  }
+
+  async function needPlaza(then: () => void) {
+    // A pinch asks again with each of its moves.
+    if (isAwaited) return;
+    isAwaited = true;
+    const made = await plaza.forPress(elements.homeNav, ops.toast);
+    isAwaited = false;
+    if (made) then();
+  }
+
+  async function makePlaza() {
+    const { createHexPlaza } = await make.importPlaza();
+    const made = createHexPlaza({
       host: elements.phone,
       rankRooms: ops.orderForViewer,
       onSearch: ops.listMore,
@@ -98,10 +133,11 @@ export function createPlaza(
       onReturn: showOrigin,
       onEnter: enterRoom,
     });
-    attachStartupJourney(peers.plaza, {
-      presentationOwned: () =>
-        startupShown() || document.querySelector(".dravenly-startup-landing") !== null,
-    });
+    peers.plaza = made;
+    const { rooms, openingElement } = state.list;
+    if (rooms.length > 0) made.setRooms(rooms);
+    if (openingElement.length > 0) made.setFilter(openingElement);
+    return made;
   }
 
   // Opening and closing
@@ -205,7 +241,6 @@ export function createPlaza(
   // The planet at the start of a visit
 
   function startPlanetLaunch() {
-    const { entry, entryError } = state.list;
     const isFree = () =>
       !startupShown() &&
       !panelActive(home) &&
@@ -218,7 +253,7 @@ export function createPlaza(
     peers.planetLaunch = make.createPlanetLaunch({
       plaza: peers.plaza,
       events: window,
-      directEntry: Boolean(entry || entryError || new URLSearchParams(location.search).get("room")),
+      directEntry: isDirectEntry(),
       canPrepare: () => isFree() && !landing(),
       canShow: () => isFree() && !landingCovers(),
     });
@@ -233,12 +268,16 @@ export function createPlaza(
 
   /** The launch cover found no room to show; the plaza has others. */
   function bindOpeningRecovery() {
-    onPageEvent("tolvane:opening-recover", () => {
+    const showPlanet = () => {
       if (plazaActive(home) || peers.plaza?.open(state.list.current?.id)) peers.plaza?.overview();
+    };
+    onPageEvent("tolvane:opening-recover", () => {
+      if (peers.plaza) showPlanet();
+      else void needPlaza(showPlanet);
     });
   }
 
-  return { startPlaza, startPlanetLaunch, bindOpeningRecovery, offerPlanet, closePlaza };
+  return { startPlaza, needPlaza, startPlanetLaunch, bindOpeningRecovery, offerPlanet, closePlaza };
 }
 
 function locationRequired(message: string): Error {

@@ -249,6 +249,7 @@ export function createCameraView(
   }
 
   function openPlaza() {
+    if (!peers.plaza) return void ops.needPlaza(() => applyModelView(readView()));
     const toPlanet = view.planetShortcutPending;
     cancelPlanetShortcut();
     const opened = peers.plaza?.open(currentId());
@@ -267,6 +268,7 @@ export function createCameraView(
     if (plazaActive(home)) return ops.closePlaza();
     if (view.planetShortcutPending || !canChangeRoom(home) || feedBusy(home)) return;
     if (state.list.rooms.length < 2) return ops.toast("当前链接只有一个空间");
+    if (!peers.plaza) return void ops.needPlaza(returnToPlanet);
     if (state.list.filtered.length < 2) peers.plaza?.setFilter("all");
     if (!state.attached.root || loadState(home) !== "ready") {
       if (peers.plaza?.open(currentId())) peers.plaza?.overview();
