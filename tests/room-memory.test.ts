@@ -2,6 +2,7 @@ import { mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from "node:
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { CDPSession, Page } from "playwright";
+import type { Mesh } from "three";
 import { afterAll, beforeAll, expect, inject, test } from "vitest";
 import type { WorldIndex } from "../sample-world/world-format.ts";
 import { census, countAlive, skipDrawing, startCensus } from "./harness/page-census.ts";
@@ -17,13 +18,14 @@ const DISK = 20 * MIB;
  * mistake has some 30 meshes and geometries, 10 textures and 60 buffers.
  */
 const LEEWAY = {
-  // What a person may hold or think of: a can, a bubble. One of the last two residents is kept too.
+  rooms: 0,
+  // What a person may hold or think of: a can, a bubble.
   meshes: 8,
   geometries: 8,
   textures: 4,
   gpuTextures: 3,
   gpuBuffers: 12,
-  skeletons: 1,
+  skeletons: 0,
   framebuffers: 0,
   // Less than one for each room; a toast or a list of messages may be on its way out.
   nodes: 49,
@@ -97,33 +99,39 @@ async function swipe(page: Page, devtools: CDPSession) {
 }
 
 /**
- * Rooms differ in what lives in them, so everything is counted in one: the first, with three pets.
- * These are told of before they are drawn, and only then hold what they need of the GPU.
+ * Rooms differ in what lives in them, so everything is counted in one: the first, with three pets. As the
+ * last two residents are kept, the room before it is always the same as well.
  */
 async function returnToFirstRoom(page: Page) {
-  await page.locator("#homeNav").click();
-  await enterBySearch(page, site.world.rows[0]);
+  const [first, second] = site.world.rows;
+  for (const room of [second, first]) {
+    await page.locator("#homeNav").click();
+    await enterBySearch(page, room);
+    await expect.poll(() => census(page), PATIENT).toMatchObject({ people: 1, songs: 1 });
+  }
   await expect.poll(async () => (await told(page, "pets")).members?.length, PATIENT).toBe(3);
+  // They are told of before they are drawn, and only then hold what they need of the GPU.
   await page.locator('#viewport[data-presence-pets-reveal="prepared"]').waitFor();
-  await expect.poll(() => census(page), PATIENT).toMatchObject({ people: 1, songs: 1 });
 }
 
+/** Every sample room has one. */
+const isFloor = ({ name }: Mesh) => /^Instance_-1_/.test(name);
+
 async function measure(page: Page, devtools: CDPSession) {
-  const { Mesh, BufferGeometry, Texture, Skeleton } = await countAlive(devtools, [
-    "Mesh",
-    "BufferGeometry",
-    "Texture",
-    "Skeleton",
-  ]);
+  // First, as it collects garbage.
+  const objects = {
+    rooms: await countAlive(devtools, "Mesh", isFloor),
+    meshes: await countAlive(devtools, "Mesh"),
+    geometries: await countAlive(devtools, "BufferGeometry"),
+    textures: await countAlive(devtools, "Texture"),
+    skeletons: await countAlive(devtools, "Skeleton"),
+  };
   const { jsEventListeners, nodes } = await devtools.send("Memory.getDOMCounters");
   const heap: { usedSize: number; backingStorageSize?: number } =
     await devtools.send("Runtime.getHeapUsage");
   const { timers, audioNodes } = await census(page);
   return {
-    meshes: Mesh,
-    geometries: BufferGeometry,
-    textures: Texture,
-    skeletons: Skeleton,
+    ...objects,
     listeners: jsEventListeners,
     nodes,
     objectBytes: heap.usedSize,
@@ -162,6 +170,7 @@ test("fifty inhabited rooms later the page holds what it held after the first fe
     return { ...(await measure(page, devtools)), gpuTextures, gpuBuffers, framebuffers };
   };
   const before = await held();
+  expect(before.rooms).toBe(1);
   // Some rooms are left before they are there.
   await swipeThrough(50, (room) => room % 3 > 0);
 

@@ -89,31 +89,30 @@ export function startCensus(): void {
 
 export const census = (page: Page) => page.evaluate(() => (window as unknown as Counted).census());
 
-/** Counts the objects of these Three.js classes that are alive, shown or not. Collects garbage first. */
-export async function countAlive<Name extends string>(devtools: CDPSession, names: Name[]) {
+/** Counts the objects of a Three.js class that are alive, shown or not. Collects garbage first. */
+export async function countAlive<T = unknown>(
+  devtools: CDPSession,
+  className: string,
+  isMeant: (object: T) => boolean = () => true,
+): Promise<number> {
   const objectGroup = "alive";
-  const counts = {} as Record<Name, number>;
-  for (const name of names) {
-    const expression = `import("three").then((three) => three.${name}.prototype)`;
-    const { result: prototype } = await devtools.send("Runtime.evaluate", {
-      expression,
-      awaitPromise: true,
-      objectGroup,
-    });
-    const { objects } = await devtools.send("Runtime.queryObjects", {
-      prototypeObjectId: prototype.objectId!,
-      objectGroup,
-    });
-    const { result } = await devtools.send("Runtime.callFunctionOn", {
-      objectId: objects.objectId!,
-      functionDeclaration: "function () { return this.length; }",
-      returnByValue: true,
-    });
-    counts[name] = result.value;
-    // The answer would keep them all.
-    await devtools.send("Runtime.releaseObjectGroup", { objectGroup });
-  }
-  return counts;
+  const { result: prototype } = await devtools.send("Runtime.evaluate", {
+    expression: `import("three").then((three) => three.${className}.prototype)`,
+    awaitPromise: true,
+    objectGroup,
+  });
+  const { objects } = await devtools.send("Runtime.queryObjects", {
+    prototypeObjectId: prototype.objectId!,
+    objectGroup,
+  });
+  const { result } = await devtools.send("Runtime.callFunctionOn", {
+    objectId: objects.objectId!,
+    functionDeclaration: `function () { return this.filter(${isMeant}).length; }`,
+    returnByValue: true,
+  });
+  // The answer would keep them all.
+  await devtools.send("Runtime.releaseObjectGroup", { objectGroup });
+  return result.value;
 }
 
 /** For visits whose pictures nobody looks at: drawing in software is most of their cost. Runs in the page. */
