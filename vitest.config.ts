@@ -1,6 +1,6 @@
 import { playwright } from "@vitest/browser-playwright";
 import { defineConfig } from "vitest/config";
-import { chromiumPath } from "./build/chromium.ts";
+import { testBrowserPath } from "./build/chromium.ts";
 import { localization } from "./build/localization/plugin.ts";
 import { SimulationsFirst, testsThatMock } from "./build/test-runs.ts";
 
@@ -11,6 +11,7 @@ const unitTests = {
   setupFiles: "build/test-process.ts",
 };
 const browserTests = "src/**/*.browser.test.ts";
+const browserPath = testBrowserPath();
 const mocking = testsThatMock(["src", "sample-world", "build"]);
 
 export default defineConfig({
@@ -55,7 +56,7 @@ export default defineConfig({
             enabled: true,
             headless: true,
             screenshotFailures: false,
-            provider: playwright({ launchOptions: { executablePath: chromiumPath() } }),
+            provider: playwright({ launchOptions: { executablePath: browserPath } }),
             instances: [{ browser: "chromium", viewport: { width: 390, height: 844 } }],
           },
         },
@@ -66,6 +67,7 @@ export default defineConfig({
           name: "page",
           environment: "node",
           include: ["tests/**/*.test.ts"],
+          env: { CHROMIUM: browserPath },
           globalSetup: "tests/harness/global-setup.ts",
           // Films and rooms run in real time: they come last, and few at once.
           sequence: { groupOrder: 1 },

@@ -10,8 +10,12 @@ const usual = [
   "C:\\Program Files\\Google\\Chrome\\Application\\chrome.exe",
 ];
 
-export const chromiumPath = (): string | undefined =>
+const chromiumPath = (): string | undefined =>
   [process.env.CHROMIUM ?? usual].flat().find(existsSync);
+
+/** For tests, if it is there: without a window of its own around each page it needs half the processor time. */
+export const testBrowserPath = (): string | undefined =>
+  process.env.CHROMIUM ?? ["/usr/bin/chromium-headless-shell"].find(existsSync) ?? chromiumPath();
 
 export function findChromium(): string {
   const path = chromiumPath();
