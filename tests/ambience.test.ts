@@ -21,7 +21,7 @@ const music = (page: Page) => page.locator("#musicToggle").getAttribute("data-st
 
 test("music and rain start at the first press, and rest under a hidden tab, a panel, the plaza and the switch", async () => {
   const page = await open();
-  const heard = () => expect.poll(() => sounding(page), { timeout: 20_000 });
+  const heard = () => expect.poll(() => sounding(page));
   const hide = (value: boolean) =>
     page.evaluate((value) => {
       Object.defineProperty(document, "hidden", { configurable: true, value });
@@ -80,7 +80,7 @@ test("the sheet is used by keyboard; the night has its own song, and a chosen on
   expect(await page.evaluate(() => document.activeElement?.id)).toBe("musicToggle");
   const room = await data(page, "roomId");
   await page.click("#next");
-  await expect.poll(() => data(page, "roomId"), { timeout: 30_000 }).not.toBe(room);
+  await expect.poll(() => data(page, "roomId")).not.toBe(room);
   await waitForRoom(page, "ready");
   expect(await song()).not.toBe(byDay);
 });
@@ -130,7 +130,7 @@ test("a drag takes the tour's camera, and Escape gives back the very picture", a
   expect([await camera(), (await picture()).equals(before)]).toEqual(["manual", false]);
   await page.keyboard.press("Escape");
   expect(await camera()).toBeNull();
-  await expect.poll(async () => (await picture()).equals(before), { timeout: 30_000 }).toBe(true);
+  await expect.poll(async () => (await picture()).equals(before)).toBe(true);
 });
 
 test("half an hour of the tour keeps to 30 pictures a second and leaves nothing behind", async () => {
@@ -156,4 +156,4 @@ test("half an hour of the tour keeps to 30 pictures a second and leaves nothing 
   expect(after.jsEventListeners).toBeLessThanOrEqual(before.jsEventListeners);
   expect(after.nodes - before.nodes).toBeLessThan(20);
   expect(after.usedSize - before.usedSize).toBeLessThan(1_000_000);
-}, 180_000);
+});

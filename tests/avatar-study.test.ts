@@ -30,4 +30,4 @@ test("a cut model says so, a retry shows the person, and every listed person loa
     expect((await download).url()).not.toContain("/v1/");
     await reaches(page, "ready");
   }
-}, 120_000);
+});

@@ -61,7 +61,7 @@ beforeAll(async () => {
   await page.addScriptTag({ content: await stageScript() });
   const room = JSON.stringify(openSampleRoom("living").root.toJSON());
   await page.evaluate(`openPetStage(${room}).then((opened) => { window.stage = opened; })`);
-}, 120_000);
+});
 
 afterEach(async ({ task }) => {
   const folder = process.env.PET_SHOTS;
@@ -76,9 +76,7 @@ afterEach(async ({ task }) => {
 
 afterAll(() => browser.close());
 
-it("walks a cat round a corner, sits it down, and jumps it onto the sofa", {
-  timeout: 180_000,
-}, async () => {
+it("walks a cat round a corner, sits it down, and jumps it onto the sofa", async () => {
   const { walked, jumped, seat } = await page.evaluate(async () => {
     const { pet, anchor, ground, film } = stage;
     const on = (x: number, z: number) => ({ x, y: ground(x, z, 0)!, z });
@@ -107,9 +105,7 @@ it("walks a cat round a corner, sits it down, and jumps it onto the sofa", {
   expect(jumped).toMatchObject({ arrived: true, position: [seat.x, seat.y, seat.z] });
 });
 
-it("draws every pet outlined and in the light of the hour, and frees it", {
-  timeout: 240_000,
-}, async () => {
+it("draws every pet outlined and in the light of the hour, and frees it", async () => {
   const ids = petCatalog.map(({ id }) => id);
   const { looks, left } = await page.evaluate(async (ids) => {
     const { pet, anchor, look, scene, memory } = stage;

@@ -16,7 +16,7 @@ afterEach(() => {
 });
 
 const phone = (distribution: DistributionId) => createPhoneShell(distribution, noonToday());
-const poll = <T>(read: () => T | Promise<T>) => expect.poll(read, { timeout: 30_000 });
+const poll = <T>(read: () => T | Promise<T>) => expect.poll(read);
 const roomId = (index: number) => site.world.rows[index]!.public_share_id;
 const booted = (page: Page) => page.evaluate(() => window.__MARQUIL_NATIVE_READY__);
 

@@ -86,9 +86,7 @@ test("a cast comes verified, is lit by its room, and the next one is fetched ahe
   expect([...site.errors, ...shaderFaults]).toEqual([]);
 });
 
-test("a first resident that arrives damaged comes after a retry", {
-  timeout: 200_000,
-}, async () => {
+test("a first resident that arrives damaged comes after a retry", async () => {
   const [model] = pinOptionalAssets([join(inject("worldDir"), "site")]).firstRun;
   const mend = site.faults.add(model.source, "flip");
   const page = await site.visit(`/app/?room=${site.world.rows[0].public_share_id}`);

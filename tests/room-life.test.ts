@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from "node:util";
 import type { Page, Route } from "playwright";
 import { expect, test } from "vitest";
 import {
@@ -41,6 +42,18 @@ async function brightness(page: Page): Promise<number> {
   }, Array.from(picture));
 }
 
+/** Counts WebGL calls from the moment on when a second has passed without any. */
+async function watchAtRest(page: Page) {
+  const counts = await watchGpu(page);
+  const isAtRest = async () => {
+    const before = await counts();
+    await page.waitForTimeout(1000);
+    return isDeepStrictEqual(await counts(), before);
+  };
+  await expect.poll(isAtRest).toBe(true);
+  return watchGpu(page);
+}
+
 const setPanel = (page: Page, detail: unknown) =>
   page.evaluate((value) => {
     dispatchEvent(new CustomEvent("marquil:opening-panel", { detail: value }));
@@ -82,10 +95,7 @@ test("an ordinary start leads into a room in daylight, which turns dark at night
 test("a room that nobody touches draws nothing", async () => {
   const page = await openRoom();
   await waitForHost(page);
-  await page.waitForTimeout(1500);
-  const counts = await watchGpu(page);
-  await page.waitForTimeout(1000);
-  expect((await counts()).draws).toBe(0);
+  const counts = await watchAtRest(page);
   await page.locator("#viewport").press("ArrowLeft");
   await expect.poll(async () => (await counts()).draws).toBeGreaterThan(0);
 });
@@ -93,8 +103,8 @@ test("a room that nobody touches draws nothing", async () => {
 test("a hidden page gives its atlases back and shows the same room again without a load", async () => {
   const page = await openRoom({ savesData: true });
   await waitForHost(page);
+  const counts = await watchAtRest(page);
   const before = await data(page, "entryLoad");
-  const counts = await watchGpu(page);
   await setHidden(page, true);
   expect((await counts()).textures).toBeLessThan(0);
   expect(JSON.parse((await data(page, "atlasMemory"))!)).toMatchObject({ released: true });
@@ -279,7 +289,8 @@ test("a panel that opens in the middle of a load gives the room back when it clo
 });
 
 test("the answer for a room that was left changes nothing", async () => {
-  const page = await openRoom();
+  // What had been fetched ahead would not be asked for.
+  const page = await openRoom({ savesData: true });
   const answers: (() => void)[] = [];
   const details = /space-plaza\/[0-9a-f-]{36}/;
   await page.route(details, async (route) => {

@@ -7,7 +7,7 @@ import { keepScreenshot, shareSite, site, waitForRoom } from "./harness/site.ts"
 shareSite();
 
 const row = (index: number) => site.world.rows[index]!;
-const poll = <T>(read: () => Promise<T>) => expect.poll(read, { timeout: 30_000 });
+const poll = <T>(read: () => Promise<T>) => expect.poll(read);
 const text = (page: Page, selector: string) => poll(() => page.locator(selector).textContent());
 const heart = (page: Page) => poll(() => page.locator("#save").getAttribute("data-favorite-state"));
 const isLiked = (page: Page) => poll(() => page.locator("#save").getAttribute("aria-pressed"));

@@ -39,7 +39,7 @@ test.each(["video/webm", "video/mp4"])(
       context.fillRect(0, 0, 300, 150);
       return new Blob(chunks).size;
     };
-    await expect.poll(drawUntilRecorded, { timeout: 25_000 }).toBeGreaterThan(1000);
+    await expect.poll(drawUntilRecorded).toBeGreaterThan(1000);
     recorder.stop();
     await new Promise((stopped) => (recorder.onstop = stopped));
 

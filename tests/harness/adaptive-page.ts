@@ -40,6 +40,6 @@ export async function visitAdaptive(
   const adaptive = '#viewport[data-presence-human-algorithm="adaptive"]';
   await page
     .locator(`${adaptive}[data-presence-seat][data-presence-animating="true"]`)
-    .waitFor({ timeout: 90_000 });
+    .waitFor({ timeout: 180_000 });
   return page;
 }

@@ -63,7 +63,9 @@ export async function openBuiltSite(options: ServerOptions): Promise<TestSite> {
       page.on("pageerror", (error) => errors.push(String(error)));
       if (onThinLine) await slowDown(page);
       await given.before?.(page);
-      await page.goto(new URL(path, server.origins.productWeb).href);
+      // On a busy machine the film is over before everything else has loaded.
+      const waitUntil = withStartup ? "commit" : "load";
+      await page.goto(new URL(path, server.origins.productWeb).href, { waitUntil });
       return page;
     },
     async endVisits() {

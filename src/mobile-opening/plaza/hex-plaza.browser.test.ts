@@ -253,7 +253,7 @@ test("the planet folds both ways, swallows input meanwhile, and turns again afte
     picked,
   ]);
   expect(find('.hex-tile[style*="opacity"]')).toBeNull();
-}, 60_000);
+});
 
 test("under reduced motion every step is made at once", () => {
   const original = window.matchMedia;
@@ -293,7 +293,6 @@ test.each([
     plaza.setRooms(rooms.slice(0, 5));
     expect(says.visibleTiles).toBe("5");
   },
-  60_000,
 );
 
 test("a launch waits for two rooms and lands once; a link never lands", () => {

@@ -177,30 +177,23 @@ const upsets: Record<string, (stage: TestStage, presence: RoomPresence) => void>
   "a lost GPU context": loseGpu,
 };
 
-test.each(Object.keys(upsets))(
-  "%s at any step leaves one resident",
-  { timeout: 90_000 },
-  async (upset) => {
-    const stage = createTestStage();
-    const presence = stage.open(createRoomPresence);
-    let finished = false;
-    for (let frames = 0; !finished; frames++) {
-      presence.detach();
-      const attempt = presence.sync();
-      for (let frame = 0; frame < frames; frame++) await new Promise(requestAnimationFrame);
-      finished = stage.status.presence === "ready";
-      upsets[upset](stage, presence);
-      await attempt;
-      await presence.sync();
-      expect([stage.status.presence, stage.people()], `after ${frames} frames`).toEqual([
-        "ready",
-        1,
-      ]);
-    }
+test.each(Object.keys(upsets))("%s at any step leaves one resident", async (upset) => {
+  const stage = createTestStage();
+  const presence = stage.open(createRoomPresence);
+  let finished = false;
+  for (let frames = 0; !finished; frames++) {
     presence.detach();
-    expect(stage.context.scene!.children).toEqual([stage.context.root]);
-  },
-);
+    const attempt = presence.sync();
+    for (let frame = 0; frame < frames; frame++) await new Promise(requestAnimationFrame);
+    finished = stage.status.presence === "ready";
+    upsets[upset](stage, presence);
+    await attempt;
+    await presence.sync();
+    expect([stage.status.presence, stage.people()], `after ${frames} frames`).toEqual(["ready", 1]);
+  }
+  presence.detach();
+  expect(stage.context.scene!.children).toEqual([stage.context.root]);
+});
 
 test("a room without a cast stays empty, whoever the account's character is", async () => {
   const stage = createTestStage();

@@ -153,7 +153,7 @@ test("a dance begins without sound that can't start, and asks for it at every to
     await frames(1);
     return session.state?.id;
   };
-  await expect.poll(danced, { timeout: 10_000 }).toBe(songs[0].id);
+  await expect.poll(danced).toBe(songs[0].id);
   const tries = resume.mock.calls.length;
   document.querySelector("nav")!.dispatchEvent(new PointerEvent("pointerdown"));
   expect(resume).toHaveBeenCalledTimes(tries + 1);

@@ -125,7 +125,7 @@ test("the start-up overlay holds the page until the room is there, and ends once
   expect([viewport.inert, document.querySelector("button")!.hidden]).toEqual([true, false]);
 
   viewport.dataset.loadState = "ready";
-  await expect.poll(() => document.querySelector("#mini-startup"), { timeout: 20_000 }).toBeNull();
+  await expect.poll(() => document.querySelector("#mini-startup")).toBeNull();
   sendPageEvent("marquil:opening-ready");
   expect(document.documentElement.dataset.openingExit).toBe("ready");
   expect([viewport.inert, document.querySelector("aside")!.inert]).toEqual([false, true]);
