@@ -5,18 +5,24 @@ import { expect, inject, test } from "vitest";
 import type { Fault } from "../sample-world/server/faults.ts";
 import { driveFrames } from "./harness/driven-frames.ts";
 import { hurryFrames } from "./harness/hurried-frames.ts";
+import { skipDrawing } from "./harness/page-census.ts";
 import { sendWalking, told } from "./harness/resident-page.ts";
 import { data, loseContext, setHidden, watchGpu } from "./harness/room-page.ts";
 import { keepScreenshot, shareSite, site, waitForRoom } from "./harness/site.ts";
 
 shareSite({ residents: true });
 
-async function enter(): Promise<Page> {
-  const room = site.world.rows[0].public_share_id;
-  const page = await site.visit(`/app/?room=${room}`, {
+const visitRoom = ({ unseen = true } = {}) =>
+  site.visit(`/app/?room=${site.world.rows[0].public_share_id}`, {
     savesData: true,
-    before: (tab) => tab.addInitScript(() => performance.setResourceTimingBufferSize(2000)),
+    async before(tab) {
+      await tab.addInitScript(() => performance.setResourceTimingBufferSize(2000));
+      if (unseen) await tab.addInitScript(skipDrawing);
+    },
   });
+
+async function enter(options?: { unseen: boolean }): Promise<Page> {
+  const page = await visitRoom(options);
   await waitForRoom(page, "ready");
   return page;
 }
@@ -35,13 +41,11 @@ async function sourcesFetched(page: Page): Promise<string[]> {
 const ADAPTIVE_ENGINE =
   /\/(routine|planning|planning-copy|contact-pose|adaptive)\/(?!adaptive-door)|\/presence-room\.ts/;
 
-const SLOW = { timeout: 180_000 };
-
 const residentStands = (page: Page) =>
   page.locator('#viewport[data-load-state="ready"][data-presence="ready"]').waitFor();
 
 test("a room is uncovered with its resident in it, who walks where the floor is tapped", async () => {
-  const page = await enter();
+  const page = await enter({ unseen: false });
   expect(await data(page, "presence")).toBe("ready");
   const target = await sendWalking(page);
   await page.locator('#viewport[data-presence-tap-result*="arrived"]').waitFor();
@@ -62,7 +66,7 @@ test("a walk is heard step by step, and softer on the rug", async () => {
     const { target } = await told(page, "presenceLastTap");
     const result = () => pass(2, 30).then(() => told(page, "presenceTapResult"));
     const there = [expect.closeTo(target[0], 1), expect.anything(), expect.closeTo(target[2], 1)];
-    await expect.poll(result, { timeout: 30_000 }).toMatchObject({ position: there });
+    await expect.poll(result).toMatchObject({ position: there });
     const steps = Number(await data(page, "footstepsPlayed")) - before;
     return { target, steps, surface: await data(page, "footstepSurface") };
   }
@@ -90,7 +94,7 @@ test.each<[string, Fault]>([
 /** On a phone's screen, in the first room. */
 const SPOTS = { sofa: [262, 372], table: [205, 408], floor: [205, 505] } as const;
 
-test("a sofa is marked, sat on and left for the floor; a table is refused", SLOW, async () => {
+test("a sofa is marked, sat on and left for the floor; a table is refused", async () => {
   const page = await enter();
   const frames = await driveFrames(page);
   const [cue, badge] = [page.locator(".presence-cue"), page.locator(".presence-target")];
@@ -127,34 +131,29 @@ test("a sofa is marked, sat on and left for the floor; a table is refused", SLOW
   expect(sources.filter((source) => ADAPTIVE_ENGINE.test(source))).toEqual([]);
 });
 
-test(
-  "the resident follows the time slider, also one that was moved during the load",
-  SLOW,
-  async () => {
-    let release = () => {};
-    const released = new Promise<void>((resolve) => {
-      release = resolve;
-    });
-    const room = site.world.rows[0].public_share_id;
-    const page = await site.visit(`/app/?room=${room}`, { savesData: true });
-    await page.route("**/RiggedModel/**", (route) => released.then(() => route.continue()));
-    await page.reload();
-    await page.locator('#viewport[data-presence="loading"]').waitFor();
-    await page.locator("#timeSlider").press("End");
-    release();
-    await residentStands(page);
-    const frames = await driveFrames(page);
-    for (const [light, activity] of [
-      ["2", "tired"],
-      ["0", "read"],
-      ["0.77", "plant"],
-      ["1.15", "relax"],
-    ]) {
-      if (activity !== "tired") await page.locator("#timeSlider").fill(light);
-      await frames.until(`#viewport[data-presence-activity="${activity}"]`);
-    }
-  },
-);
+test("the resident follows the time slider, also one that was moved during the load", async () => {
+  let release = () => {};
+  const released = new Promise<void>((resolve) => {
+    release = resolve;
+  });
+  const page = await visitRoom();
+  await page.route("**/RiggedModel/**", (route) => released.then(() => route.continue()));
+  await page.reload();
+  await page.locator('#viewport[data-presence="loading"]').waitFor();
+  await page.locator("#timeSlider").press("End");
+  release();
+  await residentStands(page);
+  const frames = await driveFrames(page);
+  for (const [light, activity] of [
+    ["2", "tired"],
+    ["0", "read"],
+    ["0.77", "plant"],
+    ["1.15", "relax"],
+  ]) {
+    if (activity !== "tired") await page.locator("#timeSlider").fill(light);
+    await frames.until(`#viewport[data-presence-activity="${activity}"]`);
+  }
+});
 
 test("swipes, some in mid-load, leave nothing more on the GPU", { timeout: 600_000 }, async () => {
   const page = await enter();
@@ -176,7 +175,7 @@ test("swipes, some in mid-load, leave nothing more on the GPU", { timeout: 600_0
   await expect.poll(async () => (await counts()).textures).toBeLessThanOrEqual(0);
 });
 
-test("a hidden page and a lost GPU context bring back one resident", SLOW, async () => {
+test("a hidden page and a lost GPU context bring back one resident", async () => {
   const page = await enter();
   const frames = await driveFrames(page);
   /** What a frame holds, by the page's next report. */
