@@ -190,6 +190,44 @@ function pin(mesh: Mesh): (matrix: readonly number[]) => boolean {
   };
 }
 
+/** Counts a mesh that is about to be copied, or throws if that is too much. */
+function admitMesh({ geometry, name }: Mesh, counts: SnapshotTotals, limits: SnapshotTotals): void {
+  const vertices = geometry.attributes.position.count;
+  const indices = geometry.index?.count ?? vertices;
+  if (countMesh(counts, { vertices, indices }, limits) && indices % 3 === 0) return;
+  const { vertices: total, triangles, bytes } = counts;
+  const totals = JSON.stringify({ vertices: total, triangles, bytes, mesh: name });
+  throw new Error(`bed-world-snapshot-budget-exceeded:${totals}`);
+}
+
+interface MeshCopy {
+  copied: BedSnapshotMesh;
+  isCurrent(): boolean;
+  /** Another one after any change. */
+  state: unknown;
+}
+
+function* copyMesh(
+  mesh: Mesh,
+  { id, kind, standable }: GeometryObject,
+): Generator<SnapshotProgress, MeshCopy> {
+  const { geometry, uuid: meshKey, name } = mesh;
+  // Before the copy: a change between two of its steps leaves it half old and half new.
+  const isSame = pin(mesh);
+  const versions = [geometry.attributes.position, geometry.index].map(
+    (attribute) => attributeVersion(attribute) ?? null,
+  );
+  const positions = yield* copyPositions(mesh);
+  const indices = yield* copyIndices(mesh);
+  const matrix = worldMatrixOf(mesh);
+  const place = { owner: String(id), kind, standable: standable === true, matrix };
+  return {
+    copied: { meshKey, name, ...place, positions, indices },
+    isCurrent: () => isSame(matrix),
+    state: [meshKey, geometry.uuid, ...versions, matrix],
+  };
+}
+
 /** Copies all triangles around a bed in short steps. */
 export function* createBedWorldSnapshotSteps(
   source: BedWorldSource,
@@ -201,48 +239,22 @@ export function* createBedWorldSnapshotSteps(
   );
   const region = { min: source.region.min.toArray(), max: source.region.max.toArray() };
   const counts: SnapshotTotals = { meshes: 0, vertices: 0, triangles: 0, bytes: 0 };
-  const meshes: BedSnapshotMesh[] = [];
-  const pins: (() => boolean)[] = [];
-  const states: unknown[] = [];
-  for (const [mesh, { id, kind, standable }] of collectMeshes(source)) {
+  const copies: MeshCopy[] = [];
+  for (const [mesh, owner] of collectMeshes(source)) {
     if (isDynamic(mesh)) {
       throw new Error("Dynamic environment geometry requires an explicit snapshot adapter");
     }
-    const { geometry, uuid: meshKey, name } = mesh;
-    const { position } = geometry.attributes;
-    if (!position) continue;
-    const indexCount = geometry.index?.count ?? position.count;
-    const fits = countMesh(counts, { vertices: position.count, indices: indexCount }, limits);
-    if (!fits || indexCount % 3 !== 0) {
-      const { vertices, triangles, bytes } = counts;
-      const totals = JSON.stringify({ vertices, triangles, bytes, mesh: name });
-      throw new Error(`bed-world-snapshot-budget-exceeded:${totals}`);
-    }
-    // Before the copy: a change between two of its steps leaves it half old and half new.
-    const isSame = pin(mesh);
-    const versions = [attributeVersion(position), attributeVersion(geometry.index) ?? null];
-    const positions = yield* copyPositions(mesh);
-    const indices = yield* copyIndices(mesh);
-    const matrix = worldMatrixOf(mesh);
-    const owner = String(id);
-    meshes.push({
-      meshKey,
-      name,
-      owner,
-      kind,
-      standable: standable === true,
-      positions,
-      indices,
-      matrix,
-    });
-    pins.push(() => isSame(matrix));
-    states.push([meshKey, geometry.uuid, ...versions, matrix]);
+    if (!mesh.geometry.attributes.position) continue;
+    admitMesh(mesh, counts, limits);
+    copies.push(yield* copyMesh(mesh, owner));
   }
+  const meshes = copies.map(({ copied }) => copied);
   const hasBed = meshes.some(({ owner }) => owner === bedId);
   if (!hasBed || !meshes.some(({ kind }) => kind === "architecture")) {
     throw new Error("bed-world-needs-real-bed-and-floor");
   }
   const place = [from, to, kneeCentre, yaw, floorY, region.min, region.max];
+  const states = copies.map(({ state }) => state);
   return {
     snapshot: {
       schema: "bed-world-triangles-v1",
@@ -258,7 +270,7 @@ export function* createBedWorldSnapshotSteps(
       meshes,
       counts,
     },
-    isCurrent: () => pins.every((isSame) => isSame()),
+    isCurrent: () => copies.every((copy) => copy.isCurrent()),
     transferables: meshes.flatMap(({ positions, indices }) => [positions.buffer, indices.buffer]),
   };
 }
