@@ -116,7 +116,7 @@ export interface Director extends DirectorParts {
   request: SessionRequest | null;
   requestedAt: number;
   desired: SessionRequest | null;
-  /** Replaced, never edited: reactions and preparations lapse with its identity. */
+  /** Replaced by `sessions/requests.ts` alone, never edited: reactions and preparations lapse with its identity. */
   current: BoundRequest | null;
   /** The current session's. A transition's end may replace it in mid-frame. */
   execution: SessionExecution;

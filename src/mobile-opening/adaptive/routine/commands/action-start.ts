@@ -16,7 +16,7 @@ import { wander } from "../leisure/stroll.ts";
 import type { Admission, Finding } from "../ports.ts";
 import { block, cancelPreparations, ownerFailure, retirement, retireOwner } from "../retirement.ts";
 import { rejectAction, rejectedAutomatic } from "../sessions/refusals.ts";
-import { automaticIdle, beginSession, setDesired } from "../sessions/requests.ts";
+import { amendCurrent, automaticIdle, beginSession, setDesired } from "../sessions/requests.ts";
 import { type BoundRequest, inSession } from "../sessions/session-records.ts";
 import { createSessionAnchor } from "../sessions/session-values.ts";
 import { setPath } from "../walking/path.ts";
@@ -71,7 +71,7 @@ function materialise(director: Director, plan: ActionAdmission | null): Refusal 
   if (lease?.status === "blocked") return lease;
   execution.executionLease = lease ?? null;
   const anchor = lease?.anchor ?? createSessionAnchor(plan?.anchor ?? current.anchor);
-  if (anchor) director.current = { ...current, anchor };
+  if (anchor) amendCurrent(director, { anchor });
   return null;
 }
 

@@ -16,7 +16,7 @@ import {
   retireOnOwnerFailure,
 } from "../retirement.ts";
 import { clearQueue } from "../sessions/request-queue.ts";
-import { dropQueued, queueRequest, sessionRequest } from "../sessions/requests.ts";
+import { amendCurrent, dropQueued, queueRequest, sessionRequest } from "../sessions/requests.ts";
 import {
   type ActionSession,
   type BoundRequest,
@@ -99,8 +99,7 @@ function adoptSeat(
   sessions.activate(record);
   cancelPreparations(director, "manual-command");
   const command = sessionRequest(director, next, { manual: true, record });
-  director.current = { ...current, ...command, anchor: execution.anchor };
-  director.desired = director.current;
+  director.desired = amendCurrent(director, { ...command, anchor: execution.anchor });
   dropQueued(director, "superseded", "newer-command");
   execution.elapsed = 0;
   execution.stillTime = 0;

@@ -4,6 +4,7 @@ import type { ArrivalEntry } from "../../planning/execution/execution-types.ts";
 import { type Director, sessionOf } from "../director-state.ts";
 import { waitingFrame } from "../frame/frame-states.ts";
 import type { Finding, RoutineActionContext } from "../ports.ts";
+import { amendCurrent } from "../sessions/requests.ts";
 import { inSession, type SessionExecution } from "../sessions/session-records.ts";
 import { enter } from "./contact.ts";
 
@@ -20,8 +21,7 @@ function adopt(director: Director, context: RoutineActionContext, job: Job, entr
     const chosen = context.commitExecutionArrivalSelection(job.token, entry.selection, {
       sessionId,
     });
-    if (chosen.status === "ready")
-      director.current = { ...director.current!, anchor: chosen.anchor };
+    if (chosen.status === "ready") amendCurrent(director, { anchor: chosen.anchor });
   }
   const tried = entry.status === "blocked" ? null : entry;
   const prediction: (Finding & { frames?: number }) | undefined = tried?.prediction;

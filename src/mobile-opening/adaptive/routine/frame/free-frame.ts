@@ -4,7 +4,7 @@ import { acceptedContact, applyRequest, contactFailed, retireContact } from "../
 import { announce, type Director, floorAnchor } from "../director-state.ts";
 import type { FrameState } from "../director-types.ts";
 import { dwell } from "../leisure/leisure.ts";
-import { automaticIdle, setDesired } from "../sessions/requests.ts";
+import { amendCurrent, automaticIdle, setDesired } from "../sessions/requests.ts";
 import type { SampleFailure } from "../sessions/session-records.ts";
 import { setPath } from "../walking/path.ts";
 import { completeGrounding } from "../walking/walking-stop.ts";
@@ -42,7 +42,7 @@ function stayInPlace(director: Director): void {
   const current = director.current!;
   const id = current.id === "sleep" ? "tired" : current.id;
   setPath(director, []);
-  director.current = { ...current, id, anchor: null };
+  amendCurrent(director, { id, anchor: null });
   announce(director, id, id === "tired" ? "有点困了" : current.label);
 }
 

@@ -101,6 +101,12 @@ export function markReplaced(director: Director, next: SessionRequest): void {
 
 const isBound = (request: SessionRequest): request is BoundRequest => Boolean(request._session);
 
+/** Changes the current request while it is under way. */
+export function amendCurrent(director: Director, change: Partial<BoundRequest>): BoundRequest {
+  director.current = { ...director.current!, ...change };
+  return director.current;
+}
+
 /** Makes the desired request the current one. Null if the director retired over it. */
 export function beginSession(director: Director): BoundRequest | null {
   const desired = director.desired ?? { id: "idle", inPlace: true };

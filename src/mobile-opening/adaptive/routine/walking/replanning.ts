@@ -14,7 +14,7 @@ import { animateFrame, noteRecovery, sampleWaiting } from "../frame/execution-fr
 import type { Admission, Finding } from "../ports.ts";
 import { block, forgetAcceptedStates, ownerFailure, retirement } from "../retirement.ts";
 import { rejectAction } from "../sessions/refusals.ts";
-import { automaticIdle, beginIdle } from "../sessions/requests.ts";
+import { amendCurrent, automaticIdle, beginIdle } from "../sessions/requests.ts";
 import { type ActionSession, inSession, isAtFurniture } from "../sessions/session-records.ts";
 import { copiesOf, createSessionAnchor } from "../sessions/session-values.ts";
 import { discardSessionSample } from "../sessions/teardown.ts";
@@ -54,10 +54,10 @@ export function fallBackOnStanding(director: Director): Admission | null {
 export function adoptPlan(director: Director, plan: ActionAdmission): Refusal | null {
   const refusal = renewLease(director, plan);
   if (refusal) return refusal;
-  const { execution, current } = director;
+  const { execution } = director;
   const anchor = execution.executionLease?.anchor ?? createSessionAnchor(plan.anchor);
   execution.actionPlan = plan;
-  director.current = { ...current!, anchor };
+  amendCurrent(director, { anchor });
   return null;
 }
 
@@ -92,7 +92,7 @@ export function stopOrBlock(director: Director, refusal: Finding, phase: string)
   halt(director);
   execution.actionPlan = fallBackOnStanding(director);
   const idle = { ...automaticIdle(NO_WAY_THERE), anchor: null, destination: null };
-  director.current = { ...director.current!, ...idle };
+  amendCurrent(director, idle);
   announce(director, "idle", NO_WAY_THERE, true);
   // The feet may be in mid-stride.
   startStopOrBlock(director, { arrival: true });
@@ -113,7 +113,7 @@ function idleAfterRefusedWalk(
   if (seatTailEgress) {
     // Or the same refused corridor would be walked again.
     failed.execution.seatTailEgress = null;
-    director.current = { ...director.current!, anchor: null };
+    amendCurrent(director, { anchor: null });
   }
   beginIdle(director);
   const { execution, current } = director;
