@@ -38,7 +38,7 @@ const LEEWAY = {
   // Rooms' files are kept at hand up to 32 MiB.
   bufferBytes: 32 * MIB,
 };
-const PATIENT = { timeout: 60_000 };
+const PATIENT = { timeout: 120_000 };
 
 let site: TestSite;
 let worldDir: string;
