@@ -2,7 +2,7 @@ import type { Page } from "playwright";
 import { expect, test } from "vitest";
 import { shareSite, site, waitForRoom } from "./harness/site.ts";
 
-/** 650,000 triangles in a model of 13 MB. */
+/** 800,000 triangles in a model of 16 MB. */
 shareSite({ heavyRoom: {} });
 
 test("a heavy model that breaks off halfway goes on from there at a retry", async () => {

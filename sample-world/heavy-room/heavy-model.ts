@@ -28,10 +28,11 @@ interface Gltf {
 }
 
 /**
- * The same room with every triangle cut into four, `cuts` times over, and its meshes spread over this
- * many atlases. It looks no different, but weighs like one that was modelled without mercy.
+ * The same room with its triangles cut into four, mesh after mesh, until there are this many, and its
+ * meshes spread over this many atlases. It looks no different, but weighs like one that was modelled
+ * without mercy.
  */
-export function makeHeavyModel(model: Buffer, cuts: number, atlases: number): HeavyModel {
+export function makeHeavyModel(model: Buffer, triangles: number, atlases: number): HeavyModel {
   const jsonEnd = JSON_AT + model.readUInt32LE(JSON_LENGTH_AT);
   const gltf: Gltf = JSON.parse(model.toString("utf8", JSON_AT, jsonEnd));
   const binary = model.subarray(jsonEnd + CHUNK_HEADER);
@@ -50,14 +51,17 @@ export function makeHeavyModel(model: Buffer, cuts: number, atlases: number): He
     views[accessor.bufferView] = new Uint8Array(new List(values).buffer);
     accessor.count = values.length / size;
   };
-  for (const { attributes, indices } of gltf.meshes.flatMap(({ primitives }) => primitives)) {
+  const parts = gltf.meshes.flatMap(({ primitives }) => primitives);
+  let total = parts.reduce((sum, { indices }) => sum + gltf.accessors[indices].count / 3, 0);
+  for (let next = 0; total < triangles; next = (next + 1) % parts.length) {
+    const { attributes, indices } = parts[next];
     const points = numbers(attributes.POSITION);
     const places = numbers(attributes.TEXCOORD_0);
-    let corners = numbers(indices);
-    for (let cut = 0; cut < cuts; cut++) corners = quarter(corners, points, places);
+    const corners = numbers(indices);
+    total += corners.length;
+    replace(indices, quarter(corners, points, places), 1);
     replace(attributes.POSITION, points, 3);
     replace(attributes.TEXCOORD_0, places, 2);
-    replace(indices, corners, 1);
   }
   const addedAtlases = spreadOverAtlases(gltf, atlases);
   let length = 0;

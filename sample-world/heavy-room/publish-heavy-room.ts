@@ -8,8 +8,8 @@ import type { SceneWireResult, WorldRoom } from "../world-format.ts";
 import { makeHeavyModel } from "./heavy-model.ts";
 
 export interface HeavyRoomOptions {
-  /** How often each triangle is cut into four: twice makes 650,000 or more of a sample room's. */
-  cuts?: number;
+  /** At least so many. */
+  triangles?: number;
   /** At least as many as the room has anyway. */
   atlases?: number;
   /** Side of an atlas in pixels; as baked without it. */
@@ -21,10 +21,10 @@ export async function publishHeavyRoom(
   worldDir: string,
   room: WorldRoom,
   result: SceneWireResult,
-  { cuts = 2, atlases = 0, atlasSize }: HeavyRoomOptions = {},
+  { triangles = 800_000, atlases = 0, atlasSize }: HeavyRoomOptions = {},
 ): Promise<SceneWireResult> {
   const read = (name: string) => readFile(join(worldDir, "store", room.root, name));
-  const { glb, addedAtlases } = makeHeavyModel(await read("scene.glb"), cuts, atlases);
+  const { glb, addedAtlases } = makeHeavyModel(await read("scene.glb"), triangles, atlases);
   const digest = sha256(glb);
   const files = new Map<string, Uint8Array>([["scene.glb", glb]]);
   const readDocument = async (name: string) =>
