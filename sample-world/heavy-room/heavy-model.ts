@@ -58,8 +58,10 @@ export function makeHeavyModel(model: Buffer, triangles: number, atlases: number
     const points = numbers(attributes.POSITION);
     const places = numbers(attributes.TEXCOORD_0);
     const corners = numbers(indices);
-    total += corners.length;
-    replace(indices, quarter(corners, points, places), 1);
+    // Each triangle that is cut adds three.
+    const cut = Math.min(corners.length, 3 * Math.ceil((triangles - total) / 3));
+    total += cut;
+    replace(indices, quarter(corners.slice(0, cut), points, places).concat(corners.slice(cut)), 1);
     replace(attributes.POSITION, points, 3);
     replace(attributes.TEXCOORD_0, places, 2);
   }
