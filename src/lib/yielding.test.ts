@@ -63,9 +63,20 @@ it.each([
   time += waitMs;
   paint();
   expect(await isOver(1)).toBe(true);
-  time += workMs - 1;
-  expect(await watch(giveWay())(0)).toBe(true);
+  for (let worked = 1; worked < workMs; worked += 1) {
+    time += 1;
+    expect(await watch(giveWay())(0)).toBe(true);
+  }
   time += 1;
+  expect(await watch(giveWay())(0)).toBe(false);
+});
+
+it("takes the time until a worker answers for none of the page's", async () => {
+  let time = 0;
+  const giveWay = createSeatPreparationYield({ now: () => time });
+  time = 500;
+  expect(await watch(giveWay())(0)).toBe(true);
+  time += 6;
   expect(await watch(giveWay())(0)).toBe(false);
 });
 

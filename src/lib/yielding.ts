@@ -94,7 +94,8 @@ const LONGEST_WORK_MS = 1000;
 /**
  * Yields one task at every call, and first waits for `yieldFrame` when the frame's budget is spent.
  * Where frames are slow, work may take as long as the last wait: one budget a frame would leave a
- * heavy room's page idle for most of a minute.
+ * heavy room's page idle for most of a minute. For the same reason the time of a worker that its caller
+ * has waited for counts as none.
  */
 export function createResourcePreparationYield({
   yieldFrame,
@@ -107,8 +108,11 @@ export function createResourcePreparationYield({
   const budgetMs = clamp(Number(frameBudgetMs) || 6, 2, 8);
   let workMs = budgetMs;
   let frameStart = now();
+  let resumedAt = frameStart;
   return async (signal) => {
     const start = now();
+    // The page's own work comes in far shorter slices.
+    if (start - resumedAt >= SLOW_FRAME_MS) frameStart = start;
     const isSpent = !signal?.aborted && start - frameStart >= workMs;
     if (isSpent) {
       await yieldFrame(signal);
@@ -117,7 +121,8 @@ export function createResourcePreparationYield({
     }
     await untilAborted(signal, workMs > budgetMs ? nextMessage : nextTask);
     // Only now is the frame drawn. Charged to the work, a slow one would leave it one slice a frame.
-    if (isSpent) frameStart = now();
+    resumedAt = now();
+    if (isSpent) frameStart = resumedAt;
     signal?.throwIfAborted();
   };
 }

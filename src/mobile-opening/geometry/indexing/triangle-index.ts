@@ -20,7 +20,9 @@ export function* copyIndexInput(
   const { index, attributes } = geometry;
   const { position } = attributes;
   const positions = new Float64Array(position.count * 3);
+  const isPlain = !("data" in position || position.normalized) && position.itemSize === 3;
   yield* inSteps(0, position.count, (from, to) => {
+    if (isPlain) return positions.set(position.array.subarray(from * 3, to * 3), from * 3);
     for (let vertex = from; vertex < to; vertex += 1) {
       positions[vertex * 3] = position.getX(vertex);
       positions[vertex * 3 + 1] = position.getY(vertex);
@@ -29,9 +31,7 @@ export function* copyIndexInput(
   });
   const faces = index ? new Uint32Array(index.count) : undefined;
   if (index && faces) {
-    yield* inSteps(0, index.count, (from, to) => {
-      for (let entry = from; entry < to; entry += 1) faces[entry] = index.getX(entry);
-    });
+    yield* inSteps(0, index.count, (from, to) => faces.set(index.array.subarray(from, to), from));
   }
   const mirrored = matrix.determinant() < 0;
   return { positions, faces, matrix: [...matrix.elements], mirrored, cacheVertices };
