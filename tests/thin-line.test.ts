@@ -35,5 +35,5 @@ test("on a thin line the room comes first, then its resident, then pets, songs a
   const clips = asked(/-locomotion\.glb/);
   for (const later of [/assets\/pets\/.*\.glb/, /\.mp3/, /"page":2,/])
     await expect.poll(() => asked(later)).toBeGreaterThan(Math.max(clips, asked(RESIDENT)));
-  expect(asked(/\.mp4/)).toBe(-1);
+  for (const spared of [/\.mp4/, /navigation_artifact\.json/]) expect(asked(spared)).toBe(-1);
 });
