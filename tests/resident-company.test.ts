@@ -11,7 +11,7 @@ const PATIENT = { timeout: 40_000 };
 
 async function openCard() {
   const room = site.world.rows[0].public_share_id;
-  const page = await site.visit(`/app/?room=${room}`, { savesData: true });
+  const page = await site.visit(`/app/?room=${room}`, { savesData: true, unseen: true });
   await page.setViewportSize({ width: 320, height: 568 });
   await page.locator('#viewport[data-load-state="ready"][data-presence="ready"]').waitFor();
   await page.evaluate(tapOutputs);

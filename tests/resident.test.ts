@@ -5,23 +5,21 @@ import { expect, inject, test } from "vitest";
 import type { Fault } from "../sample-world/server/faults.ts";
 import { driveFrames } from "./harness/driven-frames.ts";
 import { hurryFrames } from "./harness/hurried-frames.ts";
-import { skipDrawing } from "./harness/page-census.ts";
 import { sendWalking, told } from "./harness/resident-page.ts";
 import { data, loseContext, setHidden, watchGpu } from "./harness/room-page.ts";
-import { keepScreenshot, shareSite, site, waitForRoom } from "./harness/site.ts";
+import { keepScreenshot, shareSite, site, type VisitOptions, waitForRoom } from "./harness/site.ts";
 
 shareSite({ residents: true });
 
-const visitRoom = ({ unseen = true } = {}) =>
+const visitRoom = (options?: VisitOptions) =>
   site.visit(`/app/?room=${site.world.rows[0].public_share_id}`, {
     savesData: true,
-    async before(tab) {
-      await tab.addInitScript(() => performance.setResourceTimingBufferSize(2000));
-      if (unseen) await tab.addInitScript(skipDrawing);
-    },
+    unseen: true,
+    before: (tab) => tab.addInitScript(() => performance.setResourceTimingBufferSize(2000)),
+    ...options,
   });
 
-async function enter(options?: { unseen: boolean }): Promise<Page> {
+async function enter(options?: VisitOptions): Promise<Page> {
   const page = await visitRoom(options);
   await waitForRoom(page, "ready");
   return page;

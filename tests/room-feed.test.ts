@@ -11,7 +11,11 @@ async function arrive(server: Partial<ServerOptions> = {}, visit: VisitOptions =
     await site.close();
     expect(site.errors).toEqual([]);
   });
-  const page = await site.visit("/oauth/google/callback/index.html", { savesData: true, ...visit });
+  const page = await site.visit("/oauth/google/callback/index.html", {
+    savesData: true,
+    unseen: true,
+    ...visit,
+  });
   return { site, page, open: (query = "") => page.goto(`${site.origins.productWeb}/app/${query}`) };
 }
 

@@ -36,7 +36,7 @@ const storedFiles = (page: Page) =>
   }, root);
 
 test("a second visit asks for no model and no atlas again, unless its copy is damaged", async () => {
-  const page = await site.visit(address);
+  const page = await site.visit(address, { unseen: true });
   await waitForRoom(page, "ready");
   const room = site.world.rooms.find((one) => root.endsWith(one.root))!;
   const files = room.files.filter((file) => /scene|atlas/.test(file)).sort();
@@ -60,7 +60,7 @@ test("a second visit asks for no model and no atlas again, unless its copy is da
 });
 
 test("a page sent in place of an atlas spoils one visit, not every later one", async () => {
-  const page = await site.visit("/oauth/google/callback/index.html");
+  const page = await site.visit("/oauth/google/callback/index.html", { unseen: true });
   const atlases = `${root}*atlas*`;
   const headers = { "access-control-allow-origin": "*" };
   await page.route(atlases, (route) => route.fulfill({ body: "<html>", headers }));
@@ -82,7 +82,7 @@ async function untilQuiet() {
 test("a hotel's page in place of the next room's files is not kept for the swipe", async () => {
   const others = new RegExp(`^GET (?!${root}).*(scene\\.glb|atlas)`);
   const repair = site.faults.add(others, "hotel");
-  const page = await site.visit(address);
+  const page = await site.visit(address, { unseen: true });
   await waitForRoom(page, "ready");
   await expect
     .poll(async () => {
@@ -102,7 +102,7 @@ test("a hotel's page in place of the next room's files is not kept for the swipe
 
 test("a hotel's page in place of the model fails in our own words, and a retry gets past it", async () => {
   site.faults.add(`${root}scene.glb`, "hotel", 1);
-  const page = await site.visit(address, { savesData: true });
+  const page = await site.visit(address, { savesData: true, unseen: true });
   await waitForRoom(page, "error");
   expect(await page.locator("#loading").textContent()).toBe("空间暂时无法加载，请重试");
   await page.locator("#retryRoom").click();
@@ -112,13 +112,13 @@ test("a hotel's page in place of the model fails in our own words, and a retry g
 test("a hotel's page kept in place of a room's documents is got past without a retry", async () => {
   const documents = ["results.json", "manifest.json", "bindings.json"];
   for (const name of documents) site.faults.add(`${root}${name}`, "hotel", 1);
-  const page = await site.visit(address, { savesData: true });
+  const page = await site.visit(address, { savesData: true, unseen: true });
   await waitForRoom(page, "ready");
 });
 
 test("a model with a wrong byte is shown, and downloaded anew at the next visit only", async () => {
   site.faults.add(`${root}scene.glb`, "flip", 1);
-  const page = await site.visit(address, { savesData: true });
+  const page = await site.visit(address, { savesData: true, unseen: true });
   await waitForRoom(page, "ready");
   expect(askedFor()).toContain("scene.glb");
   await page.reload();

@@ -14,7 +14,7 @@ import { keepScreenshot, shareSite, site, type VisitOptions, waitForRoom } from 
 shareSite();
 
 async function openRoom(options?: VisitOptions): Promise<Page> {
-  const page = await site.visit("/app/", options);
+  const page = await site.visit("/app/", { unseen: true, ...options });
   await waitForRoom(page, "ready");
   return page;
 }
@@ -61,7 +61,10 @@ const setPanel = (page: Page, detail: unknown) =>
 
 /** A visitor who has not asked for a room yet, so that their requests can still be held. */
 async function arrive() {
-  const page = await site.visit("/oauth/google/callback/index.html", { savesData: true });
+  const page = await site.visit("/oauth/google/callback/index.html", {
+    savesData: true,
+    unseen: true,
+  });
   return { page, open: (query = "") => page.goto(`${site.origins.productWeb}/app/${query}`) };
 }
 
@@ -83,7 +86,7 @@ async function hold(page: Page, url: string, matches = (_: Route) => true) {
 }
 
 test("an ordinary start leads into a room in daylight, which turns dark at night", async () => {
-  const page = await openRoom();
+  const page = await openRoom({ unseen: false });
   await showTime(page, "Home");
   const day = await brightness(page);
   await keepScreenshot(page, "room-day");
@@ -119,7 +122,7 @@ test("a hidden page gives its atlases back and shows the same room again without
 });
 
 test("a load that is interrupted by hiding the page starts again", async () => {
-  const page = await site.visit("/app/");
+  const page = await site.visit("/app/", { unseen: true });
   await says(page, '[data-load-state="loading"]');
   await setHidden(page, true);
   await page.waitForTimeout(500);
@@ -200,7 +203,7 @@ test("a page that is kept for the way back frees its room and loads it again", a
 });
 
 test("a lost GPU context comes back by itself once, then by the visitor's hand", async () => {
-  const page = await openRoom();
+  const page = await openRoom({ unseen: false });
   const retry = page.locator("#retryRoom");
   const light = await brightness(page);
   const restore = await loseContext(page);
@@ -270,7 +273,7 @@ test("a room that loads behind a panel is not built again when the panel closes"
 });
 
 test("a panel that opens in the middle of a load gives the room back when it closes", async () => {
-  const page = await site.visit("/app/");
+  const page = await site.visit("/app/", { unseen: true });
   await says(page, '[data-load-state="loading"]');
   const panel = (detail: unknown) => setPanel(page, detail);
   await panel(true);
@@ -317,7 +320,7 @@ test("the answer for a room that was left changes nothing", async () => {
 
 test("a model that can't be read offers a retry that reads it again", async () => {
   site.faults.add(".glb", "cut", 1);
-  const page = await site.visit("/app/");
+  const page = await site.visit("/app/", { unseen: true });
   await waitForRoom(page, "error");
   await page.locator("#retryRoom").click();
   await waitForRoom(page, "ready");

@@ -12,6 +12,7 @@ const PATIENT = { timeout: 90_000 };
 async function enter(row: number) {
   const page = await site.visit(`/app/?room=${site.world.rows[row].public_share_id}`, {
     savesData: true,
+    unseen: true,
   });
   await page.setViewportSize({ width: 320, height: 568 });
   return page;

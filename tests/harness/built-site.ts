@@ -5,6 +5,7 @@ import {
   type ServerOptions,
   startServer,
 } from "../../sample-world/server/server.ts";
+import { skipDrawing } from "./page-census.ts";
 
 const sizes: Record<"phone" | "desktop", BrowserContextOptions> = {
   phone: { viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true },
@@ -22,6 +23,8 @@ export interface VisitOptions {
   onThinLine?: boolean;
   /** Stays on the planet where a start lands; other visitors go on to the room beneath it at once. */
   onPlanet?: boolean;
+  /** Nobody looks at the rooms: drawing them in software is a good part of a visit's cost. */
+  unseen?: boolean;
   /** Gets the page before it loads. */
   before?(page: Page): Promise<unknown>;
 }
@@ -57,6 +60,7 @@ export async function openBuiltSite(options: ServerOptions): Promise<TestSite> {
         saveData: savesData === true,
       });
       if (!onPlanet) await context.addInitScript(stepIntoRoom);
+      if (given.unseen) await context.addInitScript(skipDrawing);
       await context.addInitScript(shiftClock, noonToday() - Date.now());
       const page = await context.newPage();
       page.setDefaultTimeout(60_000);
