@@ -2,7 +2,7 @@ import { playwright } from "@vitest/browser-playwright";
 import { defineConfig } from "vitest/config";
 import { testBrowserPath } from "./build/chromium.ts";
 import { localization } from "./build/localization/plugin.ts";
-import { SimulationsFirst, testsThatMock } from "./build/test-runs.ts";
+import { LongestFirst, testsThatMock } from "./build/test-runs.ts";
 
 const unitTests = {
   environment: "node" as const,
@@ -20,7 +20,7 @@ export default defineConfig({
     // A busy machine may take its time; what never comes still fails.
     expect: { poll: { timeout: 10_000 } },
     testTimeout: 30_000,
-    sequence: { sequencer: SimulationsFirst },
+    sequence: { sequencer: LongestFirst },
     // Vitest reads this one here and nowhere else.
     browser: { connectTimeout: 300_000 },
     projects: [
@@ -69,9 +69,6 @@ export default defineConfig({
           include: ["tests/**/*.test.ts"],
           env: { CHROMIUM: browserPath },
           globalSetup: "tests/harness/global-setup.ts",
-          // Films and rooms run in real time: they come last, and few at once.
-          sequence: { groupOrder: 1 },
-          maxWorkers: 4,
           testTimeout: 240_000,
           hookTimeout: 240_000,
           expect: { poll: { timeout: 40_000 } },

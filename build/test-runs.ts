@@ -16,14 +16,14 @@ export function testsThatMock(folders: readonly string[]): string[] {
 /** Residents and pets live there for up to half an hour: one of these must not be the last to start. */
 const SIMULATIONS = /\/(adaptive\/routine|pets\/at-home|legacy-human\/transfers)\//;
 
-/** Long simulations start first, also where no earlier run has measured them. */
-export class SimulationsFirst extends BaseSequencer {
+/** Whole pages take longest, and mostly wait. Those of the browser project have workers of their own. */
+const PROJECTS = ["page", "node", "node-mocking"];
+
+/** What takes longest starts first, also where no earlier run has measured it. */
+export class LongestFirst extends BaseSequencer {
   override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
-    const late = ({ moduleId }: TestSpecification) => Number(!SIMULATIONS.test(moduleId));
-    const sorted = await super.sort(files);
-    const projects = [...new Set(sorted.map(({ project }) => project))];
-    return projects.flatMap((project) =>
-      sorted.filter((file) => file.project === project).sort((a, b) => late(a) - late(b)),
-    );
+    const place = ({ project, moduleId }: TestSpecification) =>
+      2 * PROJECTS.indexOf(project.name) + Number(!SIMULATIONS.test(moduleId));
+    return (await super.sort(files)).sort((a, b) => place(a) - place(b));
   }
 }
