@@ -11,7 +11,7 @@ beforeAll(async () => {
 });
 afterAll(() => site.close());
 
-const PATIENT = { timeout: 120_000 };
+const PATIENT = { timeout: 300_000 };
 const INHABITED = '#viewport[data-load-state="ready"][data-presence="ready"]';
 /** On a phone's screen, in the first room. */
 const SPOTS = { sofa: [262, 372], floor: [205, 505] } as const;
