@@ -98,11 +98,15 @@ test("a tap on the resident opens its card, and as a companion it ends its walk"
 });
 
 test("a sofa tap is prepared, walked to and sat on; a release gets the resident up", async () => {
-  const { presence, status, tapOn, playUntil } = await moveIn();
+  const { presence, status, tapOn, playUntil, tapResult } = await moveIn();
   const { furnitureState, atFurniture, furnitureAvailabilityKey } = presence.tourContext();
   const before = furnitureAvailabilityKey();
   expect(presence.interactAt(tapOn(0, 0.45, -1.6))).toBe(true);
   expect(furnitureState("5")).toMatchObject({ status: "preparing" });
+  const away = placeOf(presence).z;
+  playUntil(() => placeOf(presence).z < away - 0.3);
+  expect([furnitureState("5")?.status, tapResult().state]).toEqual(["preparing", "pending"]);
+  expect(placeOf(presence).z).toBeLessThan(away - 0.3);
   await expect.poll(() => JSON.parse(status.presencePlacement!).phase).not.toBe("preparing");
   playUntil(() => atFurniture("5"));
   expect(furnitureState("5")).toMatchObject({
@@ -110,6 +114,7 @@ test("a sofa tap is prepared, walked to and sat on; a release gets the resident 
     movementPolicy: "walk",
     entryFallback: null,
   });
+  expect(tapResult()).toMatchObject({ sequence: 1, state: "arrived" });
   expect(furnitureAvailabilityKey()).not.toBe(before);
 
   const { actionRequest } = presence.tourContext();

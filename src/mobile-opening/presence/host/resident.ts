@@ -23,12 +23,11 @@ export interface ResidentFrame
   soundFrame?: ResidentSoundFrame | null;
 }
 
-/** A walk that a tap began, and whose end is still to be told. */
-export interface TapObservation {
-  sequence: number;
-  token: RequestToken | null | undefined;
-  target: Vector3;
-}
+/** What a tap began, a walk or the use of furniture, and whose end is still to be told. */
+export type TapObservation = { sequence: number } & (
+  | { token: RequestToken | null | undefined; target: Vector3 }
+  | { furniture: string }
+);
 
 /** What an engine makes for each resident. */
 interface EngineParts {

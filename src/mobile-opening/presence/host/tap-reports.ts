@@ -1,9 +1,9 @@
 /** How each tap of the visitor's ends, as told in the status attributes. */
+import type { Vector3 } from "three";
 import type { GroundRequest } from "../../legacy-human/requests/legacy-ground-requests.ts";
 import type { Director } from "../engines/engine.ts";
 import { changed, type Host } from "./host.ts";
 import type { Resident, ResidentFrame, TapObservation } from "./resident.ts";
-import type { PresenceStatus } from "./status.ts";
 
 export const CANNOT_GET_THERE = "那里暂时走不过去";
 
@@ -22,12 +22,14 @@ export interface GroundTap {
   groundEvidence?: object;
 }
 
+type Outcome = { state: string; reason?: string | null } | undefined;
+
 function walkOutcome(
-  { token, target }: TapObservation,
+  { token, target }: Extract<TapObservation, { target: Vector3 }>,
   { character }: Resident,
   { actionRequest, actionRejection }: Director,
   frame: ResidentFrame,
-): { state: string; reason?: string | null } | undefined {
+): Outcome {
   const owns = frame.requestToken === token;
   if (actionRequest !== token) return { state: "superseded" };
   if (actionRejection && actionRejection.requestToken === token)
@@ -37,18 +39,29 @@ function walkOutcome(
   return !owns && !frame.moving && frame.phase === "free" ? { state: "stopped" } : undefined;
 }
 
-/** Called every frame; tells once how the last tap's walk has ended. */
+function furnitureOutcome({ engine }: Host, key: string): Outcome {
+  const { status = "ended", reason } = engine.readers.furnitureState(key) ?? {};
+  if (status === "preparing" || status === "pending") return undefined;
+  if (status === "contact") return { state: "arrived" };
+  return status === "ended" ? { state: "superseded" } : { state: "blocked", reason };
+}
+
+/** Called every frame; tells once how what the last tap began has ended. */
 export function followTap(
-  status: PresenceStatus,
+  host: Host,
   resident: Resident,
   director: Director,
   frame: ResidentFrame,
 ) {
   const { observation } = resident;
-  const outcome = observation && walkOutcome(observation, resident, director, frame);
+  if (!observation) return;
+  const outcome =
+    "furniture" in observation
+      ? furnitureOutcome(host, observation.furniture)
+      : walkOutcome(observation, resident, director, frame);
   if (!outcome) return;
   resident.observation = undefined;
-  status.json("presenceTapResult", {
+  host.status.json("presenceTapResult", {
     sequence: observation.sequence,
     state: outcome.state,
     position: resident.character.root.position.toArray(),

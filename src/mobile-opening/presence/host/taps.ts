@@ -146,7 +146,7 @@ function command(host: Host, director: Director, target: PresenceTapTarget, tap:
 function reportTap(
   { status }: Host,
   resident: Resident,
-  { destination, prepareGround, groundEvidence }: PresenceTapTarget,
+  { destination, prepareGround, groundEvidence, anchor, key = anchor?.key }: PresenceTapTarget,
   record: TapRecord,
   refusal: string | undefined,
 ) {
@@ -158,10 +158,11 @@ function reportTap(
     reason: refusal ?? null,
     groundEvidence: groundEvidence ?? null,
   });
-  resident.observation =
-    !refusal && destination
-      ? { sequence, token: resident.director?.actionRequest, target: destination.clone() }
-      : undefined;
+  resident.observation = undefined;
+  if (!refusal && destination) {
+    const token = resident.director?.actionRequest;
+    resident.observation = { sequence, token, target: destination.clone() };
+  } else if (!refusal && key !== undefined) resident.observation = { sequence, furniture: key };
   const taken = preparing ? "preparing" : "pending";
   status.json("presenceTapResult", { sequence, state: refusal ? "blocked" : taken });
 }
