@@ -23,10 +23,10 @@ export const listOf =
   (value) =>
     Array.isArray(value) && value.length >= least && value.length <= most && value.every(rule);
 
-export const recordOf =
-  (rules: Record<string, Rule>): Rule =>
-  (value) =>
-    isRecord(value) && Object.entries(rules).every(([name, rule]) => rule(value[name]));
+export function recordOf(rules: Record<string, Rule>): Rule {
+  const members = Object.entries(rules);
+  return (value) => isRecord(value) && members.every(([name, rule]) => rule(value[name]));
+}
 
 export const isIndex: Rule = (value) => Number.isInteger(value) && (value as number) >= 0;
 export const isPolyline = listOf(isTriple, 2, MAX_POLYLINE_POINTS);
