@@ -99,7 +99,10 @@ export async function warmPresenceActor(options: ActorWarmupOptions): Promise<Ac
       await covered.pause();
       drawCoveredFrame(covered);
       await awaitGpu(covered, programs);
-    } else await awaitPrograms(run, programs);
+      reportFirstFrame(covered);
+    } else if (programs) await awaitPrograms(run, programs);
+    // Where nobody tells of single programs, the GPU still tells when it has come past them all.
+    else await awaitGpu(run);
     run.check();
     run.result.wallMs = run.now() - begun;
     run.report(run.result);
@@ -218,8 +221,8 @@ function drawCoveredFrame({ options, nodes, result, now, check, report }: Warmup
   report({ phase: "first-render-submitted", rendered, renderMs, frame: frames() });
 }
 
-/** After a frame was proven, the GPU's own word is only advice. */
-async function awaitGpu(run: Warmup, programs: ProgramWatch | undefined) {
+/** The GPU's own word is only advice: nobody waits for it beyond the limit. */
+async function awaitGpu(run: Warmup, programs?: ProgramWatch) {
   const { gl, options, result, now } = run;
   const limitMs = waitLimit(options.gpuWaitMs);
   const key = options.gpuObservation ?? {};
@@ -240,7 +243,10 @@ async function awaitGpu(run: Warmup, programs: ProgramWatch | undefined) {
     observation.release();
     if (fence && !gl.isContextLost()) gl.deleteSync(fence);
   }
-  run.check();
+}
+
+function reportFirstFrame({ check, report, result }: Warmup) {
+  check();
   const { rendered, renderMs, gpuReady, gpuTimedOut, gpuWaitFailed } = result;
-  run.report({ phase: "first-render", rendered, renderMs, gpuReady, gpuTimedOut, gpuWaitFailed });
+  report({ phase: "first-render", rendered, renderMs, gpuReady, gpuTimedOut, gpuWaitFailed });
 }
