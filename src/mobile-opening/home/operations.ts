@@ -192,6 +192,8 @@ export interface RoomLoad {
   isCurrent(): boolean;
   /** Ends a load that is no longer current, silently. For use after every wait. */
   check(): void;
+  /** Lets touches and frames have their turn between two long steps, then checks. */
+  pause(): Promise<void>;
   /** `text` replaces the plain loading text and follows the display locale. */
   report(update: OpeningLoadUpdate, text?: () => string): void;
   complete(result: OpeningLoadResult): void;

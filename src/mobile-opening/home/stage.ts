@@ -7,12 +7,16 @@ import {
   WebGLRenderer,
 } from "three";
 import type { MeshoptDecoder } from "three/addons/libs/meshopt_decoder.module.js";
-import { GLTFLoader } from "three/addons/loaders/GLTFLoader.js";
+import { GLTFLoader, type GLTFParser } from "three/addons/loaders/GLTFLoader.js";
 import { transportUrl } from "../../distribution/deployment-config.ts";
+import { yieldTask } from "../../lib/yielding.ts";
 import type { Stage } from "./home.ts";
 
 /** Vertical field of view of the home camera, degrees. */
 export const HOME_FOV = 36;
+
+/** How long a model's parser keeps the page's thread at a time; a phone takes four times as long. */
+const SLICE_MS = 6;
 
 /** The canvas is transparent: the page's colour of the hour shows behind the room. */
 function createRenderer(): WebGLRenderer {
@@ -42,10 +46,30 @@ const meshoptDecoder: Pick<typeof MeshoptDecoder, "supported" | "decodeGltfBuffe
   },
 };
 
+/** Builds a room's meshes a few at a time: all at once would keep a phone for 0.1 s. */
+function meshesInSlices(parser: GLTFParser) {
+  let turn = Promise.resolve();
+  let sliceEnd = performance.now() + SLICE_MS;
+  async function pauseIfDue() {
+    if (performance.now() < sliceEnd) return;
+    await yieldTask();
+    sliceEnd = performance.now() + SLICE_MS;
+  }
+  return {
+    name: "MARQUIL_mesh_slices",
+    loadMesh(index: number) {
+      turn = turn.then(pauseIfDue);
+      return turn.then(() => parser.loadMesh(index));
+    },
+  };
+}
+
 function createModelLoader(): GLTFLoader {
   const manager = new LoadingManager();
   manager.setURLModifier((url) => (/^(blob|data):/.test(url) ? url : transportUrl(url)));
-  return new GLTFLoader(manager).setMeshoptDecoder(meshoptDecoder as typeof MeshoptDecoder);
+  return new GLTFLoader(manager)
+    .setMeshoptDecoder(meshoptDecoder as typeof MeshoptDecoder)
+    .register(meshesInSlices);
 }
 
 /** Fills the stage in the order of dependence; a failure leaves the rest undefined. */

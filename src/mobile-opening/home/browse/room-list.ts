@@ -1,5 +1,6 @@
 import { onPageEvent, sendPageEvent } from "../../../lib/page-events.ts";
 import { reachableStorage } from "../../../lib/storage.ts";
+import { yieldTask } from "../../../lib/yielding.ts";
 import {
   createRoomRecommendations,
   rankPersonalRooms,
@@ -117,13 +118,11 @@ export function createRoomList(
 
   /** Everything on the page that tells about the current room. */
   function describeRoom() {
-    const { current } = list;
     ops.resetComments();
     ops.syncShareCard();
     peers.favorite?.roomChanged();
     peers.authorProfile?.roomChanged();
     ops.renderCaption();
-    peers.weather?.show(current?.community?.location);
     ops.renderCommunity();
     ops.restoreDraft();
     ops.selectMusic(state.lighting.displayTime);
@@ -132,6 +131,8 @@ export function createRoomList(
     elements.save.disabled = list.entryError !== undefined;
     peers.favorite?.refresh();
     ops.syncAuthorSpaceUI();
+    // The frame in which a swipe ends has enough to do, and the weather's board is closed by then.
+    void yieldTask().then(() => peers.weather?.show(list.current?.community?.location));
   }
 
   // Stepping

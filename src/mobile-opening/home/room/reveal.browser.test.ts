@@ -72,6 +72,7 @@ beforeEach(() => {
     },
     isCurrent: () => !signal.aborted,
     check: () => {},
+    pause: async () => {},
     report: () => {},
     complete: (result) => void progress.complete(result, { frameDrawn: true }),
     traced: (_, work) => work,

@@ -44,9 +44,11 @@ export function createRoomDownload(
     let model: Object3D | undefined;
     try {
       const { bytes, receipt } = await readModel(load, identity, documents);
+      await load.pause();
       model = await load.traced("parse", parseModel(result.model_url, bytes, load.signal));
       load.check();
       atlases.show();
+      await load.pause();
       // Allocating its buffers blocks for a while, and the atlases are being decoded elsewhere.
       ops.openCanvas();
       const { files, ...first } = await light;

@@ -1,6 +1,7 @@
 import { abortError, isAbortError } from "../../../lib/abort.ts";
 import type { OpeningLoadState } from "../../../lib/load-state.ts";
 import { isThinLine } from "../../../lib/thin-line.ts";
+import { yieldTask } from "../../../lib/yielding.ts";
 import { bindText } from "../../../localization/display-bindings.ts";
 import { readStaticDisplayError } from "../../../localization/display-errors.ts";
 import { ui } from "../../../localization/ui-text.ts";
@@ -133,6 +134,9 @@ export function createRoomLoad(
     const { room, generation: token } = owner;
     const owned = () => token === loads.requestId && room === state.list.current;
     const isCurrent = () => owned() && !signal.aborted;
+    const check = () => {
+      if (!isCurrent()) throw abortError();
+    };
     const progress = createOpeningLoadProgress({
       generation: token,
       signal,
@@ -159,9 +163,8 @@ export function createRoomLoad(
         signal,
       }),
       isCurrent,
-      check() {
-        if (!isCurrent()) throw abortError();
-      },
+      check,
+      pause: () => yieldTask().then(check),
       report: (update, text) => publish(progress.report(update), text),
       complete: (result) => publish(progress.complete(result, { frameDrawn: true })),
       async traced(step, work) {
@@ -269,6 +272,7 @@ export function createRoomLoad(
       if (!isThinLine()) load.residentGate.roomReady();
       ops.status("加载中…", "loading");
       await ops.downloadRoom(load, scene, fingerprint(scene));
+      await load.pause();
       showNewRoom(load);
       await ops.revealRoom(load, cast);
       fadeIn();
