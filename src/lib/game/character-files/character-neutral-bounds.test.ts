@@ -1,6 +1,7 @@
 import { Group, type Object3D } from "three";
 import { expect, test } from "vitest";
 import { skinnedMeshes } from "../character/character-rig.ts";
+import { cloneCharacterModel } from "../character/clone-character-model.ts";
 import { foreignRig } from "../character/test-rig.ts";
 import { prepareCharacterNeutralBounds } from "./character-neutral-bounds.ts";
 
@@ -22,6 +23,10 @@ test("short slices give the boxes that skinning all at once does", async () => {
   for (const mesh of skinnedMeshes(whole)) mesh.computeBoundingBox();
   const boxes = (scene: Object3D) => skinnedMeshes(scene).map((mesh) => mesh.boundingBox);
   expect(boxes(sliced)).toEqual(boxes(whole));
+  // A frame skins each vertex of a mesh that it finds without one.
+  expect(skinnedMeshes(cloneCharacterModel(sliced)).every((mesh) => mesh.boundingSphere)).toBe(
+    true,
+  );
   expect(report).toMatchObject({ meshes: 4, vertices: 216 });
   expect(report.maximumContinuousCpuMs).toBeLessThan(3);
   expect(await prepare(sliced)).toMatchObject({ meshes: 0, chunks: 0, yielded: 0 });

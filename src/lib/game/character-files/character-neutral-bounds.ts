@@ -1,4 +1,4 @@
-import { Box3, type Object3D, type SkinnedMesh, Vector3 } from "three";
+import { Box3, type Object3D, type SkinnedMesh, Sphere, Vector3 } from "three";
 import { abortError } from "../../abort.ts";
 import { attributeVersion } from "../../attribute-version.ts";
 import { clamp } from "../../numbers.ts";
@@ -87,9 +87,9 @@ function pinScene(scene: Object3D, meshes: readonly SkinnedMesh[], signal: Abort
 }
 
 /**
- * Gives every skinned mesh of a freshly parsed scene its bounding box, in short slices. Its clones
- * inherit the boxes, so fitting an actor's height needn't skin every vertex at once. Any failure
- * is an abort, and leaves no box.
+ * Gives every skinned mesh of a freshly parsed scene its bounds, in short slices. Its clones inherit
+ * them, so neither fitting an actor's height nor sorting it into its first frame skins every vertex
+ * at once. Any failure is an abort, and leaves no bounds.
  */
 export async function prepareCharacterNeutralBounds(
   scene: Object3D,
@@ -134,7 +134,10 @@ export async function prepareCharacterNeutralBounds(
   }
   check();
   noteWork();
-  for (const [index, mesh] of meshes.entries()) mesh.boundingBox = boxes[index];
+  for (const [index, mesh] of meshes.entries()) {
+    mesh.boundingBox = boxes[index];
+    mesh.boundingSphere ??= boxes[index].getBoundingSphere(new Sphere());
+  }
   return report;
 }
 

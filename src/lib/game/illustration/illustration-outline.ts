@@ -68,9 +68,10 @@ function outlineMaterial(source: Material, hookBeforeStyle: CompileHook): Materi
 /** The same kind of mesh over the same geometry, so that it deforms as its source does. */
 function cloneKind(source: Mesh, material: Material | Material[]): Mesh {
   if (source instanceof SkinnedMesh) {
-    const { skeleton, bindMode, bindMatrix, bindMatrixInverse } = source;
+    const { skeleton, bindMode, bindMatrix, bindMatrixInverse, boundingSphere } = source;
     const hull = new SkinnedMesh(source.geometry, material);
-    return Object.assign(hull, { skeleton, bindMode, bindMatrix, bindMatrixInverse });
+    const bound = { skeleton, bindMode, bindMatrix, bindMatrixInverse, boundingSphere };
+    return Object.assign(hull, bound);
   }
   if (source instanceof InstancedMesh) return new InstancedMesh(source.geometry, material, 0);
   return new Mesh(source.geometry, material);
