@@ -1,9 +1,10 @@
-import { type Camera, type Object3D, Scene, type WebGLRenderer } from "three";
+import { type Camera, type Material, type Object3D, Scene, type WebGLRenderer } from "three";
 import { linkAbort } from "../../../lib/abort.ts";
+import { nodesOf } from "../../../lib/game/character/character-rig.ts";
 import { placeOutlines } from "../../../lib/game/illustration/illustration-outline.ts";
 import { yieldPresenceFrame } from "../../../lib/game/presence-frame.ts";
 import { clamp } from "../../../lib/numbers.ts";
-import type { Yield } from "../../../lib/yielding.ts";
+import { type Yield, yieldSeatPreparation } from "../../../lib/yielding.ts";
 import { displayError } from "../../../localization/display-errors.ts";
 import { materialTextures, modelMaterials } from "../../../scene-assets/model-materials.ts";
 import { captureCompiledPrograms } from "../../room-files/compiled-programs.ts";
@@ -93,7 +94,7 @@ export async function warmPresenceActor(options: ActorWarmupOptions): Promise<Ac
     await uploadTextures(run);
     await run.pause();
     staging.add(...run.nodes);
-    const programs = compile(run, staging);
+    const programs = await compile(run, staging);
     if (covered) {
       programs?.poll();
       await covered.pause();
@@ -172,19 +173,24 @@ async function uploadTextures({ options, result, now, pause, report }: Warmup) {
   }
 }
 
-/** Against the room's own lights. There is nothing to watch where shaders compile in turn. */
-function compile(run: Warmup, staging: Scene): ProgramWatch | undefined {
-  const { renderer, camera, scene } = run.options;
-  const begun = run.now();
+/**
+ * Against the room's own lights, one thing in each task: putting a shader's text together takes long.
+ * There is nothing to watch where shaders compile in turn.
+ */
+async function compile(run: Warmup, staging: Scene): Promise<ProgramWatch | undefined> {
+  const { renderer, camera, scene, signal } = run.options;
   placeOutlines(staging);
-  const materials = renderer.compile(staging, camera, scene);
+  const materials = new Set<Material>();
+  for (const drawn of nodesOf(staging).filter((node) => "material" in node)) {
+    await yieldSeatPreparation(signal);
+    run.check();
+    const begun = run.now();
+    for (const material of renderer.compile(drawn, camera, scene)) materials.add(material);
+    run.result.compileMs += run.now() - begun;
+  }
   run.result.compiled = true;
-  run.check();
   const status = run.gl.getExtension("KHR_parallel_shader_compile")?.COMPLETION_STATUS_KHR;
-  const programs =
-    status && watchPrograms(run, status, captureCompiledPrograms(renderer, materials));
-  run.result.compileMs = run.now() - begun;
-  return programs;
+  return status && watchPrograms(run, status, captureCompiledPrograms(renderer, materials));
 }
 
 async function awaitPrograms(
