@@ -1,6 +1,7 @@
 /** Everybody outside this folder whom the home screen creates. */
 
 import { preloadScripts } from "../../lib/script-preloads.ts";
+import { yieldTask } from "../../lib/yielding.ts";
 import { createAmbientTrigger } from "../ambience/ambient-mode/ambient-trigger.ts";
 import { createRoomMusicSelection } from "../ambience/music-sheet/room-music.ts";
 import { createSceneClock, renderSceneTime } from "../ambience/scene-clock.ts";
@@ -54,8 +55,11 @@ export const collaborators = {
   importMusicSheet: () => import("../ambience/music-sheet/music-sheet.ts"),
   importPlaza: () => import("../plaza/hex-plaza.ts"),
   /** The resident's code is large and comes after the first room. */
-  importPresence() {
+  async importPresence() {
     preloadScripts("presence");
+    // The readers of its files are half of it, and run in a task of their own.
+    await import("../../lib/game/character-files/character-resources.ts");
+    await yieldTask();
     return import("../presence/room-presence.ts");
   },
   importWeather: () => import("../ambience/weather/room-weather.ts"),

@@ -6,9 +6,9 @@ import {
   Scene,
   WebGLRenderer,
 } from "three";
-import type { MeshoptDecoder } from "three/addons/libs/meshopt_decoder.module.js";
 import { GLTFLoader, type GLTFParser } from "three/addons/loaders/GLTFLoader.js";
 import { transportUrl } from "../../distribution/deployment-config.ts";
+import { meshoptDecoder } from "../../lib/meshopt-decoder.ts";
 import { yieldTask } from "../../lib/yielding.ts";
 import type { Stage } from "./home.ts";
 
@@ -37,15 +37,6 @@ function createLitScene(): Scene {
   return scene;
 }
 
-/** Its code comes with the first room that is compressed so. */
-const meshoptDecoder: Pick<typeof MeshoptDecoder, "supported" | "decodeGltfBufferAsync"> = {
-  supported: typeof WebAssembly === "object",
-  async decodeGltfBufferAsync(...buffer) {
-    const { MeshoptDecoder } = await import("three/addons/libs/meshopt_decoder.module.js");
-    return MeshoptDecoder.decodeGltfBufferAsync(...buffer);
-  },
-};
-
 /** Builds a room's meshes a few at a time: all at once would keep a phone for 0.1 s. */
 function meshesInSlices(parser: GLTFParser) {
   let turn = Promise.resolve();
@@ -67,9 +58,7 @@ function meshesInSlices(parser: GLTFParser) {
 function createModelLoader(): GLTFLoader {
   const manager = new LoadingManager();
   manager.setURLModifier((url) => (/^(blob|data):/.test(url) ? url : transportUrl(url)));
-  return new GLTFLoader(manager)
-    .setMeshoptDecoder(meshoptDecoder as typeof MeshoptDecoder)
-    .register(meshesInSlices);
+  return new GLTFLoader(manager).setMeshoptDecoder(meshoptDecoder).register(meshesInSlices);
 }
 
 /** Fills the stage in the order of dependence; a failure leaves the rest undefined. */

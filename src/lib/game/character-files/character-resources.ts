@@ -1,10 +1,10 @@
-import { MeshoptDecoder } from "three/addons/libs/meshopt_decoder.module.js";
 import { DRACOLoader } from "three/addons/loaders/DRACOLoader.js";
 import { type GLTF, GLTFLoader } from "three/addons/loaders/GLTFLoader.js";
 import type { KTX2Loader } from "three/addons/loaders/KTX2Loader.js";
 import { SHELL_SCHEME } from "../../../distribution/deployment-origins.ts";
 import { abortError, isAbortError, linkAbort } from "../../abort.ts";
 import { MIB } from "../../bytes.ts";
+import { meshoptDecoder } from "../../meshopt-decoder.ts";
 import { clamp, finiteOr } from "../../numbers.ts";
 import {
   isLocalCharacterChoice,
@@ -144,7 +144,7 @@ export class CharacterResources {
       isBundled: (url) => this.isBundledAnimation(url),
     });
     this.draco.setWorkerLimit(1).setDecoderPath(`${this.assetsBaseUrl}draco/`);
-    this.loader.setKTX2Loader(ktx2).setDRACOLoader(this.draco).setMeshoptDecoder(MeshoptDecoder);
+    this.loader.setKTX2Loader(ktx2).setDRACOLoader(this.draco).setMeshoptDecoder(meshoptDecoder);
     configureCharacterTextureCompatibility(this.loader);
   }
 
@@ -396,6 +396,7 @@ export class CharacterResources {
   /** Stands a parsed model up, bounds it, and checks that it is a person with all its textures. */
   private async complete(gltf: GLTF, signal: AbortSignal): Promise<void> {
     const run = stageRunner(this.stages, signal);
+    await this.yieldPreparation(signal);
     this.check(signal);
     standAtRest(gltf.scene, gltf.animations);
     if (this.yieldControl) {

@@ -6,12 +6,12 @@ import {
   type Texture,
   TextureSource,
 } from "three";
-import { MeshoptDecoder } from "three/addons/libs/meshopt_decoder.module.js";
 import { type GLTF, GLTFLoader } from "three/addons/loaders/GLTFLoader.js";
 import { decodeFile } from "../../../../optional-assets/optional-file.ts";
 import { modelMaterials } from "../../../../scene-assets/model-materials.ts";
 import { throwIfAborted } from "../../../abort.ts";
 import { MIB } from "../../../bytes.ts";
+import { meshoptDecoder } from "../../../meshopt-decoder.ts";
 import { isCharacterMesh, leaveEulerAngles, nodesOf } from "../../character/character-rig.ts";
 import { disposeCharacterGltf } from "../../character-files/character-model.ts";
 import { type CharacterLightUniforms, injectCharacterLighting } from "../../character-lighting.ts";
@@ -30,7 +30,7 @@ const standardMaterials = (root: Object3D) =>
   [...modelMaterials(root)].filter(isStylable) as MeshStandardMaterial[];
 
 export function parsePetModel(bytes: ArrayBuffer): Promise<GLTF> {
-  return new GLTFLoader().setMeshoptDecoder(MeshoptDecoder).parseAsync(bytes, "");
+  return new GLTFLoader().setMeshoptDecoder(meshoptDecoder).parseAsync(bytes, "");
 }
 
 function withImage(map: Texture, bitmap: ImageBitmap): Texture {
