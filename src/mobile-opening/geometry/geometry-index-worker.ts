@@ -1,10 +1,11 @@
 /** Runs in a worker of its own: builds the index of one mesh after the other and keeps nothing. */
+
+import { finish } from "../../lib/steps.ts";
 import {
   type GeometryIndexData,
   type GeometryIndexInput,
   geometryIndexBuild,
 } from "./indexing/geometry-index-build.ts";
-import { finish } from "./steps.ts";
 
 /** The buffers of the input and of the index move from one side to the other. */
 export interface IndexRequest {

@@ -9,11 +9,11 @@ import {
   Vector3,
 } from "three";
 import { attributeVersion } from "../../lib/attribute-version.ts";
+import { finish } from "../../lib/steps.ts";
 import { displayError } from "../../localization/display-errors.ts";
 import { visitRegion } from "./indexing/box-tree.ts";
 import { type BoxTree, buildBoxTree, LEAF_ITEMS } from "./indexing/box-tree-build.ts";
 import { roomMeshes } from "./room-meshes.ts";
-import { finish } from "./steps.ts";
 import { createTransformWatch, type Place } from "./transform-watch.ts";
 
 /** One thing of the room. A mesh that two of them reach belongs to the earlier one. */

@@ -2,6 +2,8 @@
  * The door of this folder: all that other parts of the page use of a room's geometry. World metres,
  * y up.
  */
+
+export { finish, inSteps } from "../../lib/steps.ts";
 export {
   type ArchitectureFloor,
   architectureMeshes,
@@ -48,7 +50,6 @@ export {
 } from "./seat-search.ts";
 export type { SeatFrontContact } from "./segment-contact.ts";
 export { runQueriesInSlices } from "./sliced-queries.ts";
-export { finish, inSteps } from "./steps.ts";
 export { chooseSupportedSpawn, supportedSpawnSteps } from "./supported-spawn.ts";
 export type {
   BoundaryCrossing,

@@ -1,11 +1,11 @@
 import { Mesh, TorusKnotGeometry } from "three";
 import { expect, test } from "vitest";
+import { finish } from "../../lib/steps.ts";
 import { geometryIndexBuild } from "./indexing/geometry-index-build.ts";
 import { buildGeometryIndexInWorker } from "./indexing/geometry-worker-request.ts";
 import { preparationBudget, runWithin } from "./indexing/preparation-budget.ts";
 import { copyIndexInput } from "./indexing/triangle-index.ts";
 import { createPresenceGeometryWorker } from "./presence-geometry-worker.ts";
-import { finish } from "./steps.ts";
 
 test("an index has the same bytes from the worker, in slices and at once", async () => {
   const mesh = new Mesh(new TorusKnotGeometry(2, 0.6, 400, 60));

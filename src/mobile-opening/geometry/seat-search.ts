@@ -2,10 +2,10 @@ import { type Box3, Vector3 } from "three";
 import { abortError } from "../../lib/abort.ts";
 import { NEIGHBOURS } from "../../lib/neighbours.ts";
 import { clamp, type Triple } from "../../lib/numbers.ts";
+import { finish } from "../../lib/steps.ts";
 import { CAMERA_DISTANCE, SEATED_ROOT } from "./furniture-pose.ts";
 import type { GeometryQueries } from "./geometry-queries.ts";
 import { runQueriesInSlices, type SliceOptions, sliceLength } from "./sliced-queries.ts";
-import { finish } from "./steps.ts";
 
 /** A place to sit that was measured on a piece of furniture. */
 export interface SeatCandidate {

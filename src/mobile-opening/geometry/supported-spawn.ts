@@ -1,6 +1,6 @@
 import { Box2, Vector2, Vector3 } from "three";
+import { finish } from "../../lib/steps.ts";
 import { displayError } from "../../localization/display-errors.ts";
-import { finish } from "./steps.ts";
 import type { SurfaceHit } from "./surface-scans.ts";
 import { AROUND, type SurfaceSupport } from "./surface-support.ts";
 

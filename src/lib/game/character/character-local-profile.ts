@@ -12,6 +12,7 @@ export {
   createLocalCharacterEffects,
   type LocalCharacterEffects,
   type LocalEffectsDiagnostics,
+  localEffectSteps,
 } from "../local-character-shared/local-effects.ts";
 
 interface LoadedModel {

@@ -3,9 +3,7 @@ import {
   type AnimationClip,
   AnimationMixer,
   type Bone,
-  Box3,
   Euler,
-  Group,
   LoopOnce,
   type Material,
   type Mesh,
@@ -14,6 +12,7 @@ import {
   Vector3,
 } from "three";
 import { finiteOr } from "../../numbers.ts";
+import { finish } from "../../steps.ts";
 import { ActionBlend } from "../action-blend.ts";
 import type { CapturedMotion } from "../motion/captured-motion.ts";
 import { retargetCapturedMotion } from "../motion/motion-retarget.ts";
@@ -26,6 +25,7 @@ import {
   type MovementHints,
 } from "./body-frame.ts";
 import { type CharacterAnatomy, createCharacterAnatomy } from "./character-anatomy.ts";
+import { type BodyOptions, type CharacterModel, characterBodySteps } from "./character-body.ts";
 import { type ContactMeasurements, measurePresenceContact } from "./character-contact.ts";
 import type { EverydayMotion } from "./character-everyday.ts";
 import {
@@ -37,9 +37,7 @@ import { type CharacterIdleLife, createCharacterIdleLife } from "./character-idl
 import {
   createLocalCharacterEffects,
   type LocalCharacterEffects,
-  localCharacterProfile,
 } from "./character-local-profile.ts";
-import { dressMeshes } from "./character-materials.ts";
 import {
   type PoseBlend,
   type PoseSnapshot,
@@ -48,38 +46,21 @@ import {
   snapshotPose,
 } from "./character-pose.ts";
 import {
-  BINDING_BONES,
   type HumanoidBones,
-  humanoidBones,
   SIDES,
   type Side,
   skinnedMeshes,
   smoothLocomotionLoop,
 } from "./character-rig.ts";
-import { bindCharacterClips } from "./clip-binding.ts";
-import { cloneCharacterModel } from "./clone-character-model.ts";
 import { createPlanningAnimationState } from "./planning-animation-state.ts";
 import { assertPlanningCopy } from "./planning-isolation.ts";
-import { standAtRest } from "./rest-pose.ts";
 import { turnedRotation, turnTowards, updateWorld, worldRotation } from "./rig-space.ts";
 
-export type { MovementHints };
+export type { CharacterModel, MovementHints };
 
-export interface CharacterModel {
-  scene: Object3D;
-  animations: readonly AnimationClip[];
-}
-
-export interface CharacterOptions {
-  /** Standing height in metres; 1.66 for a non-player actor and 1.72 otherwise. */
-  height?: number;
-  /** Keeps the materials' look instead of softening it as for a scanned person. */
-  preserveMaterials?: boolean;
+export interface CharacterOptions extends BodyOptions {
   /** For the default engine: the legacy gait, and no measuring of the body. */
   simpleHumanMotion?: boolean;
-  /** Locomotion clips, and the scene that they were made on if it isn't this model. */
-  animationClips?: readonly AnimationClip[];
-  animationRig?: Object3D;
 }
 
 export interface SeatedFoot {
@@ -96,8 +77,6 @@ export interface PlanningAdapters {
 
 const MAX_LIBRARY_MOTIONS = 6;
 const REACH_PASSES = 8;
-/** Radians from the body's axes; arms that rest half lowered are turned by less. */
-const OWN_AXES = 1;
 /** How long the face and fingers take an action without a clip to last. */
 const DEFAULT_ACTION_SECONDS = 4;
 const NO_HINTS: MovementHints = Object.freeze({});
@@ -116,7 +95,7 @@ const towards = new Vector3();
  */
 export class Character {
   /** Callers place and turn this; the feet stand on its origin. */
-  readonly root: Object3D = new Group();
+  readonly root: Object3D;
   readonly model: Object3D;
   readonly mixer: AnimationMixer;
   readonly bones: HumanoidBones;
@@ -157,43 +136,33 @@ export class Character {
   /** Measured and stored by the adaptive engine. */
   declare contactMeasurements?: ContactMeasurements;
 
-  /** Throws for an invalid local rig record, and for a skeleton that can't take the clips. */
-  constructor(gltf: CharacterModel, npc = false, options: CharacterOptions = {}) {
-    const localKey = localCharacterProfile(gltf);
+  /** Whoever can't spare the page's thread so long brings a body that was made in steps. */
+  constructor(
+    gltf: CharacterModel,
+    npc = false,
+    options: CharacterOptions = {},
+    body = finish(characterBodySteps(gltf, npc, options)),
+  ) {
     this.npc = npc;
-    this.model = cloneCharacterModel(gltf.scene);
-    standAtRest(this.model, gltf.animations);
-    this.root.add(this.model);
-    this.height = options.height || (npc ? 1.66 : 1.72);
-    fitHeight(this.model, this.height);
-    this.ownedMaterials = dressMeshes(this.model, npc, Boolean(options.preserveMaterials));
-    const bones = (this.bones = humanoidBones(this.model));
+    this.root = body.root;
+    this.model = body.model;
+    this.height = body.height;
+    this.ownedMaterials = body.ownedMaterials;
+    this.bones = body.bones;
+    this.unrealRig = body.unrealRig;
+    this.localEffects = body.localEffects;
     this.mixer = new AnimationMixer(this.model);
-    this.unrealRig =
-      localKey !== null || /(^|[:|])pelvis$/.test(bones.Hips?.name ?? "") || hasOwnAxes(this);
-
-    let clips = options.animationClips ?? (localKey ? gltf.animations : []);
-    try {
-      if (options.animationClips && options.animationRig) {
-        clips = bindCharacterClips(clips, options.animationRig, this.model);
-      }
-      updateWorld(this.root);
-      if (localKey) this.localEffects = createLocalCharacterEffects(this.root, bones, localKey);
-    } catch (error) {
-      this.dispose();
-      throw error;
-    }
 
     this.alignBone("LeftArm", "LeftForeArm", new Vector3(0.12, -1, 0.04));
     this.alignBone("RightArm", "RightForeArm", new Vector3(-0.12, -1, 0.04));
-    this.rest = snapshotPose(Object.values(bones) as Bone[]);
+    this.rest = snapshotPose(Object.values(this.bones) as Bone[]);
     this.base = new Map(Array.from(this.rest.keys(), (bone) => [bone, bone.quaternion.clone()]));
     this.syncAppearance();
     if (!options.simpleHumanMotion) measureSeatedFeet(this);
     const createGait = options.simpleHumanMotion ? createLegacyCharacterGait : createCharacterGait;
-    this.gait = createGait(this.root, bones);
-    this.anatomy = createCharacterAnatomy(this.root, bones);
-    this.setLocomotion(clips);
+    this.gait = createGait(this.root, this.bones);
+    this.anatomy = createCharacterAnatomy(this.root, this.bones);
+    this.setLocomotion(body.clips);
   }
 
   /** Gives an isolated copy of this actor pose layers of its own. */
@@ -416,25 +385,6 @@ export class Character {
     }
     updateWorld(this.root);
   }
-}
-
-/** Workshops lay a bone's axes along it, for one. A turn about them would be another in each rig. */
-function hasOwnAxes({ root, bones }: Character): boolean {
-  updateWorld(root);
-  const upright = new Quaternion();
-  return BINDING_BONES.some((name) => {
-    const bone = bones[name];
-    return bone && worldRotation(bone, rotation).angleTo(upright) > OWN_AXES;
-  });
-}
-
-function fitHeight(model: Object3D, height: number): void {
-  updateWorld(model);
-  const { min, max } = new Box3().setFromObject(model);
-  const scale = height / Math.max(max.y - min.y, 0.01);
-  model.scale.multiplyScalar(scale);
-  // It may be carried back from where its file has it.
-  model.position.multiplyScalar(scale).setY(-min.y * scale);
 }
 
 function measureSeatedFeet(actor: Character): void {

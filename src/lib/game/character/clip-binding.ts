@@ -98,11 +98,11 @@ function rewriteScales(values: KeyframeTrack["values"], { source, target }: Join
  * of the one figure, it does about those of the other. Both must stand in their rest poses, upright
  * and looking the same way. Throws when either lacks one of the binding bones.
  */
-export function bindCharacterClips(
+export function* bindCharacterClips(
   clips: readonly AnimationClip[],
   source: Object3D,
   target: Object3D,
-): AnimationClip[] {
+): Generator<void, AnimationClip[]> {
   const sourceNodes = rigNodes(source);
   const targetNodes = rigNodes(target);
   const missing = BINDING_BONES.filter((name) => !sourceNodes.has(name) || !targetNodes.has(name));
@@ -129,10 +129,11 @@ export function bindCharacterClips(
     if (propertyName === "scale") rewriteScales(copy.values, joint);
     return [copy];
   };
-  const bound = clips.map(
-    (clip) =>
-      new AnimationClip(clip.name, clip.duration, clip.tracks.flatMap(bindTrack), clip.blendMode),
-  );
+  const bound: AnimationClip[] = [];
+  for (const { name, duration, tracks, blendMode } of clips) {
+    yield;
+    bound.push(new AnimationClip(name, duration, tracks.flatMap(bindTrack), blendMode));
+  }
   restorePose(stored);
   return bound;
 }

@@ -94,6 +94,11 @@ function faceForward(scene: Object3D): void {
   if (Math.hypot(x, z) > trunk.length() / 2) scene.position.sub(new Vector3(x, 0, z));
 }
 
+const standing = new WeakSet<Object3D>();
+
+/** Whether a loaded figure has been stood up, and all its copies with it. */
+export const standsAtRest = (scene: Object3D) => standing.has(scene);
+
 /**
  * Poses a loaded figure, once and for all its copies: in its "TPose" if it has such a clip, else as
  * it is stored, unless that is no way to stand. A figure that already rests isn't changed.
@@ -104,4 +109,5 @@ export function standAtRest(scene: Object3D, clips: readonly AnimationClip[]): v
   updateWorld(scene);
   faceForward(scene);
   updateWorld(scene);
+  standing.add(scene);
 }

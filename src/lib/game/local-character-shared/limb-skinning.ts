@@ -128,10 +128,13 @@ function isCandidate({ material, geometry: { attributes } }: SkinnedMesh): boole
 }
 
 /** Adapts a drawn character in its present pose. The loaded model's own objects stay as they are. */
-export function createLimbSkinning(
+export function* limbSkinningSteps(
   root: Object3D,
   bones: HumanoidBones,
-): LimbSkinning<AdaptedMeshReport> & { fittedGarment: FittedGarmentReport | null } {
+): Generator<
+  void,
+  LimbSkinning<AdaptedMeshReport> & { fittedGarment: FittedGarmentReport | null }
+> {
   root.updateMatrixWorld(true);
   const arms = findArms(bones);
   const palettes: BonePalette[] = [];
@@ -153,8 +156,9 @@ export function createLimbSkinning(
       ...counts,
       clothingWeightsUnchanged: !isSkin,
     });
+    yield;
   }
-  const fittedGarment = fitJoyTop(entries);
+  const fittedGarment = yield* fitJoyTop(entries);
   const { update } = createPalettePose(entries, palettes);
   update();
   return {

@@ -1,4 +1,5 @@
 import type { Object3D } from "three";
+import { finish } from "../../steps.ts";
 import { type HumanoidBones, isCharacterMesh, nodesOf } from "../character/character-rig.ts";
 import { refineAppearance } from "./appearance-profiles.ts";
 import { captureBoneFacialControls, updateBoneFacialControls } from "./bone-facial-profiles.ts";
@@ -6,8 +7,8 @@ import { captureFacialControls, updateFacialControls } from "./facial-profiles.t
 import { captureHandRelaxation } from "./hand-relaxation.ts";
 import {
   type AdaptedMeshReport,
-  createLimbSkinning,
   createPlanningLimbSkinning,
+  limbSkinningSteps,
   type PlanningMeshReport,
 } from "./limb-skinning.ts";
 import type { LocalCharacterKey } from "./local-keys.ts";
@@ -38,21 +39,22 @@ export interface LocalCharacterEffects {
  * Captures hands and face as they stand now. For an isolated copy, `planningSourceRoot` is the root
  * of the drawn character, whose geometry and materials it shares and leaves alone.
  */
-export function createLocalCharacterEffects(
+export function* localEffectSteps(
   root: Object3D,
   bones: HumanoidBones,
   key: LocalCharacterKey,
   { planningSourceRoot = null }: { planningSourceRoot?: Object3D | null } = {},
-): LocalCharacterEffects {
+): Generator<void, LocalCharacterEffects> {
   root.updateMatrixWorld(true);
   const meshes = nodesOf(root).filter(isCharacterMesh);
   const hands = captureHandRelaxation(root, key);
   const morphFace = captureFacialControls(meshes, key);
   const boneFace = captureBoneFacialControls(root, key);
   if (!planningSourceRoot) refineAppearance(root, key);
+  yield;
   const skinning = planningSourceRoot
     ? createPlanningLimbSkinning(root, planningSourceRoot)
-    : createLimbSkinning(root, bones);
+    : yield* limbSkinningSteps(root, bones);
   const morphs = morphFace?.controls ?? [];
 
   function pose(enabled: boolean, action: string, time: number, duration: number) {
@@ -85,3 +87,6 @@ export function createLocalCharacterEffects(
     dispose: skinning.dispose,
   };
 }
+
+export const createLocalCharacterEffects = (...given: Parameters<typeof localEffectSteps>) =>
+  finish(localEffectSteps(...given));

@@ -1,4 +1,4 @@
-import { inSteps, STEP_ITEMS } from "../steps.ts";
+import { inSteps, STEP_ITEMS } from "../../../lib/steps.ts";
 import { createItemOrder, type SortAxes, sortedBy } from "./item-order.ts";
 
 /** Nested world boxes over a list of items, such as triangles. Node 0 is the root. */

@@ -1,7 +1,7 @@
 import { Matrix4, Ray, Vector3 } from "three";
 import { expect, test, vi } from "vitest";
 import { createRandom, type Random } from "../../../../sample-world/random.ts";
-import { finish } from "../steps.ts";
+import { finish } from "../../../lib/steps.ts";
 import { visitRay } from "./box-tree.ts";
 import { nodeCapacity } from "./box-tree-build.ts";
 import {

@@ -1,4 +1,4 @@
-import { inSteps } from "../steps.ts";
+import { inSteps } from "../../../lib/steps.ts";
 import { type BoxTree, buildBoxTree, type ItemBoxes } from "./box-tree-build.ts";
 
 /** The copied source of one mesh. It belongs to the build, which writes over `positions`. */

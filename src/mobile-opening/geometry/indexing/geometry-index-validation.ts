@@ -1,4 +1,4 @@
-import { inSteps } from "../steps.ts";
+import { inSteps } from "../../../lib/steps.ts";
 import { LEAF_ITEMS, nodeCapacity } from "./box-tree-build.ts";
 import type { GeometryIndexData } from "./geometry-index-build.ts";
 

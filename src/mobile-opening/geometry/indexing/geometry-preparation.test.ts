@@ -1,9 +1,9 @@
 import { Mesh, type Object3D, TorusKnotGeometry, Vector3 } from "three";
 import { beforeEach, describe, expect, test, vi } from "vitest";
+import { finish } from "../../../lib/steps.ts";
 import type { IndexReply, IndexRequest } from "../geometry-index-worker.ts";
 import { createGeometryQueries } from "../geometry-queries.ts";
 import { createPresenceGeometryWorker } from "../presence-geometry-worker.ts";
-import { finish } from "../steps.ts";
 import { type GeometryIndexData, geometryIndexBuild } from "./geometry-index-build.ts";
 import type { GeometryPreparationOptions } from "./geometry-preparation.ts";
 

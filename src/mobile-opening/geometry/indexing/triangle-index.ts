@@ -1,6 +1,6 @@
 import { type Box3, type Matrix4, type Mesh, Plane, Ray, Triangle, Vector3 } from "three";
 import type { Capsule } from "three/addons/math/Capsule.js";
-import { finish, inSteps } from "../steps.ts";
+import { finish, inSteps } from "../../../lib/steps.ts";
 import { createTriangleRay } from "../triangle-ray.ts";
 import { WorldTriangles } from "../world-triangles.ts";
 import { visitRay, visitRegion } from "./box-tree.ts";

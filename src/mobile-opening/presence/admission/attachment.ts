@@ -2,6 +2,7 @@
 import type { Object3D, Vector3 } from "three";
 import { isAbortError } from "../../../lib/abort.ts";
 import type { LoadedCharacter } from "../../../lib/game/character-files/character-resources.ts";
+import { yieldTask } from "../../../lib/yielding.ts";
 import { isOwnedRoomSemanticsError } from "../../room-files/owned-room-semantics.ts";
 import { PREPARATION_GEOMETRY_CHANGED } from "../../room-model/presence-preparation.ts";
 import { type ResidentRoom, withoutAnchors } from "../../room-model/resident-room.ts";
@@ -107,6 +108,8 @@ export async function completeNavigation(run: StartupRun, resident: Resident) {
   const { host } = run;
   const { status, engine } = host;
   run.stage = "navigation";
+  // The resident has just been drawn, and the room may be revealed with it.
+  await yieldTask();
   const built = await builtRoom(run);
   checkNavigation(run);
   const room = built ?? stationaryRoom(resident.stage.root, resident.character.root.position);

@@ -9,14 +9,18 @@ import {
 } from "../../../lib/game/character-lighting.ts";
 import { yieldPresenceFrame } from "../../../lib/game/presence-frame.ts";
 import { isThinLine } from "../../../lib/thin-line.ts";
-import { yieldTask } from "../../../lib/yielding.ts";
+import { yieldSeatPreparation, yieldTask } from "../../../lib/yielding.ts";
+import { preparationBudget, runWithin } from "../../geometry/presence-geometry-runtime.ts";
 import type { ResidentRoom } from "../../room-model/resident-room.ts";
 import type { Motion } from "../engines/engine.ts";
-import { createFigure, type Figure, SPAWN_YAW } from "../host/figure.ts";
+import { type Figure, figureSteps, SPAWN_YAW } from "../host/figure.ts";
 import { lightingPosition } from "../host/host.ts";
 import { warmPresenceActor } from "../resources/presence-warmup.ts";
 import { navigateFrom } from "./navigation.ts";
 import { preparedHumanForReveal, type StartupRun, take } from "./startup-run.ts";
+
+/** Of work on the page's thread between two pauses. */
+const SLICE_MS = 6;
 
 export interface Candidate {
   readonly figure: Figure;
@@ -45,6 +49,23 @@ async function nextFrame(run: StartupRun) {
   run.check();
 }
 
+/** Tells what the steps take, without all that runs between them. */
+function* timed<Result>(
+  steps: Generator<void, Result>,
+  tell: (ms: number) => void,
+): Generator<void, Result> {
+  for (let spentMs = 0; ; ) {
+    const begun = performance.now();
+    const step = steps.next();
+    spentMs += performance.now() - begun;
+    if (step.done) {
+      tell(spentMs);
+      return step.value;
+    }
+    yield;
+  }
+}
+
 /** Nothing when the actor itself fits nowhere. */
 export async function buildCandidate(
   run: StartupRun,
@@ -53,19 +74,20 @@ export async function buildCandidate(
 ): Promise<Candidate | null> {
   const { engine, road, options, loading } = run.host;
   const report = createStageReport(run);
-  function timed<T>(name: string, stage: string, work: () => T): T {
-    const begun = performance.now();
-    const result = work();
-    const wallMs = performance.now() - begun;
+  const tell = (name: string, stage: string, wallMs: number) => {
     loading?.sample(stage, { wallMs });
     report(name, wallMs);
-    return result;
-  }
+  };
 
   run.stage = "actor-setup";
   await nextFrame(run);
   const simple = engine.algorithm === "legacy";
-  const figure = timed("actorMs", "actor-construction", () => createFigure(loaded, simple));
+  const steps = timed(figureSteps(loaded, simple), (ms) =>
+    tell("actorMs", "actor-construction", ms),
+  );
+  const { signal, owns: current } = run;
+  const pace = { signal, current, budgetMs: SLICE_MS, yieldControl: yieldSeatPreparation };
+  const figure = await runWithin(steps, preparationBudget(pace));
   const { character } = figure;
   run.candidate = { figure };
   await yieldTask();
@@ -87,7 +109,9 @@ export async function buildCandidate(
   character.animate(0.016, 0.016, "idle", 0, false);
   await nextFrame(run);
   writeCharacterLight(figure.light, sampleCharacterLighting(lightingPosition(options)));
-  const colourMaps = timed("materialMs", "material-setup", figure.dress);
+  const begun = performance.now();
+  const colourMaps = figure.dress();
+  tell("materialMs", "material-setup", performance.now() - begun);
   await warm(run, figure, report);
   await nextFrame(run);
   return { figure, motion, colourMaps, point, room };

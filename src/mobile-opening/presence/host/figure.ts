@@ -10,6 +10,7 @@ import {
   Vector3,
 } from "three";
 import { Character } from "../../../lib/game/character/character.ts";
+import { characterBodySteps } from "../../../lib/game/character/character-body.ts";
 import type { LoadedCharacter } from "../../../lib/game/character-files/character-resources.ts";
 import {
   createCharacterLightUniforms,
@@ -69,14 +70,23 @@ function colourMapSize({ map }: MeshStandardMaterial): string[] {
 const otherHand = new Vector3();
 
 /** All that is drawn of a resident. The loaded model stays the cache's. */
-export function createFigure({ gltf, animations }: LoadedCharacter, simpleHumanMotion: boolean) {
-  const character = new Character(gltf, true, {
+export function* figureSteps(
+  { gltf, animations }: LoadedCharacter,
+  simpleHumanMotion: boolean,
+): Generator<void, Figure> {
+  const options = {
     animationClips: animations.animations,
     animationRig: animations.scene,
     preserveMaterials: true,
     simpleHumanMotion,
     height: HEIGHT_M,
-  });
+  };
+  const body = yield* characterBodySteps(gltf, true, options);
+  yield;
+  return createFigure(new Character(gltf, true, options, body));
+}
+
+function createFigure(character: Character) {
   const { root, bones } = character;
   const shadow = createShadow();
   const book = createBook();
