@@ -15,6 +15,7 @@ const home = createHome();
 const { ops } = home;
 
 async function start(): Promise<void> {
+  await yieldTask();
   ops.startEntry();
   ops.startRecommendations();
   ops.startCaption();
@@ -22,6 +23,8 @@ async function start(): Promise<void> {
   ops.startTimePanel();
   ops.startNotices();
   ops.startDialog();
+
+  await yieldTask();
   ops.startAudio();
   ops.startFavorite();
 
@@ -47,9 +50,13 @@ async function start(): Promise<void> {
   ops.startRoam();
   ops.bindProductShell();
   ops.bindRoomActions();
+
+  await yieldTask();
   ops.startFeed();
   ops.startAuthorSpaces();
   ops.startSceneContacts();
+
+  await yieldTask();
   ops.startWeather();
   ops.startExposure();
   ops.startReadyObservation();

@@ -53,7 +53,8 @@ type Visitor = ReturnType<typeof createVisitor>;
 async function findRoom({ browser, see, press, pressUntil, look }: Visitor) {
   await see(".dravenly-startup");
   await press("dialog.mobile-login-sheet[open] button:last-of-type");
-  await see(".plaza-active:not(:has(.dravenly-startup-landing)) .hex-tile");
+  const landed = ".plaza-active:not(:has(.dravenly-startup-landing))";
+  await see(`${landed} .hex-plaza:not([data-visible-tiles="0"])`);
   await eventually(() => look("planet"));
   await pressUntil(".hex-search", '.hex-plaza[data-search-open="true"]');
   const isChinese = await browser.evaluate('document.documentElement.lang === "zh-CN"');

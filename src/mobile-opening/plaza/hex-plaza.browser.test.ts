@@ -3,6 +3,7 @@ import { onPageEvent } from "../../lib/page-events.ts";
 import { officialRooms } from "../feed/official-rooms.ts";
 import type { HexPlazaOptions } from "./hex-plaza.ts";
 import { createPlanetLaunch } from "./planet-launch.ts";
+import { SphereController } from "./sphere/sphere-controller.ts";
 import { startTestPlaza, testRooms } from "./test-plaza.ts";
 
 const finger = (type: string, pointerId: number, clientX: number) =>
@@ -172,6 +173,19 @@ test("Escape after a query closes the search, and does nothing else", async () =
   document.body.dispatchEvent(new KeyboardEvent("keydown", escapeKey));
   expect([says.searchOpen, says.selection]).toEqual(["false", "on"]);
   expect(document.activeElement).toBe(find(".hex-search"));
+});
+
+test("a chosen result unfolds the planet as it is, however many rooms the search has brought", async () => {
+  const { plaza, find, says, openPanel } = startTestPlaza({ webgl: true });
+  plaza.open(0, { planet: true });
+  expect([find(".hex-tile"), says.visibleTiles]).toEqual([null, "30"]);
+  await openPanel(".hex-search");
+  plaza.setRooms(testRooms(60));
+  const setRooms = vi.spyOn(SphereController.prototype, "setRooms");
+  await expect.poll(() => find('[data-room-id="r20"]')).not.toBe(null);
+  find('[data-room-id="r20"]').click();
+  expect([says.selectedRoom, says.unfolding]).toEqual(["r20", "true"]);
+  expect(setRooms).not.toHaveBeenCalled();
 });
 
 test("the search finds every term, page by page, and leads to a room that the tags had hidden", async () => {

@@ -143,6 +143,7 @@ export function createHexPlaza(options: HexPlazaOptions): HexPlaza {
       return gallery.planet.dressing;
     },
     ...startup,
+    prepareSphere: () => gallery.planet.sphere().prepare(),
     setFilter: filter.setFilter,
     refreshText: gallery.view.refreshText,
     preview: presentation.preview,

@@ -87,6 +87,8 @@ export interface HexPlaza {
   /** Lays out the rooms that the start's art shows, behind it. */
   prepareStartup(): boolean;
   enterFromStartup(hooks?: StartupHooks): boolean;
+  /** Makes in short steps what the planet needs before it has rooms. */
+  prepareSphere(): Promise<void>;
   /** Whether the plaza is on the planet now. */
   preparePlanet(): boolean;
   openPlanet(options?: { animate?: boolean }): boolean;

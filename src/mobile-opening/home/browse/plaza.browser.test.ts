@@ -17,6 +17,7 @@ async function startPlaza({ loadState = "ready" } = {}) {
   let hooks = {} as HexPlazaOptions;
   const plaza = {
     active: false,
+    prepareSphere: vi.fn(),
     setRooms: vi.fn(),
     setFilter: vi.fn(),
     cancelEntry: vi.fn(),

@@ -72,8 +72,10 @@ export function createPlaza(
           startupShown() || document.querySelector(".dravenly-startup-landing") !== null,
       },
     );
+    if (isDirectEntry()) return;
     // Without its planet a start goes on to the room beneath.
-    if (!isDirectEntry()) await plaza.get().catch(() => {});
+    const prepare = async () => (await plaza.get()).prepareSphere();
+    await prepare().catch(() => {});
   }
 
   function isDirectEntry() {

@@ -17,7 +17,7 @@ export interface DiscoveryParts extends Omit<DiceParts, "options" | "onLocated">
 export function createDiscovery(parts: DiscoveryParts) {
   const { options, elements, state, gallery, filter, presentation, signal } = parts;
   const { panel } = elements;
-  const { comb, view, fold } = gallery;
+  const { comb, view, fold, planet } = gallery;
   const getRooms = () => state.catalogue;
   const isBusy = () => !state.active || state.entering || inputLocked(state);
   let measuredId: string | undefined;
@@ -37,13 +37,16 @@ export function createDiscovery(parts: DiscoveryParts) {
     isBusy: () => state.entering,
   });
 
-  function onSearchOpenChange(open: boolean) {
+  function onSearchOpenChange(open: boolean, isLeft = false) {
     state.searching = open;
     mark(panel, { searchOpen: open });
     if (open) {
       picker.close();
       presentation.pause();
-    } else if (state.active && !document.hidden) view.render();
+    } else if (!state.active || document.hidden) return;
+    // The planet unfolds as it is: all rooms found meanwhile would take a phone a second to put on it.
+    else if (isLeft && planet.replacesTiles()) planet.setShown(true);
+    else view.render();
   }
 
   const dice = createDice({ ...parts, onLocated: places.invalidate });

@@ -57,7 +57,13 @@ export function createGallery(parts: GalleryParts): Gallery {
     });
 
   const comb = new Honeycomb(() => ({ width: host.clientWidth, height: host.clientHeight }));
-  const planet = createPlanet({ elements, state, comb, createSphere });
+  const planet = createPlanet({
+    elements,
+    state,
+    comb,
+    createSphere,
+    onLost: () => view.render(),
+  });
   const canLocate = options.onDistanceSettings !== undefined;
   const view = createPlazaView({ host, elements, state, comb, planet, canLocate, onRendered });
   const releasePointers = () => letGo();

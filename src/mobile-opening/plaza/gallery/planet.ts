@@ -9,12 +9,20 @@ export interface PlanetParts {
   state: PlazaState;
   comb: Honeycomb;
   createSphere(onStatus: (status: SphereStatus) => void): StyleSphere;
+  /** The sphere can't be drawn any more: the flat disc takes its place. */
+  onLost(): void;
 }
 
 const zoomFor = (scale: number) => 0.7 + (scale - 0.06) * 2.5;
 
 /** The plaza's hold on its sphere: made on first need, and kept in step with the honeycomb. */
-export function createPlanet({ elements: { panel, sky }, state, comb, createSphere }: PlanetParts) {
+export function createPlanet({
+  elements: { panel, sky },
+  state,
+  comb,
+  createSphere,
+  onLost,
+}: PlanetParts) {
   let made: StyleSphere | undefined;
   let roomKey: string | undefined;
   let isShown = false;
@@ -24,6 +32,7 @@ export function createPlanet({ elements: { panel, sky }, state, comb, createSphe
 
   /** The start's film waits for these; the styles show the flat disc while there is no sphere. */
   function mirror(status: SphereStatus = sphere().status) {
+    const isLost = replacesTiles() && !status.available;
     mark(panel, {
       sphereAvailable: status.available,
       sphereLoaded: status.loadedCount,
@@ -31,6 +40,7 @@ export function createPlanet({ elements: { panel, sky }, state, comb, createSphe
       sphereDrawCalls: status.drawCalls,
       sphereBreathing: isShown && status.breathing,
     });
+    if (isLost) onLost();
   }
 
   /** A new list means a new arrangement, so it is handed over only when the rooms differ. */
@@ -44,6 +54,9 @@ export function createPlanet({ elements: { panel, sky }, state, comb, createSphe
     sphere().setRooms(comb.rooms, comb.nearestRoom?.id);
     mirror();
   }
+
+  /** The styles then hide the tiles, also while the sphere rests. */
+  const replacesTiles = () => comb.atPlanet && panel.dataset.sphereAvailable === "true";
 
   function setShown(shown: boolean) {
     isShown = shown;
@@ -69,9 +82,10 @@ export function createPlanet({ elements: { panel, sky }, state, comb, createSphe
     get dressing() {
       return isShown && sphere().status.pendingCount > 0;
     },
+    replacesTiles,
     /** The sphere is drawn in the tiles' place. */
     get covers() {
-      return isShown && comb.atPlanet && panel.dataset.sphereAvailable === "true";
+      return isShown && replacesTiles();
     },
     get canvas() {
       return sky.querySelector("canvas");

@@ -76,7 +76,8 @@ export function createPlazaView({
     if (panel.hidden) return;
     const hadFocus = [surface, planet.canvas].some((face) => face === document.activeElement);
     const { level } = panel.dataset;
-    tiles.render();
+    if (!state.folding) planet.keepLevel();
+    const inView = tiles.render(planet.replacesTiles());
     if (framed !== comb.layout) placeFrame();
     if (described !== comb.nearestRoom) describe();
     showSelection();
@@ -84,9 +85,8 @@ export function createPlazaView({
       level: comb.atPlanet ? "planet" : "gallery",
       selection: comb.selected ? "on" : "off",
       selectedRoom: (comb.selected && comb.nearestRoom?.id) || "",
-      visibleTiles: tiles.byCell.size,
+      visibleTiles: inView,
     });
-    if (!state.folding) planet.keepLevel();
     if (hadFocus && level !== panel.dataset.level) focus();
     onRendered();
   }

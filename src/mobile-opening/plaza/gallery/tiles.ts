@@ -85,9 +85,11 @@ export function createTiles(world: HTMLElement, comb: Honeycomb) {
 
   return {
     byCell: byCell as ReadonlyMap<number, Tile>,
-    render() {
+    /** Answers how many cells are in view. Those that are covered get no elements. */
+    render(covered: boolean): number {
       const { offset, nearestIndex } = comb.motion;
-      const cells = cellsInView(comb.layout, offset);
+      const inSight = cellsInView(comb.layout, offset);
+      const cells = covered ? [] : inSight;
       const inView = new Set(cells.map(({ index }) => index));
       for (const index of byCell.keys()) if (!inView.has(index)) drop(index);
       for (const cell of cells) {
@@ -97,6 +99,7 @@ export function createTiles(world: HTMLElement, comb: Honeycomb) {
         mark(tile.element, { selected: comb.selected && cell.index === nearestIndex });
       }
       world.style.transform = `translate(${offset.x}px, ${offset.y}px)`;
+      return inSight.length;
     },
     relabel: () => byCell.forEach(label),
   };

@@ -14,7 +14,8 @@ export interface PlazaSearchOptions {
   getRooms(): readonly RoomEntry[];
   /** Called after the dialog has closed. */
   onChoose(room: RoomEntry): void;
-  onOpenChange?(open: boolean): void;
+  /** `isLeft` when the plaza goes on to the chosen room. */
+  onOpenChange?(open: boolean, isLeft?: boolean): void;
   /** Brings more rooms as long as they are wanted, each time followed by `refresh`. */
   onSearch?(isWanted: () => boolean): Promise<void>;
   isBusy?(): boolean;
@@ -176,7 +177,7 @@ export function createPlazaSearch(options: PlazaSearchOptions) {
     focusInPlace(field);
   }
 
-  function close({ restoreFocus = true } = {}): boolean {
+  function close({ restoreFocus = true, isLeft = false } = {}): boolean {
     if (dialog.hidden) return false;
     field.blur();
     dialog.hidden = true;
@@ -186,7 +187,7 @@ export function createPlazaSearch(options: PlazaSearchOptions) {
     runs++;
     matches = [];
     texts.clear();
-    onOpenChange?.(false);
+    onOpenChange?.(false, isLeft);
     if (restoreFocus) focusInPlace(trigger);
     return true;
   }
@@ -196,7 +197,7 @@ export function createPlazaSearch(options: PlazaSearchOptions) {
     if (!row) return;
     const room = getRooms().find(({ id }) => id === row.dataset.roomId);
     if (!room) return refresh();
-    close({ restoreFocus: false });
+    close({ restoreFocus: false, isLeft: true });
     onChoose(room);
   }
 

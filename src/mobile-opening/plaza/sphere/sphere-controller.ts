@@ -2,6 +2,7 @@ import { Quaternion, Vector3, WebGLRenderer } from "three";
 import { publicAssetUrl } from "../../../every-page/mobile-deployment-paths.ts";
 import { clamp, finiteOr } from "../../../lib/numbers.ts";
 import { onPageEvent } from "../../../lib/page-events.ts";
+import { yieldTask } from "../../../lib/yielding.ts";
 import { rankRecommendedRooms } from "../../feed/order/room-curation.ts";
 import { SphereDissolve } from "./sphere-dissolve.ts";
 import { SphereFrames } from "./sphere-frames.ts";
@@ -44,7 +45,7 @@ export class SphereController implements StyleSphere {
   private readonly loader: CoverLoader;
   private readonly panels: AmbientPanels;
   private readonly frames: SphereFrames;
-  /** Both are made when the sphere is first shown. */
+  /** Both are made when the sphere is prepared or first shown. */
   private stage: SphereStage | null = null;
   private input: SphereInput | null = null;
 
@@ -115,6 +116,14 @@ export class SphereController implements StyleSphere {
     if (isWatched) this.dissolve.start(stage.canvas, growth);
     if (isLonger) this.resume();
     else this.buildBatch(preferredId);
+  }
+
+  async prepare() {
+    for (const step of [...this.globe.preparation(1), () => this.openStage()]) {
+      await yieldTask();
+      if (this.state.destroyed) return;
+      step();
+    }
   }
 
   setPreparationBudget(value?: number) {

@@ -21,7 +21,12 @@ import {
   type RoomHeat,
   type TileRooms,
 } from "./sphere-sample.ts";
-import { buildSphereGeometry, type SphereCell, type SphereTopology } from "./sphere-shell.ts";
+import {
+  buildSphereGeometry,
+  dualCells,
+  type SphereCell,
+  type SphereTopology,
+} from "./sphere-shell.ts";
 import { type CoverImage, sphereImageCrop } from "./sphere-thumbnails.ts";
 import type { SphereRoom, StyleSphereOptions } from "./sphere-types.ts";
 
@@ -80,9 +85,10 @@ export class Globe {
 
   setCatalogue(rooms: readonly SphereRoom[]) {
     this.catalogue = distinctRooms(rooms);
-    const sources = new Map(this.catalogue.map((room) => [roomKey(room), this.sourceKey(room)]));
+    const listed = new Map(this.catalogue.map((room) => [roomKey(room), room]));
     for (const [id, source] of this.photoSources) {
-      if (sources.get(id) === source) continue;
+      const room = listed.get(id);
+      if (room && this.sourceKey(room) === source) continue;
       this.photoSources.delete(id);
       this.tints.delete(id);
     }
@@ -132,6 +138,12 @@ export class Globe {
     this.tileRooms = distributeSphereRooms(this.topology!, this.batch, this.batchVersion);
     this.buildColony();
     this.paintBatch(new Map(painted.map(({ id, cell }) => [id, cell])));
+  }
+
+  /** The steps that lead to an empty globe of this many rooms; the first batch finds them done. */
+  preparation(count: number): (() => void)[] {
+    const { detail } = chooseSphereCapacity(count);
+    return [() => void dualCells(detail), () => this.topology ?? this.buildShell(detail)];
   }
 
   private buildShell(detail: number) {

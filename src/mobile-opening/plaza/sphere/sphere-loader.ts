@@ -1,6 +1,7 @@
 import { linkAbort } from "../../../lib/abort.ts";
 import type { Triple } from "../../../lib/numbers.ts";
 import { isThinLine } from "../../../lib/thin-line.ts";
+import { yieldTask } from "../../../lib/yielding.ts";
 import type { Globe } from "./sphere-globe.ts";
 import { roomKey } from "./sphere-keys.ts";
 import { type DecodedThumbnail, readSphereThumbnail } from "./sphere-thumbnails.ts";
@@ -78,6 +79,8 @@ export class CoverLoader {
   private async run(load: AbortController, queue: SphereRoom[]) {
     const { signal } = load;
     const reader = async () => {
+      // Two dozen requests in one task keep a phone busy for a tenth of a second.
+      await yieldTask();
       while (!signal.aborted && queue.length > 0) await this.read(queue.shift()!, signal);
     };
     await Promise.allSettled(Array.from({ length: this.readers }, reader));

@@ -144,7 +144,7 @@ export function buildRoomHeat(rooms: readonly SphereRoom[]): Map<string, RoomHea
       const organic = room.available ? ranks.get(room.raw)! : UNKNOWN_HEAT;
       const floor = room.editorialPriority > 0 ? 0.85 + (0.15 * room.editorialPriority) / 100 : 0;
       const heat = Math.max(organic, floor);
-      return [room.id, { ...room, heat, size: sizeForHeat(heat) }];
+      return [room.id, Object.assign(room, { heat, size: sizeForHeat(heat) })];
     }),
   );
 }

@@ -41,11 +41,20 @@ function frameTowards(normal: Vector3, top: Vector3) {
   return { right, up: normal.clone().cross(right) };
 }
 
+type DualCell = { centre: Vector3; around: Vector3[] };
+const knownDuals = new Map<number, readonly DualCell[]>();
+
 /** The icosphere's points, each with the centres of the triangles around it: its dual. */
-function dualCells(detail: number) {
+export function dualCells(detail: number): readonly DualCell[] {
+  const known = knownDuals.get(detail) ?? buildDual(detail);
+  knownDuals.set(detail, known);
+  return known;
+}
+
+function buildDual(detail: number): DualCell[] {
   const icosphere = new IcosahedronGeometry(1, detail);
   const position = icosphere.getAttribute("position");
-  const cells = new Map<string, { centre: Vector3; around: Vector3[] }>();
+  const cells = new Map<string, DualCell>();
   for (let first = 0; first < position.count; first += 3) {
     const corners = [0, 1, 2].map((at) =>
       new Vector3().fromBufferAttribute(position, first + at).normalize(),

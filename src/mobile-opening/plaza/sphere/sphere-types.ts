@@ -104,7 +104,7 @@ export interface SphereStatus {
   visible: boolean;
   paused: boolean;
   destroyed: boolean;
-  /** False also before the sphere has first been shown: only then does it make its renderer. */
+  /** False also before the sphere has its renderer, which it makes when prepared or first shown. */
   available: boolean;
   error: string;
   phase: MotionPhase;
@@ -171,6 +171,8 @@ export interface SpherePerformance {
 }
 
 export interface StyleSphere {
+  /** Makes shell and renderer in short steps, so that the first globe is soon built. */
+  prepare(): Promise<void>;
   /** Replaces the catalogue; the preferred room faces the visitor. */
   setRooms(rooms?: readonly SphereRoom[] | null, preferredId?: string | null): void;
   /** How many covers may be tried; without a value, all. */
