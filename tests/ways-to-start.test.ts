@@ -105,7 +105,7 @@ test("the mini-program's web view shows the film as images and asks nothing", as
 });
 
 test("a later start in the mini-program has a cover of its own until the page is there", async () => {
-  const page = await site.visit("about:blank", { onPlanet: true });
+  const page = await site.visit("/oauth/google/callback/", { onPlanet: true });
   const address = `${site.origins.productWeb}/app/?miniapp=3.12.0`;
   // The cover may be gone before everything has loaded.
   await page.goto(address, { waitUntil: "commit" });
