@@ -1,7 +1,8 @@
 /**
  * The start of the home screen, once for each page. The order matters: a step may use what earlier
- * ones created, and listeners of the same event run in this order. Nothing is waited for but the ends
- * of tasks: in one, the steps would keep a phone from answering for half a second.
+ * ones created, and listeners of the same event run in this order. Nothing is waited for but the code
+ * of a planet on which the start lands, and the ends of tasks: in one, the steps would keep a phone from
+ * answering for half a second.
  */
 import { sendPageEvent } from "../lib/page-events.ts";
 import { yieldTask } from "../lib/yielding.ts";

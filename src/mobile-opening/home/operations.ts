@@ -410,8 +410,8 @@ export interface ObservationOperations {
 export interface PlazaOperations {
   /** Settles once the planet can be offered, or when its code doesn't come. */
   startPlaza(): Promise<void>;
-  /** Goes on with the plaza, whose code may still be on its way after a link to a room. */
-  needPlaza(then: () => void): Promise<void>;
+  /** Brings the plaza after a link to a room, and then tells the last who asked whether it came. */
+  needPlaza(then: (isMade: boolean) => void): Promise<void>;
   startPlanetLaunch(): void;
   bindOpeningRecovery(): void;
   /** Opens the planet over an ordinary start, when nothing covers the page. */

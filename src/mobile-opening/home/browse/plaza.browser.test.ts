@@ -126,7 +126,8 @@ test("the service's own list of people goes through the strict reader", async ()
   vi.unstubAllGlobals();
 });
 
-test("a link to a room brings no planet until home is pressed, which tells when it doesn't come", async () => {
+/** A page that was opened for one of two rooms. */
+async function openLink() {
   const { home, ops } = createTestHome(createPlaza, createCameraView);
   const rooms = ["a", "b"].map((id) => ({ id, title: id, source: { kind: "plaza" } }));
   const entry = { kind: "short", id: "st_a" };
@@ -135,9 +136,14 @@ test("a link to a room brings no planet until home is pressed, which tells when 
   const createHexPlaza = () => plaza as unknown as HexPlaza;
   const code = vi.spyOn(home.make, "importPlaza").mockClear();
   code.mockResolvedValue({ createHexPlaza });
-  code.mockRejectedValueOnce(new TypeError("Failed to fetch"));
   await ops.startPlaza();
   ops.startGestures();
+  return { home, ops, rooms, plaza, code };
+}
+
+test("a link to a room brings no planet until home is pressed, which tells when it doesn't come", async () => {
+  const { home, ops, rooms, plaza, code } = await openLink();
+  code.mockRejectedValueOnce(new TypeError("Failed to fetch"));
   expect(code).not.toHaveBeenCalled();
   const { homeNav } = home.elements;
   homeNav.click();
@@ -149,4 +155,21 @@ test("a link to a room brings no planet until home is pressed, which tells when 
   await expect.poll(() => plaza.overview.mock.calls).toHaveLength(1);
   expect(plaza.setRooms).toHaveBeenCalledWith(rooms);
   expect(code).toHaveBeenCalledTimes(2);
+});
+
+test("while the planet's code is on its way, the visitor's last wish counts", async () => {
+  const pressHome = ({ home }: Awaited<ReturnType<typeof openLink>>) =>
+    home.elements.homeNav.click();
+  const left = await openLink();
+  pressHome(left);
+  left.home.elements.viewport.dispatchEvent(new PointerEvent("pointerdown", { bubbles: true }));
+  await expect.poll(() => left.home.peers.plaza).toBe(left.plaza);
+  expect(left.plaza.open).not.toHaveBeenCalled();
+
+  const pinched = await openLink();
+  const goOn = vi.fn();
+  void pinched.ops.needPlaza(goOn);
+  pressHome(pinched);
+  await expect.poll(() => pinched.plaza.overview.mock.calls).toHaveLength(1);
+  expect(goOn).not.toHaveBeenCalled();
 });

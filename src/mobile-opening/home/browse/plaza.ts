@@ -1,4 +1,5 @@
 import { latePart, makeLateParts } from "../../../lib/late-parts.ts";
+import { isFailedLoadState } from "../../../lib/load-state.ts";
 import { onPageEvent, sendPageEvent } from "../../../lib/page-events.ts";
 import { isThinLine } from "../../../lib/thin-line.ts";
 import { whenIdle } from "../../../lib/yielding.ts";
@@ -10,6 +11,7 @@ import { attachStartupJourney } from "../../startup/startup-journey.ts";
 import {
   authorSpaceBlocks,
   currentRoomReady,
+  loadState,
   panelActive,
   plazaActive,
   profileActive,
@@ -54,8 +56,8 @@ export function createPlaza(
   const discovery = latePart(make.importDiscovery);
   /** A start that lands on the planet makes it at once, a link to a room when that room stands. */
   const plaza = latePart(makePlaza);
-  /** The visitor has asked for the plaza before its code was there. */
-  let isAwaited = false;
+  /** What the visitor last wanted of a plaza whose code wasn't there. */
+  let wish: Parameters<PlazaOperations["needPlaza"]>[0] | undefined;
   const findBridge = createDiscoveryLookup();
   const own: PlazaState = state.plaza;
   /** A room is being entered from the plaza, which then closes over it. */
@@ -83,13 +85,15 @@ export function createPlaza(
     return Boolean(entry || entryError || new URLSearchParams(location.search).get("room"));
   }
 
-  async function needPlaza(then: () => void) {
+  async function needPlaza(then: NonNullable<typeof wish>) {
     // A pinch asks again with each of its moves.
+    const isAwaited = wish !== undefined;
+    wish = then;
     if (isAwaited) return;
-    isAwaited = true;
     const made = await plaza.forPress(elements.homeNav, ops.toast);
-    isAwaited = false;
-    if (made) then();
+    const last = wish;
+    wish = undefined;
+    last(made !== undefined);
   }
 
   async function makePlaza() {
@@ -136,9 +140,8 @@ export function createPlaza(
       onEnter: enterRoom,
     });
     peers.plaza = made;
-    const { rooms, openingElement } = state.list;
+    const { rooms } = state.list;
     if (rooms.length > 0) made.setRooms(rooms);
-    if (openingElement.length > 0) made.setFilter(openingElement);
     return made;
   }
 
@@ -274,8 +277,9 @@ export function createPlaza(
       if (plazaActive(home) || peers.plaza?.open(state.list.current?.id)) peers.plaza?.overview();
     };
     onPageEvent("tolvane:opening-recover", () => {
-      if (peers.plaza) showPlanet();
-      else void needPlaza(showPlanet);
+      if (peers.plaza) return showPlanet();
+      // A retry may have brought the room meanwhile.
+      void needPlaza((isMade) => isMade && isFailedLoadState(loadState(home)) && showPlanet());
     });
   }
 

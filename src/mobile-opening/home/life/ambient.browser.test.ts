@@ -30,7 +30,8 @@ test("the phone's back button closes what lies on top, and leaves a panel to its
 
 test("the ambient mode's button waits for its code, tells when it doesn't come, and then enters", async () => {
   const lost = new TypeError("Failed to fetch");
-  vi.spyOn(home.make, "importAmbientMode").mockRejectedValueOnce(lost);
+  const code = vi.spyOn(home.make, "importAmbientMode");
+  code.mockRejectedValueOnce(lost).mockRejectedValueOnce(lost);
   ops.companionFocusContext.mockReturnValue({ ready: false });
   ops.startAmbientMode();
   home.peers.screensaver.updateTime({ time: "12:00" });
@@ -39,14 +40,38 @@ test("the ambient mode's button waits for its code, tells when it doesn't come, 
   button.click();
   expect([button.textContent?.trim(), button.ariaBusy]).toEqual(["12:00", "true"]);
   await expect.poll(told).toHaveLength(1);
+  // Then the resident does without it what was asked for.
+  expect(await home.peers.companionFocus.enter({ focus: "resident" })).toBe(false);
   button.click();
-  await expect.poll(told).toHaveLength(2);
+  await expect.poll(told).toHaveLength(3);
   button.click();
   expect(told()).toEqual([
+    "加载失败，请重试",
     "加载失败，请重试",
     "房间加载完成后即可进入屏保",
     "房间加载完成后即可进入屏保",
   ]);
+});
+
+test.each<[string, () => unknown]>([
+  [
+    "another press",
+    () => home.elements.phone.querySelector<HTMLElement>("#ambientToggle")!.click(),
+  ],
+  ["the phone's back button", back],
+  ["Escape", () => document.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape" }))],
+  ["a hidden page", () => document.dispatchEvent(new Event("visibilitychange"))],
+  ["a room that goes", () => home.peers.screensaver.exit()],
+])("%s ends an entry that waits for the ambient mode's code", async (_, end) => {
+  ops.companionFocusContext.mockReturnValue({ ready: false });
+  ops.startAmbientMode();
+  ops.bindNativeBack();
+  const entry = home.peers.companionFocus.enter({ focus: "resident" });
+  expect(home.peers.screensaver.pending).toBe(true);
+  end();
+  expect(home.peers.screensaver.pending).toBe(false);
+  expect(await entry).toBe(false);
+  expect(ops.toast).not.toHaveBeenCalled();
 });
 
 test("the live clock moves the light only when the hour changes it", () => {

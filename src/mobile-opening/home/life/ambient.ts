@@ -6,6 +6,7 @@ import { publicWorkLocation } from "../../plaza/places/location-presentation.ts"
 import { ambientActive, pageVisible, panelActive, plazaActive } from "../guards.ts";
 import type { Home } from "../home.ts";
 import type { AmbientOperations } from "../operations.ts";
+import type { Peers } from "../peers.ts";
 
 /** The clock, the weather and the modes in which the room is only looked at. */
 export function createAmbient(
@@ -55,15 +56,50 @@ export function createAmbient(
   function startAmbientMode() {
     const trigger = make.createAmbientTrigger(phone);
     const mode = latePart(() => makeAmbientMode(trigger));
-    const ready = () => mode.forPress(trigger.element, ops.toast);
-    peers.screensaver = { ...peers.screensaver, updateTime: trigger.updateTime };
+    /** An entry that waits for the code. All ends it that ends one which the mode has begun. */
+    let waiting: AbortController | undefined;
+
+    function exit() {
+      if (!waiting) return;
+      waiting.abort();
+      waiting = undefined;
+      trigger.element.ariaBusy = null;
+    }
+
+    async function enter(into: (made: Peers) => Promise<boolean | undefined>) {
+      exit();
+      waiting = new AbortController();
+      const { signal } = waiting;
+      document.addEventListener("visibilitychange", exit, { signal });
+      document.addEventListener("keydown", ({ key }) => key === "Escape" && exit(), { signal });
+      const say = (text: string) => signal.aborted || ops.toast(text);
+      const made = await mode.forPress(trigger.element, say);
+      if (signal.aborted) return false;
+      exit();
+      return made ? into(made) : false;
+    }
+
+    peers.screensaver = {
+      get pending() {
+        return waiting !== undefined;
+      },
+      active: false,
+      enter: (request) => enter(({ screensaver }) => screensaver.enter(request)),
+      exit,
+      back: exit,
+      updateTime: trigger.updateTime,
+      /** The mode asks for it when it comes. */
+      updateSound() {},
+    };
     peers.companionFocus = {
       ...peers.companionFocus,
-      enter: async (request) => (await ready())?.companionFocus.enter(request),
+      enter: (request) => enter(({ companionFocus }) => companionFocus.enter(request)),
     };
-    trigger.element.addEventListener("click", async () => {
+    trigger.element.addEventListener("click", () => {
       // From then on the mode hears its button itself.
-      if (!mode.made) (await ready())?.screensaver.enter();
+      if (mode.made) return;
+      if (waiting) exit();
+      else void peers.screensaver.enter();
     });
   }
 

@@ -249,7 +249,7 @@ export function createCameraView(
   }
 
   function openPlaza() {
-    if (!peers.plaza) return void ops.needPlaza(() => applyModelView(readView()));
+    if (!peers.plaza) return void ops.needPlaza(goOnToPlaza);
     const toPlanet = view.planetShortcutPending;
     cancelPlanetShortcut();
     const opened = peers.plaza?.open(currentId());
@@ -260,6 +260,11 @@ export function createCameraView(
       queueMicrotask(() => peers.gestures?.animateTo({ ...readView(), zoom: view.overviewZoom }));
   }
 
+  /** Only if the visitor still looks at the room, from as far away. */
+  function goOnToPlaza(isMade: boolean) {
+    if (isMade && canInteractWithModel(home)) applyModelView(readView());
+  }
+
   // The home button
 
   function returnToPlanet() {
@@ -268,16 +273,23 @@ export function createCameraView(
     if (plazaActive(home)) return ops.closePlaza();
     if (view.planetShortcutPending || !canChangeRoom(home) || feedBusy(home)) return;
     if (state.list.rooms.length < 2) return ops.toast("当前链接只有一个空间");
-    if (!peers.plaza) return void ops.needPlaza(returnToPlanet);
     if (state.list.filtered.length < 2) peers.plaza?.setFilter("all");
-    if (!state.attached.root || loadState(home) !== "ready") {
-      if (peers.plaza?.open(currentId())) peers.plaza?.overview();
+    if (peers.plaza && (!state.attached.root || loadState(home) !== "ready")) {
+      if (peers.plaza.open(currentId())) peers.plaza.overview();
       return;
     }
     view.planetShortcutPending = true;
     homeNav.ariaBusy = "true";
+    if (!peers.plaza) return void ops.needPlaza(goOnToPlanet);
     const away = { ...readView(), zoom: PLANET_ZOOM };
     if (!peers.gestures?.animateTo(away, { duration: PLANET_SECONDS })) cancelPlanetShortcut();
+  }
+
+  /** Unless another press has ended the way there meanwhile. */
+  function goOnToPlanet(isMade: boolean) {
+    if (!view.planetShortcutPending) return;
+    cancelPlanetShortcut();
+    if (isMade) returnToPlanet();
   }
 
   function cancelPlanetShortcut() {
