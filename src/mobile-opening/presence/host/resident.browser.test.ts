@@ -139,6 +139,17 @@ test.each<[string, (home: Awaited<ReturnType<typeof moveIn>>) => unknown]>([
   expect(home.presence.tourContext().furnitureState("5")).toBeNull();
 });
 
+test("who set out for furniture in vain goes on with the day", async () => {
+  const { presence, playUntil } = await moveIn();
+  const { activity } = presence.tourContext();
+  playUntil(() => activity() !== "idle");
+  presence.commandFurniture("relax", "5");
+  playUntil(() => activity() === "idle");
+  expect([presence.releaseFurniture(), activity()]).toEqual([true, "idle"]);
+  playUntil(() => activity() !== "idle");
+  expect(activity()).not.toBe("idle");
+});
+
 /** In the evening a resident that is placed starts on the sofa. */
 const EVENING = { movementPolicy: "placement", sceneTime: () => ({ minutes: 1140 }) } as const;
 
