@@ -51,7 +51,7 @@ function stepAlong(
   if (!from || !to) return {};
   const headingAt = (share: number) => yawOf(course.fromQ.clone().slerp(course.q, turnedBy(share)));
   const seatAt = !isSeat ? null : kind === "enter" ? "to" : "from";
-  return { carry: createStepping(character, { from, to, headingAt, seat: seatAt }) };
+  return { carry: createStepping(character, { from, to, headingAt, seat: seatAt, arched: true }) };
 }
 
 const climbing = (climb: TweenClimb): Carriage => ({

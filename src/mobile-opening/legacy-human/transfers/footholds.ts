@@ -40,6 +40,8 @@ export interface Way {
   headingAt(share: number): number;
   /** Which end the body sits at, if any. */
   seat: "from" | "to" | null;
+  /** Whether the body is lifted on its way. */
+  arched?: boolean;
   /** Of a body that turned back between standing and sitting: how much of its way it has behind it. */
   travelled?(share: number): number;
 }
@@ -89,6 +91,12 @@ const RHYTHMS = {
 type Rhythm = (typeof RHYTHMS)["to" | "from" | "standing"][number];
 /** By how many radians the trunk leans forward for each metre that the feet are before the hips. */
 const LEAN = { perMetre: 1.7, from: 0.1, most: 0.7 };
+/**
+ * Who is lifted over a seat crouches, or the shins go through its front edge: the hips come down by this
+ * share of their height over it, the most half way from so many metres before it. Who turns back rises
+ * within that share of the way.
+ */
+const CROUCH = { share: 0.4, from: 0.6, rises: 0.5 };
 /** The hips rest on a seat below this height over their place on it; metres. */
 const SEATED_RISE = 0.16;
 /** A foot that is this much higher than the other is in the air already. */
@@ -325,6 +333,20 @@ function leanOver({ root, bones }: Character, feet: readonly Foothold[], share: 
   if (bones.Head) turnBone(bones.Head, new Quaternion().setFromAxisAngle(axis, -0.6 * lean));
 }
 
+/** How far the hips come down of a body that is lifted over its seat. */
+function createCrouch({ from, to, seat, arched }: Way): (hips: Vector3, share: number) => number {
+  const place = (seat === "from" ? from : to).hips;
+  let begun: number | undefined;
+  return (hips, share) => {
+    if (!arched) return 0;
+    // Who turns back while crouching comes up again by and by.
+    begun ??= hips.y - from.hips.y;
+    const away = Math.min(1, flatDistance(hips, place) / CROUCH.from);
+    const wanted = CROUCH.share * (hips.y - place.y) * Math.sin(Math.PI * away) ** 2;
+    return Math.max(wanted, begun * (1 - smooth(share / CROUCH.rises)));
+  };
+}
+
 /** Bends a leg to where its foot is. With less than full weight it keeps some of the pose that it had. */
 export function poseLeg(
   { root }: Character,
@@ -347,13 +369,17 @@ export function createStepping(character: Character, way: Way): (share: number) 
   const { root, bones } = character;
   const footAt = createFootPath(way);
   const legs = SIDES.map((side) => legOf(character, side)!);
-  const seatY = way.seat && way[way.seat].hips.y;
+  const seat = way.seat && way[way.seat].hips;
+  const crouchAt = createCrouch(way);
   return (share) => {
     updateWorld(root);
     const feet = SIDES.map((side) => footAt(side, share));
     let mostDrop = MOST_DROP;
-    if (seatY !== null) {
-      const rise = worldPoint(bones.Hips!).y - seatY;
+    let crouch = 0;
+    if (seat) {
+      const hips = worldPoint(bones.Hips!);
+      const rise = hips.y - seat.y;
+      crouch = crouchAt(hips, share);
       leanOver(character, feet, smooth(rise / SEATED_RISE));
       // Not into the seat: on a high one the feet hang.
       mostDrop = clamp(rise, 0, MOST_DROP);
@@ -361,7 +387,7 @@ export function createStepping(character: Character, way: Way): (share: number) 
     // A body that sits down or gets up bends its knees first.
     const holds = way.seat ? feet : feet.map((foot, at) => onItsBall(legs[at], foot));
     const drops = holds.map((hold, at) => feet[at].load * overshoot(legs[at], hold));
-    moveBone(bones.Hips!, UP, -Math.min(mostDrop, Math.max(...drops)));
+    moveBone(bones.Hips!, UP, -Math.min(mostDrop, Math.max(crouch, ...drops)));
     for (const [at, leg] of legs.entries()) {
       poseLeg(character, leg, way.seat ? onItsBall(leg, holds[at]) : holds[at]);
     }
