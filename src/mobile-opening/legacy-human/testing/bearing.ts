@@ -3,6 +3,7 @@
  * code with the engine. Metres and degrees.
  */
 import {
+  Box3,
   BufferAttribute,
   BufferGeometry,
   DoubleSide,
@@ -10,6 +11,7 @@ import {
   type Object3D,
   Ray,
   SkinnedMesh,
+  type Triangle,
   Vector3,
 } from "three";
 import { MeshBVH } from "three-mesh-bvh";
@@ -31,29 +33,40 @@ const DOWN = new Vector3(0, -1, 0);
 /** Of so many vertices of the trunk one is looked at. */
 const TRUNK_STRIDE = 4;
 const TRUNK = /^(Hips|Spine\d?|(Left|Right)UpLeg)$/;
+/** What may lie in furniture to a different depth; by the names of its bones. */
+const PARTS = {
+  trunk: TRUNK,
+  head: /^(Neck|Head)/,
+  hands: /(Arm|Hand)/,
+  shins: /^(Left|Right)(Leg|Foot|Toe)/,
+};
+/** Of so many vertices of a part one is held against the furniture. */
+const PART_STRIDE = 12;
 const headingOf = ({ x, z }: Vector3) => Math.atan2(x, z) * MathUtils.RAD2DEG;
 const turnBetween = (a: number, b: number) =>
   Math.abs(MathUtils.euclideanModulo(a - b + 180, 360) - 180);
 
-/** Reads where some of the skin is, as the renderer has it. */
-function createSkinReader(actor: Actor, bones: RegExp, stride = 1): () => Vector3[] {
+/** The returned function makes readers of where some of the skin is, as the renderer has it. */
+function createSkinReaders(actor: Actor) {
   const meshes: SkinnedMesh[] = [];
   actor.root.traverse((node) => node instanceof SkinnedMesh && meshes.push(node));
+  const vertices = meshes.flatMap((mesh) =>
+    Array.from({ length: mesh.geometry.attributes.position.count }, (_, vertex) => ({
+      mesh,
+      vertex,
+    })),
+  );
   // Both go through the meshes in the same order.
   const all = posedVertices(actor);
-  let first = 0;
-  const vertices = meshes.flatMap((mesh) => {
-    const { count } = mesh.geometry.attributes.position;
-    first += count;
-    return Array.from({ length: count }, (_, vertex) => ({ mesh, vertex })).filter(({ vertex }) =>
-      bones.test(all[first - count + vertex].bone),
-    );
-  });
-  const chosen = vertices.filter((_, at) => at % stride === 0);
-  return () =>
-    chosen.map(({ mesh, vertex }) =>
-      mesh.getVertexPosition(vertex, new Vector3()).applyMatrix4(mesh.matrixWorld),
-    );
+  return (bones: RegExp, stride = 1): (() => Vector3[]) => {
+    const chosen = vertices
+      .filter((_, at) => bones.test(all[at].bone))
+      .filter((_, at) => at % stride === 0);
+    return () =>
+      chosen.map(({ mesh, vertex }) =>
+        mesh.getVertexPosition(vertex, new Vector3()).applyMatrix4(mesh.matrixWorld),
+      );
+  };
 }
 
 function lowestByCell(skin: readonly Vector3[]): Vector3[] {
@@ -65,20 +78,69 @@ function lowestByCell(skin: readonly Vector3[]): Vector3[] {
   return [...cells.values()];
 }
 
-/** How far above the room's surfaces a point is; negative inside. */
-export function createGapMeter(room: Object3D) {
-  const corners = worldTriangles(room).flatMap(({ triangles }) =>
-    triangles.flatMap(({ a, b, c }) => [...a, ...b, ...c]),
-  );
+/** Up, and level to all sides; askew, so that no ray runs along an edge. */
+const WAYS_OUT = [
+  new Vector3(0.013, 1, 0.017).normalize(),
+  ...Array.from({ length: 8 }, (_, eighth) =>
+    new Vector3(0, 0.003, 1).normalize().applyAxisAngle(DOWN, (eighth * Math.PI) / 4 + 0.01),
+  ),
+];
+
+function indexOf(triangles: readonly Triangle[]): MeshBVH {
+  const corners = triangles.flatMap(({ a, b, c }) => [...a, ...b, ...c]);
   const geometry = new BufferGeometry();
   geometry.setAttribute("position", new BufferAttribute(new Float32Array(corners), 3));
-  const surfaces = new MeshBVH(geometry);
-  return (point: Vector3): number => {
-    const from = point.clone().setY(point.y + SUNK);
-    const hit = surfaces.raycastFirst(new Ray(from, DOWN), DoubleSide);
-    return hit ? hit.distance - SUNK : Infinity;
+  return new MeshBVH(geometry);
+}
+
+/** How far a point is from leaving a mesh's solids along a ray; 0 outside. They may overlap. */
+function wayOut(mesh: MeshBVH, point: Vector3, direction: Vector3): number {
+  const hits = mesh
+    .raycast(new Ray(point, direction), DoubleSide)
+    .map(({ distance, face }) => ({ distance, leaves: Math.sign(face!.normal.dot(direction)) }))
+    .sort((a, b) => a.distance - b.distance);
+  let solids = hits.reduce((sum, { leaves }) => sum + leaves, 0);
+  if (solids <= 0) return 0;
+  return hits.find(({ leaves }) => {
+    solids -= leaves;
+    return solids <= 0;
+  })!.distance;
+}
+
+/** Measures from any point to what stands in a room. */
+export function createRoomMeter(room: Object3D) {
+  const meshes = worldTriangles(room).map(({ triangles }) => triangles);
+  const surfaces = indexOf(meshes.flat());
+  const things = meshes.map((triangles) => {
+    const index = indexOf(triangles);
+    return { index, box: index.getBoundingBox(new Box3()) };
+  });
+
+  return {
+    /** How far above the room's surfaces a point is; negative inside. */
+    gapOf(point: Vector3): number {
+      const from = point.clone().setY(point.y + SUNK);
+      const hit = surfaces.raycastFirst(new Ray(from, DOWN), DoubleSide);
+      return hit ? hit.distance - SUNK : Infinity;
+    },
+
+    /** How deep a point is inside anything; 0 outside. */
+    depthOf(point: Vector3): number {
+      const around = things.filter(({ box }) => box.containsPoint(point));
+      return Math.max(
+        0,
+        ...around.map(({ index }) =>
+          WAYS_OUT.reduce(
+            (least, way) => least && Math.min(least, wayOut(index, point, way)),
+            Infinity,
+          ),
+        ),
+      );
+    },
   };
 }
+
+export type RoomMeter = ReturnType<typeof createRoomMeter>;
 
 export interface Moment {
   /** How far above what bears them the lowest of each are. */
@@ -88,14 +150,20 @@ export interface Moment {
   slide: number;
   /** Between the hips' heading and that of a shoe that stands and bears the body. */
   twist: number;
+  /** How deep the skin of each of `PARTS` is in the room. */
+  depths: Record<string, number>;
 }
 
 /** Call it after every frame. */
-export function watchBearing(actor: Actor, gapOf: ReturnType<typeof createGapMeter>) {
-  const trunkSkin = createSkinReader(actor, TRUNK, TRUNK_STRIDE);
+export function watchBearing(actor: Actor, { gapOf, depthOf }: RoomMeter) {
+  const readerOf = createSkinReaders(actor);
+  const trunkSkin = readerOf(TRUNK, TRUNK_STRIDE);
+  const parts = Object.entries(PARTS).map(
+    ([part, bones]) => [part, readerOf(bones, PART_STRIDE)] as const,
+  );
   const shoes = SIDES.map((side) => ({
     side,
-    skinOf: createSkinReader(actor, new RegExp(`^${side}(Foot|Toe)`)),
+    skinOf: readerOf(new RegExp(`^${side}(Foot|Toe)`)),
     last: [] as (Vector3 | null)[],
     slid: 0,
   }));
@@ -127,6 +195,9 @@ export function watchBearing(actor: Actor, gapOf: ReturnType<typeof createGapMet
       }
       return gap;
     });
-    return { soles, trunk, slide: Math.max(...shoes.map(({ slid }) => slid)), twist };
+    const depths = Object.fromEntries(
+      parts.map(([part, read]) => [part, Math.max(...read().map(depthOf))]),
+    );
+    return { soles, trunk, slide: Math.max(...shoes.map(({ slid }) => slid)), twist, depths };
   };
 }
