@@ -188,6 +188,20 @@ test("a chosen result unfolds the planet as it is, however many rooms the search
   expect(setRooms).not.toHaveBeenCalled();
 });
 
+test("a tag chosen on the planet folds a planet of its own out of the map", async () => {
+  const { plaza, find, says, pass } = startTestPlaza({ webgl: true });
+  plaza.open(0, { planet: true });
+  await pass(500);
+  find('[data-style="sunlit"]').click();
+  expect([says.element, says.unfoldDirection, says.unfoldTiles]).toEqual([
+    "sunlit",
+    "to-planet",
+    "15",
+  ]);
+  await pass(1900);
+  expect([says.level, says.sphereVisible, find(".hex-tile")]).toEqual(["planet", "true", null]);
+});
+
 test("the search finds every term, page by page, and leads to a room that the tags had hidden", async () => {
   const { plaza, find, says, openPanel } = startTestPlaza();
   plaza.open();

@@ -169,6 +169,8 @@ export function createFold({ panel, state, comb, view, planet, travel, audio }: 
   /** False when no fold has begun. */
   function toPlanet(onEnd?: RunningFold["onEnd"]): boolean {
     if (state.folding || reducedMotion()) return false;
+    // After a filter the planet folds anew, out of tiles that it had no need of.
+    if (planet.covers) layOutTiles(false);
     const targets = foldTargets(comb, view);
     if (!pair || !stillCovers(pair, targets)) pair = alignSphere(targets);
     if (!pair) return false;
@@ -190,6 +192,13 @@ export function createFold({ panel, state, comb, view, planet, travel, audio }: 
     return rematch ? matchSphereToMap(comb.rooms, snapshot, layout, id) : comb.rooms;
   }
 
+  /** The sphere stays as it is while the flat end is laid out beneath it. */
+  function layOutTiles(selected: boolean) {
+    state.folding = true;
+    view.select(selected);
+    state.folding = false;
+  }
+
   /** Selects the room in the gallery, unfolding the planet when it is shown. */
   function focusRoom(id: string) {
     if (comb.cellOf(id) < 0 || inputLocked(state)) return;
@@ -205,15 +214,15 @@ export function createFold({ panel, state, comb, view, planet, travel, audio }: 
       scale: SCALE.gallery,
       on: id,
     });
-    // The sphere stays as it is while the flat end is laid out beneath it.
-    state.folding = unfolds;
-    view.select(true);
-    state.folding = false;
     if (unfolds) {
+      layOutTiles(true);
       const { zoomFactor: zoom, batchVersion } = planet.sphere().status;
       pair = { snapshot, planetScale, zoom, batchVersion };
       begin("to-gallery", planetScale);
-    } else if (!reducedMotion()) keepQuiet(state);
+    } else {
+      view.select(true);
+      if (!reducedMotion()) keepQuiet(state);
+    }
     view.focus();
   }
 

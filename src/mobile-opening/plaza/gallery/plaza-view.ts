@@ -77,7 +77,7 @@ export function createPlazaView({
     const hadFocus = [surface, planet.canvas].some((face) => face === document.activeElement);
     const { level } = panel.dataset;
     if (!state.folding) planet.keepLevel();
-    const inView = tiles.render(planet.replacesTiles());
+    const inView = tiles.render(!state.folding && planet.replacesTiles());
     if (framed !== comb.layout) placeFrame();
     if (described !== comb.nearestRoom) describe();
     showSelection();
