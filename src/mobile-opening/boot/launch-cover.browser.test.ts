@@ -70,7 +70,7 @@ test("the gate opens for whatever can be used first", async () => {
     phone.classList.add("plaza-active");
     phone.insertAdjacentHTML(
       "beforeend",
-      '<div class="hex-plaza" data-mode="active"><i class="hex-tile">',
+      '<div class="hex-plaza" data-mode="active" data-visible-tiles="12">',
     );
   });
   failed.document.getElementById("viewport")!.dataset.loadState = "failed";

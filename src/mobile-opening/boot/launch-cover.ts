@@ -29,7 +29,7 @@ function roomUsable(document: Document): boolean {
 
 const plazaUsable = (document: Document) =>
   document.querySelector(
-    '.phone.plaza-active .hex-plaza[data-mode="active"]:not([hidden]) .hex-tile',
+    '.phone.plaza-active .hex-plaza[data-mode="active"][data-visible-tiles]:not([hidden], [data-visible-tiles="0"])',
   ) !== null;
 
 /**
