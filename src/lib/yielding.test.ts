@@ -71,11 +71,14 @@ it.each([
   expect(await watch(giveWay())(0)).toBe(false);
 });
 
-it("takes the time until a worker answers for none of the page's", async () => {
+it("takes the time until a worker answers for none of the page's, but lets a due frame go first", async () => {
   let time = 0;
   const giveWay = createSeatPreparationYield({ now: () => time });
+  const beforeFrames = vi.fn(async () => {});
+  vi.stubGlobal("scheduler", { yield: beforeFrames });
   time = 500;
   expect(await watch(giveWay())(0)).toBe(true);
+  expect(beforeFrames).not.toHaveBeenCalled();
   time += 6;
   expect(await watch(giveWay())(0)).toBe(false);
 });

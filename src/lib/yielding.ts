@@ -111,15 +111,16 @@ export function createResourcePreparationYield({
   let resumedAt = frameStart;
   return async (signal) => {
     const start = now();
-    // The page's own work comes in far shorter slices.
-    if (start - resumedAt >= SLOW_FRAME_MS) frameStart = start;
+    // The page's own work comes in far shorter slices, but for a few on a slow phone.
+    const isLate = start - resumedAt >= SLOW_FRAME_MS;
+    if (isLate) frameStart = start;
     const isSpent = !signal?.aborted && start - frameStart >= workMs;
     if (isSpent) {
       await yieldFrame(signal);
       const waitMs = now() - start;
       workMs = waitMs < SLOW_FRAME_MS ? budgetMs : Math.min(waitMs, LONGEST_WORK_MS);
     }
-    await untilAborted(signal, workMs > budgetMs ? nextMessage : nextTask);
+    await untilAborted(signal, isLate || workMs > budgetMs ? nextMessage : nextTask);
     // Only now is the frame drawn. Charged to the work, a slow one would leave it one slice a frame.
     resumedAt = now();
     if (isSpent) frameStart = resumedAt;
