@@ -3,6 +3,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { turningMotion } from "../../../lib/game/character/test-rig.ts";
 import { onPageEvent, sendPageEvent } from "../../../lib/page-events.ts";
 import { isPointPlacementRoom } from "../../legacy-human/placement/placement-types.ts";
+import { block } from "../../room-model/testing/box-room.ts";
 import { setRoomVisitorCharacter } from "../companion-selection.ts";
 import type { RoomPresence, RoomPresenceOptions } from "../presence-operations.ts";
 import { createRoomPresenceGroup } from "../room-presence-group.ts";
@@ -137,6 +138,16 @@ test.each<[string, (home: Awaited<ReturnType<typeof moveIn>>) => unknown]>([
   interrupt(home);
   expect(JSON.parse(home.status.presencePlacement!).phase).toBe("cancelled");
   expect(home.presence.tourContext().furnitureState("5")).toBeNull();
+});
+
+test("a sofa under a shelf is refused aloud once nobody has fitted", async () => {
+  const { context, open, viewport, tapOn } = createTestStage();
+  context.root!.add(block(7, [-0.8, 0.6, -2], [0.8, 0.7, -1.4])).updateMatrixWorld();
+  const presence = open(createRoomPresence);
+  await presence.sync();
+  expect(presence.interactAt(tapOn(0, 0.2, -1.3))).toBe(true);
+  const said = () => viewport.querySelector<HTMLElement>(".presence-cue span")?.dataset.uiText;
+  await expect.poll(said).toBe("这里暂时坐不下，试试换个座位");
 });
 
 test("who set out for furniture in vain goes on with the day", async () => {

@@ -7,6 +7,15 @@ import type { Resident, ResidentFrame, TapObservation } from "./resident.ts";
 
 export const CANNOT_GET_THERE = "那里暂时走不过去";
 
+const REFUSALS = new Map([
+  ["relax", "这里暂时坐不下，试试换个座位"],
+  ["read", "这里暂时坐不下，试试换个座位"],
+  ["sleep", "这里暂时无法躺下"],
+]);
+
+/** What the resident says when a piece that was tapped turns out to be of no use. */
+export const refusalOf = (id: string) => REFUSALS.get(id) ?? CANNOT_GET_THERE;
+
 const ARRIVAL_M = 0.035;
 
 export interface TapRecord {

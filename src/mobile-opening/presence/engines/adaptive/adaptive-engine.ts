@@ -13,20 +13,13 @@ import { furnitureActionState } from "../../commands/presence-furniture-state.ts
 import { anchorOf, labelOf } from "../../host/commands.ts";
 import { changed, type Host, visible } from "../../host/host.ts";
 import { replaceDirector } from "../../host/resident.ts";
-import { CANNOT_GET_THERE } from "../../host/tap-reports.ts";
+import { refusalOf } from "../../host/tap-reports.ts";
 import { type Engine, isSettled } from "../engine.ts";
 import { type AdaptiveResident, adaptiveResident, commandable } from "./adaptive-resident.ts";
 import { createBedRoomRuntime } from "./bed-runtime.ts";
 import { createHostWatering } from "./host-watering.ts";
 import { createReachCommands } from "./reach-commands.ts";
 import { qualifySpawn } from "./spawn-qualification.ts";
-
-/** What the resident says when a piece that was tapped turns out to be of no use. */
-const REFUSALS = new Map([
-  ["relax", "这里暂时坐不下，试试换个座位"],
-  ["read", "这里暂时坐不下，试试换个座位"],
-  ["sleep", "这里暂时无法躺下"],
-]);
 
 function furnitureChanged(host: Host) {
   host.furnitureRevision++;
@@ -103,7 +96,7 @@ export function createAdaptiveOperations(
     void preparation.startAsync(intent).then(() => {
       const request = preparation.observe();
       const isRefused = request?.key === intent.key && request.preparationStatus === "rejected";
-      if (isRefused) host.speech.say(REFUSALS.get(intent.id) ?? CANNOT_GET_THERE);
+      if (isRefused) host.speech.say(refusalOf(intent.id));
     });
     return true;
   }

@@ -19,7 +19,7 @@ function setOut({ room, director }: Settled<LegacyResident>, key: string) {
   const from = director.navigationOrigin;
   const middle = box.getCenter(new Vector3());
   // The visitor never asked for the walk alone: whoever sets out in vain goes on with the day.
-  const walk = { id: "idle", label: "正在找落脚点…", automatic: true, userIntent: true };
+  const walk = { id: "idle", label: "到啦", automatic: true, userIntent: true };
   const sides = [min.x, max.x].map((x) => new Vector3(x, from.y, middle.z));
   sides.push(...[min.z, max.z].map((z) => new Vector3(middle.x, from.y, z)));
   sides.sort((a, b) => a.distanceTo(from) - b.distanceTo(from));

@@ -14,6 +14,7 @@ import type { ManualFurnitureRequest } from "../../../legacy-human/requests/requ
 import type { ResidentRoom } from "../../../room-model/resident-room.ts";
 import { changed, type Host } from "../../host/host.ts";
 import { rebuildPicker } from "../../host/resident.ts";
+import { refusalOf } from "../../host/tap-reports.ts";
 import { legacyResident } from "./legacy-resident.ts";
 
 type Facts = Record<string, unknown>;
@@ -121,6 +122,10 @@ export function onPlacementChange(
   const item = request ?? dropped;
   if (item) reportPlacement(host, item, request?.preparationStatus ?? "cancelled");
   if (resident && (request || resident.manual === dropped)) resident.manual = request ?? undefined;
+  const { observation } = resident ?? {};
+  const isTapped = observation && "furniture" in observation && observation.furniture === item?.key;
+  // Cards and menus tell of their own commands.
+  if (isTapped && request?.preparationStatus === "rejected") host.speech.say(refusalOf(request.id));
   host.furnitureRevision++;
   rebuildPicker(resident);
   host.menu.update();
