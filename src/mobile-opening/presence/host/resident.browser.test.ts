@@ -1,6 +1,7 @@
 import { Vector3 } from "three";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { turningMotion } from "../../../lib/game/character/test-rig.ts";
+import type { Triple } from "../../../lib/numbers.ts";
 import { onPageEvent, sendPageEvent } from "../../../lib/page-events.ts";
 import { isPointPlacementRoom } from "../../legacy-human/placement/placement-types.ts";
 import { block } from "../../room-model/testing/box-room.ts";
@@ -148,6 +149,26 @@ test("a sofa under a shelf is refused aloud once nobody has fitted", async () =>
   expect(presence.interactAt(tapOn(0, 0.2, -1.3))).toBe(true);
   const said = () => viewport.querySelector<HTMLElement>(".presence-cue span")?.dataset.uiText;
   await expect.poll(said).toBe("这里暂时坐不下，试试换个座位");
+});
+
+test("who sits stays until there is a place on the other sofa", async () => {
+  const { context, open, store, playUntil } = createTestStage();
+  const bounds = { min: [-1.9, 0, -0.7] as Triple, max: [-1.3, 0.45, 0.7] as Triple };
+  const [sofa] = store.objects;
+  store.objects.push({ ...sofa, sourceInstance: 7, bounds, pivot: [-1.6, 0, 0] });
+  context.root!.add(block(7, bounds.min, bounds.max)).updateMatrixWorld();
+  const presence = open(createRoomPresence);
+  await presence.sync();
+  const { atFurniture, furnitureState } = presence.tourContext();
+  presence.commandFurniture("relax", "5");
+  await expect.poll(() => furnitureState("5")?.status).not.toBe("preparing");
+  playUntil(() => atFurniture("5"));
+  expect(presence.commandFurniture("relax", "7")).toBe(true);
+  playUntil(() => !atFurniture("5"));
+  expect([atFurniture("5"), furnitureState("7")?.status]).toEqual([true, "preparing"]);
+  await expect.poll(() => furnitureState("7")?.status).not.toBe("preparing");
+  playUntil(() => atFurniture("7"));
+  expect(atFurniture("7")).toBe(true);
 });
 
 test("who set out for furniture in vain goes on with the day", async () => {

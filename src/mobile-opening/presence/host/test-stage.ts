@@ -27,18 +27,12 @@ const ROOM_RECORD = {
   manifest_url: `${ROOM_FILES}manifest.json`,
   objects_url: "objects.json",
 };
-const OBJECTS = {
-  version: 1,
-  coordinates: "gltf-y-up",
-  objects: [
-    {
-      sourceInstance: 5,
-      category: "沙发",
-      bounds: SOFA,
-      pivot: [0, 0, -1.6],
-      pivotMode: "world-bounds-bottom-center",
-    },
-  ],
+const SOFA_RECORD = {
+  sourceInstance: 5,
+  category: "沙发",
+  bounds: SOFA,
+  pivot: [0, 0, -1.6],
+  pivotMode: "world-bounds-bottom-center",
 };
 
 /** A room with a table, a sofa with the key "5", and the cast of this name. */
@@ -57,10 +51,15 @@ function roomOf(name: string | null) {
 
 /** Every model is the boxy person, unless `answer` is replaced. */
 function serveModels() {
-  const store = { requests: [] as string[], answer: async () => new Response(model) };
+  const store = {
+    requests: [] as string[],
+    objects: [SOFA_RECORD],
+    answer: async () => new Response(model),
+  };
+  const objects = () => ({ version: 1, coordinates: "gltf-y-up", objects: store.objects });
   const platformFetch = fetch;
   vi.stubGlobal("fetch", (url: string, init?: RequestInit) => {
-    if (String(url).endsWith("objects.json")) return Promise.resolve(Response.json(OBJECTS));
+    if (String(url).endsWith("objects.json")) return Promise.resolve(Response.json(objects()));
     if (!String(url).endsWith(".glb")) return platformFetch(url, init);
     if (url.includes("locomotion")) return Promise.resolve(new Response(model));
     store.requests.push(url);

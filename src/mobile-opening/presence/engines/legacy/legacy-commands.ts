@@ -10,8 +10,13 @@ import { isInUse } from "./shared-room.ts";
 /** How far from furniture somebody waits for their place on it; metres. */
 const BESIDE = 0.45;
 
-/** Sends the resident to the near side of furniture: to find a place on it takes seconds in a heavy room. */
+/**
+ * Sends the resident to the near side of furniture: to find a place on it takes seconds in a heavy
+ * room. Who sits or lies stays until there is one.
+ */
 function setOut({ room, director }: Settled<LegacyResident>, key: string) {
+  const held = director.actionRequest?.targetKey;
+  if (held != null && director.atFurniture(held)) return;
   const box = room.furniture.find((item) => item.key === key)?.bounds.clone();
   if (!box || room.movementPolicy !== "walk") return;
   box.expandByVector(new Vector3(BESIDE, 0, BESIDE));
