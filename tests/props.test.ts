@@ -2,7 +2,7 @@ import type { Page } from "playwright";
 import { expect, test } from "vitest";
 import { REVIEWED_ROOMS } from "../src/mobile-opening/furniture/props/reviewed-rooms.ts";
 import { data, openFurniture } from "./harness/room-page.ts";
-import { keepScreenshot, shareSite, site } from "./harness/site.ts";
+import { keepScreenshot, shareSite, site, type VisitOptions } from "./harness/site.ts";
 
 shareSite();
 
@@ -10,8 +10,8 @@ const STUDIO = "b5419c1ab1e941c39ef1209d911505d6";
 const LONG = { timeout: 240_000 };
 
 /** A small screen, since every frame of a flight is drawn in software. */
-async function visit(room: string): Promise<Page> {
-  const page = await site.visit(`/app/?room=${room}`, { savesData: true });
+async function visit(room: string, options?: VisitOptions): Promise<Page> {
+  const page = await site.visit(`/app/?room=${room}`, { savesData: true, ...options });
   await page.setViewportSize({ width: 320, height: 560 });
   page.setDefaultTimeout(60_000);
   return page;
@@ -105,8 +105,18 @@ test(
   "the café's CD player sounds, its lamp is switched and taken away, and the visitor waters a plant",
   LONG,
   async () => {
-    const page = await visit(REVIEWED_ROOMS.cafe.roomId);
+    let isLost = false;
+    const page = await visit(REVIEWED_ROOMS.cafe.roomId, {
+      // Once the room is shown, only its furniture asks for this, and asks again.
+      before: (page) =>
+        page.route("**/objects.json", async (route) => {
+          const loses = !isLost && (await data(page, "loadState")) === "ready";
+          isLost ||= loses;
+          return loses ? route.abort() : route.continue();
+        }),
+    });
     await openFurniture(page, "cd-player");
+    expect(isLost).toBe(true);
     await page.route("**/*.mp3", (route) => route.abort());
     await press(page, "下一首");
     await says(page, "这首曲子暂时无法播放");

@@ -1,9 +1,11 @@
 /** Furnishing the shown room, and leaving it again as it was baked. */
-import { isAbortError } from "../../../lib/abort.ts";
+import { abortableDelay, isAbortError } from "../../../lib/abort.ts";
+import { ShareReadError } from "../../reads/share-locator.ts";
 import { setData } from "../dots/dot-entry.ts";
 import type { FurnitureContext } from "../furniture-context.ts";
 import { boxOf } from "../world/furniture-target.ts";
-import { loadFurnitureWorld } from "../world/room-targets.ts";
+import type { FurnitureWorld } from "../world/furniture-world.ts";
+import { type FurnitureWorldOptions, loadFurnitureWorld } from "../world/room-targets.ts";
 import { publish } from "./action-registry.ts";
 import { allowed, type Controller, type FurnishedRoom } from "./controller-state.ts";
 import { fetchProps } from "./prop-sources.ts";
@@ -15,6 +17,9 @@ const ROOM_ATTRIBUTES = [
   "furnitureKinds",
   "furnitureCount",
 ];
+
+/** Before a room whose documents didn't come is read again. Each further wait is twice as long. */
+const FIRST_WAIT_MS = 2000;
 
 /** The old props go before new ones are proven: rays must not meet old books, nor a lamp be split twice. */
 function unfurnish(controller: Controller) {
@@ -67,6 +72,22 @@ function addProps(room: FurnishedRoom, host: PropHost, makers: readonly CreatePr
   }
 }
 
+/** Nobody is told that the furniture is missing, so it comes by itself once the line is back. */
+async function readWorld(
+  context: FurnitureContext,
+  options: FurnitureWorldOptions,
+): Promise<FurnitureWorld> {
+  for (let waitMs = FIRST_WAIT_MS; ; waitMs *= 2) {
+    try {
+      return await loadFurnitureWorld(context, options);
+    } catch (error) {
+      if (!(error instanceof ShareReadError)) throw error;
+      console.warn("The room's furniture is late", error);
+      await abortableDelay(waitMs, options.signal);
+    }
+  }
+}
+
 async function furnish(
   controller: Controller,
   context: FurnitureContext,
@@ -75,7 +96,7 @@ async function furnish(
 ) {
   const { hooks, state, dots } = controller;
   const { geometryRoot, movedInstances, metadata, roomId, loadGeneration } = context;
-  const world = await loadFurnitureWorld(context, {
+  const world = await readWorld(context, {
     signal,
     modelBytes,
     geometryRoot,
