@@ -3,6 +3,7 @@ import { describe, expect, test, vi } from "vitest";
 import { openSampleRoom } from "../../../../sample-world/testing/sample-room.ts";
 import type { PreparedRequestStatus } from "../../legacy-human/driver/driver-types.ts";
 import { benchRoom, onFloor, startResident } from "../../legacy-human/testing/test-resident.ts";
+import { actorProfileCheck } from "../../navigation/movement-checks.ts";
 import type { ResidentRoom } from "../../room-model/resident-room.ts";
 import { collectFurniture } from "../../room-model/room-furniture.ts";
 import { createPresenceFreeActivity } from "./presence-free-activity.ts";
@@ -180,6 +181,16 @@ describe("availability", () => {
       hasDot("plant", "18"),
       hasDot("plant", "17", floorless),
     ]).not.toContain(true);
+  });
+
+  test("a plant keeps its dot while the resident lies in bed", () => {
+    const lying = { root: new Group().rotateX(-Math.PI / 2), height: 1.66, disposed: false };
+    const inspectFloor: ResidentRoom["inspectFloor"] = ({ y }, { character } = {}) => {
+      const reason = character && actorProfileCheck(character);
+      return reason ? { status: "blocked", reason } : { status: "supported", y };
+    };
+    const question = { room: { ...room, inspectFloor }, id: "plant", key: "17" };
+    expect(furnitureDisplayAvailability({ ...question, actor: lying }).preparable).toBe(true);
   });
 });
 

@@ -1,3 +1,4 @@
+import { Vector3 } from "three";
 import { useOfAction } from "../../body/furniture-categories.ts";
 import { anchorOf, passes } from "../../legacy-human/placement/placement-lookups.ts";
 import { pointTargetSource } from "../../legacy-human/requests/request-preparation.ts";
@@ -14,12 +15,16 @@ export interface FurnitureDisplayQuestion {
   key: string | number;
 }
 
+/** A published floor bears upright bodies only. Who lies now will stand there, so the floor alone is asked. */
+const asStanding = (character: RoomWalker) =>
+  new Vector3(0, 1, 0).applyQuaternion(character.root.quaternion).y < 1 ? undefined : character;
+
 function canWater(room: ResidentRoom, character: RoomWalker, key: string): boolean {
   const plant = plantOf(room, key);
   if (plant && !plantWithinReach(plant, character, room)) return false;
   const approach = plant?.approach;
   if (!approach || !room.inspectFloor) return true;
-  const standing = { character, role: "standing" } as const;
+  const standing = { character: asStanding(character), role: "standing" } as const;
   return passes(() => room.inspectFloor?.(approach, standing).status === "supported");
 }
 
