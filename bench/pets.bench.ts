@@ -21,18 +21,13 @@ async function enter() {
   return page;
 }
 
-/** A few frames at a call, so that the pets' decisions, which wait for promises, go on between them. */
-async function playFrames(play: (count: number) => Promise<unknown>, frames: number) {
-  for (let frame = 0; frame < frames; frame += 4) await play(4);
-}
-
 async function pictureMs(): Promise<number> {
   const page = await enter();
   const play = await takeFrames(page);
-  await undrawn(page, () => playFrames(play, FRAMES.warmUp));
+  await undrawn(page, () => play(FRAMES.warmUp));
   const rounds: number[] = [];
   for (let round = 0; round < 5; round++)
-    rounds.push((await framesMs(page, () => playFrames(play, FRAMES.round))) / FRAMES.round);
+    rounds.push((await framesMs(page, () => play(FRAMES.round))) / FRAMES.round);
   const { members } = await told(page, "pets");
   if (!members.some(({ distance }: { distance: number }) => distance > 0))
     throw new Error("No pet walked");

@@ -129,7 +129,7 @@ export async function framesMs(page: Page, act: () => Promise<unknown>): Promise
   await act();
   const { traceEvents } = JSON.parse((await browser.stopTracing()).toString());
   const calls = (traceEvents as TraceEvent[]).filter(
-    ({ name, args }) => name === "FunctionCall" && args?.data?.functionName === "playedFrames",
+    ({ name, args }) => name === "FunctionCall" && args?.data?.functionName === "playedFrame",
   );
   if (!calls.length) throw new Error("The trace tells of no frame");
   const ms = calls.reduce((sum, { tdur = 0 }) => sum + tdur / 1000, 0);

@@ -20,22 +20,29 @@ export async function takeFrames(page: Page) {
   return (count: number) =>
     clock.evaluate(async (own, length) => {
       own.now ||= performance.now();
-      const playFrames = () =>
-        Array.from({ length }, () => {
-          own.now += 34;
-          const begun = performance.now();
-          for (const callback of own.waiting.splice(0)) callback(own.now);
-          const ms = performance.now() - begun;
-          // Each frame is complete on the GPU before the next begins.
-          own.gl.readPixels(0, 0, 1, 1, own.gl.RGBA, own.gl.UNSIGNED_BYTE, new Uint8Array(4));
-          return ms;
+      const { gl, waiting } = own;
+      const times: number[] = [];
+      for (let frame = 0; frame < length; frame++) {
+        own.now += 34;
+        await new Promise<void>((resolve) => {
+          // Traces tell of this function by its name.
+          setTimeout(function playedFrame() {
+            const begun = performance.now();
+            for (const callback of waiting.splice(0)) callback(own.now);
+            times.push(performance.now() - begun);
+            resolve();
+          });
         });
-      // Traces tell of this function by its name.
-      return new Promise<number[]>((resolve) => {
-        setTimeout(function playedFrames() {
-          resolve(playFrames());
+        // Each frame is complete on the GPU before the next begins. No visitor's page waits for that,
+        // so the wait is no part of the frame's task.
+        await new Promise<void>((resolve) => {
+          setTimeout(() => {
+            gl.readPixels(0, 0, 1, 1, gl.RGBA, gl.UNSIGNED_BYTE, new Uint8Array(4));
+            resolve();
+          });
         });
-      });
+      }
+      return times;
     }, count);
 }
 
