@@ -1,12 +1,15 @@
 import type { Page } from "playwright";
 import { expect, test } from "vitest";
+import { driveFrames } from "./harness/driven-frames.ts";
 import { shareSite, site, waitForRoom } from "./harness/site.ts";
 
 shareSite({ residents: true, pets: true });
 
 const RESIDENT = /AICharacter.*\.glb/;
+/** Where a resident can sit. It is as big as the resident's model. */
+const SEATS = /navigation_artifact\.json/;
 
-test("on a thin line the room comes first, then its resident, then pets, songs and more rooms", async () => {
+test("on a thin line the room comes first, then its resident, then all else, and a seat is taken unasked", async () => {
   const row = site.world.rows.find(({ public_share_id: id }) => {
     const { resident, companions } = site.world.casts[id] as Record<string, { pets?: unknown[] }>;
     return (resident || companions) && companions?.pets?.length;
@@ -33,7 +36,11 @@ test("on a thin line the room comes first, then its resident, then pets, songs a
 
   const asked = (pattern: RegExp) => site.requests.findIndex((request) => pattern.test(request));
   const clips = asked(/-locomotion\.glb/);
-  for (const later of [/assets\/pets\/.*\.glb/, /\.mp3/, /"page":2,/])
+  for (const later of [/assets\/pets\/.*\.glb/, /\.mp3/, /"page":2,/, SEATS])
     await expect.poll(() => asked(later)).toBeGreaterThan(Math.max(clips, asked(RESIDENT)));
-  for (const spared of [/\.mp4/, /navigation_artifact\.json/]) expect(asked(spared)).toBe(-1);
+  expect(asked(/\.mp4/)).toBe(-1);
+
+  await page.locator('#viewport:not([data-presence-seat="none"])').waitFor();
+  const frames = await driveFrames(page);
+  await frames.until('#viewport[data-presence-activity="relax"]');
 });

@@ -1,11 +1,12 @@
 import type { Vector3 } from "three";
 import { isAbortError } from "../../lib/abort.ts";
 import type { FurnitureActionPlan } from "../legacy-human/furniture-action-plan-artifact.ts";
+import type { SidecarReadOptions } from "../navigation/sidecar/sidecar-reader.ts";
 import { isOwnedRoomSemanticsError } from "../room-files/owned-room-semantics.ts";
 import type { RoomSemantics, StartupTiming, WalkingRoom } from "../room-model/resident-room.ts";
-import type { RoomBuildOptions, RoomContext } from "../room-model/room-context.ts";
+import type { RoomContext } from "../room-model/room-context.ts";
 
-export interface PublishedStartupOptions extends RoomBuildOptions {
+export interface PublishedStartupOptions extends SidecarReadOptions {
   /** A root point at which to start, if it proves good. */
   spawn?: Vector3 | null;
 }
@@ -18,6 +19,8 @@ export interface ReadyStartup {
   /** Throws an `AbortError` once the start-up's owner is gone. */
   check(): void;
   actionPlan?: FurnitureActionPlan | null;
+  /** Reads the sidecar that a thin line was spared. Answers whether it has given the room anchors. */
+  furnish?(): Promise<boolean>;
 }
 
 export interface FallbackStartup {

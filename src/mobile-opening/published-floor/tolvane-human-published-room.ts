@@ -1,4 +1,5 @@
 import { abortError } from "../../lib/abort.ts";
+import { isThinLine } from "../../lib/thin-line.ts";
 import { yieldSeatPreparation, yieldTask } from "../../lib/yielding.ts";
 import { preparationBudget, runWithin } from "../geometry/presence-geometry-runtime.ts";
 import {
@@ -70,6 +71,11 @@ async function startSidecar(
   }
 }
 
+/** A sidecar is as big as the resident's model, who would wait for it. */
+const SPARED: PublishedStartup = { status: "fallback", reason: "navigation-line-too-thin" };
+/** Nobody waits for it then, and it shares the line with pets and songs. */
+const SPARED_TIMEOUT_MS = 30_000;
+
 const reasonOf = (sidecar: PublishedStartup) =>
   sidecar.status === "ready" ? null : sidecar.reason;
 
@@ -113,6 +119,12 @@ async function layPlayableFloor(
   return room;
 }
 
+/** The room keeps its floor, on which the resident stands already. */
+function takeAnchors(room: ResidentRoom, from: ResidentRoom) {
+  const { anchors, unavailableActions, bed, work, relax, plant } = from;
+  Object.assign(room, { anchors, unavailableActions, bed, work, relax, plant });
+}
+
 /**
  * Gives a published room its playable floor, with the furniture and anchors of its navigation sidecar
  * where that is usable. The action plan is read meanwhile.
@@ -129,7 +141,8 @@ export async function prepareMeasuredStartup(
   const options = { ...given, semanticsPreparation: shareSemantics(context, given, check) };
   const known = context.furnitureActionPlan as FurnitureActionPlan | null | undefined;
   const planRead = Promise.allSettled([known ?? readFurnitureActionPlan(context, options)]);
-  const sidecar = await startSidecar(context, options, check);
+  const isSpared = isThinLine();
+  const sidecar = isSpared ? SPARED : await startSidecar(context, options, check);
   let actionPlan: FurnitureActionPlan | null = null;
   try {
     const semantics = await semanticsOrNone(options.semanticsPreparation.take(context), check);
@@ -141,7 +154,16 @@ export async function prepareMeasuredStartup(
     actionPlan = plan.value;
     const room = await layPlayableFloor(context, { ...options, actionPlan }, semantics, sidecar);
     check();
-    return { status: "ready", room, point: room.home.clone(), check, actionPlan };
+    async function furnish() {
+      const patient = { ...options, timeoutMs: SPARED_TIMEOUT_MS };
+      const late = await startSidecar(context, patient, check);
+      check();
+      if (late.status !== "ready") return false;
+      takeAnchors(room, late.room);
+      return true;
+    }
+    const point = room.home.clone();
+    return { status: "ready", room, point, check, actionPlan, ...(isSpared && { furnish }) };
   } catch (error) {
     check();
     if (isLostOwner(error)) throw error;

@@ -3,7 +3,6 @@ import { abortError, linkAbort } from "../../../lib/abort.ts";
 import { isSha256 } from "../../../lib/digest.ts";
 import { modelDigest } from "../../../lib/model-digest.ts";
 import { isRecord } from "../../../lib/strict-records.ts";
-import { isThinLine } from "../../../lib/thin-line.ts";
 import { yieldTask } from "../../../lib/yielding.ts";
 import { readResource } from "../../reads/share-client.ts";
 import {
@@ -200,8 +199,6 @@ export async function readSidecar(
   if (!isDescriptor(descriptor)) return sidecarRefusal("navigation-descriptor-invalid");
   const url = resolveSidecarUrl(descriptor, context.result ?? {}, format.version);
   if (!url) return sidecarRefusal("navigation-artifact-url-invalid");
-  // As big as the resident's model, who would wait for it.
-  if (isThinLine()) return sidecarRefusal("navigation-line-too-thin");
   try {
     const files = await downloadWithSemantics(url, context, options);
     const sourceDigest = context.result?.source_digest;

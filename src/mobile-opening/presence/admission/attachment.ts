@@ -7,7 +7,7 @@ import { isOwnedRoomSemanticsError } from "../../room-files/owned-room-semantics
 import { PREPARATION_GEOMETRY_CHANGED } from "../../room-model/presence-preparation.ts";
 import { type ResidentRoom, withoutAnchors } from "../../room-model/resident-room.ts";
 import { beforeDraw } from "../host/frame.ts";
-import { type Host, sceneMinutes } from "../host/host.ts";
+import { changed, type Host, sceneMinutes } from "../host/host.ts";
 import { reportResourceMemory } from "../host/raw-prefetch.ts";
 import { type Resident, rebuildPicker, replaceDirector } from "../host/resident.ts";
 import { createResidentLight } from "../host/resident-light.ts";
@@ -104,6 +104,25 @@ function bedStatus(room: ResidentRoom | undefined): string {
   return room.hasBed ? "unconfigured" : "absent";
 }
 
+function reportFurniture({ status }: Host, room: ResidentRoom) {
+  const anchors = Object.values(room.anchors).flat();
+  status.set("presenceSeat", room.work?.key ?? "none");
+  status.set("presenceActions", anchors.map(({ key, category }) => `${key}:${category}`).join(","));
+}
+
+/** The furniture of the resident's day, on a line too thin to bring it before the resident. */
+async function furnishLate({ host, context, published, navigationOwner }: StartupRun) {
+  if (published?.status !== "ready" || !published.furnish) return;
+  await context.whenVisitorIsServed?.(navigationOwner.signal);
+  if (!(await published.furnish())) return;
+  host.furnitureRevision++;
+  host.status.set("presenceBed", bedStatus(published.room));
+  reportFurniture(host, published.room);
+  rebuildPicker(host.resident);
+  host.menu.update();
+  changed(host);
+}
+
 export async function completeNavigation(run: StartupRun, resident: Resident) {
   const { host } = run;
   const { status, engine } = host;
@@ -119,16 +138,16 @@ export async function completeNavigation(run: StartupRun, resident: Resident) {
     checkNavigation(run);
   }
 
-  const anchors = Object.values(room.anchors).flat();
   status.set("presencePrepareMs", Math.round(performance.now() - (run.navigation?.startedAt ?? 0)));
   status.set("presenceNavigation", built ? navigationOf(host, built) : "stationary");
   status.set("presenceBed", bedStatus(built));
-  status.set("presenceSeat", room.work?.key ?? "none");
-  status.set("presenceActions", anchors.map(({ key, category }) => `${key}:${category}`).join(","));
+  reportFurniture(host, room);
   rebuildPicker(resident);
   if (!host.road.preparesTargets) replaceDirector(host, resident, room);
   resident.director?.setMinutes(sceneMinutes(host.options));
   host.loop.start();
   run.finished = true;
   engine.started?.(resident);
+  // Without it the resident strolls and stands.
+  furnishLate(run).catch(() => {});
 }
