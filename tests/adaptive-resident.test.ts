@@ -2,7 +2,7 @@ import type { Page } from "playwright";
 import { expect, test } from "vitest";
 import { ROUTINE_ROOM_ID } from "../sample-world/routine-room/routine-room.ts";
 import { visitAdaptive } from "./harness/adaptive-page.ts";
-import { type DrivenFrames, driveFrames } from "./harness/driven-frames.ts";
+import type { DrivenFrames } from "./harness/driven-frames.ts";
 import { sendWalking } from "./harness/resident-page.ts";
 import { keepScreenshot, shareSite, site } from "./harness/site.ts";
 
@@ -80,8 +80,7 @@ async function waters(page: Page, frames: DrivenFrames, key: string) {
 }
 
 test("a resident of the adaptive engine lives through a day", { timeout: 600_000 }, async () => {
-  const page = await visitAdaptive(site, ROUTINE_ROOM_ID);
-  const frames = await driveFrames(page);
+  const { page, frames } = await visitAdaptive(site, ROUTINE_ROOM_ID);
   const slider = page.locator("#timeSlider");
   await reaches(page, frames, { id: "read", targetKey: "3" });
   await frames.play(20);
@@ -106,8 +105,7 @@ test("a resident of the adaptive engine lives through a day", { timeout: 600_000
 test("in a room with a sofa it sits down there, but not to a desk", {
   timeout: 300_000,
 }, async () => {
-  const page = await visitAdaptive(site, site.world.rows[0].public_share_id);
-  const frames = await driveFrames(page);
+  const { page, frames } = await visitAdaptive(site, site.world.rows[0].public_share_id);
   expect(await page.evaluate(() => window.presence.commandFurniture("read", "1"))).toBe(true);
   await frames.untilTrue(
     () => document.querySelector(".presence-cue")?.textContent?.includes("坐不下") ?? false,
@@ -119,8 +117,7 @@ test("in a room with a sofa it sits down there, but not to a desk", {
 });
 
 test("its menu sends it to bed, and a tap gets it up again", { timeout: 600_000 }, async () => {
-  const page = await visitAdaptive(site, ROUTINE_ROOM_ID);
-  const frames = await driveFrames(page);
+  const { page, frames } = await visitAdaptive(site, ROUTINE_ROOM_ID);
   await page.evaluate(() =>
     dispatchEvent(new CustomEvent("marquil:interact-companion", { detail: { kind: "human" } })),
   );

@@ -1,6 +1,7 @@
-import type { Page } from "playwright";
+import { expect } from "vitest";
 import type { createRoomPresenceGroup } from "../../src/mobile-opening/presence/room-presence-group.ts";
-import type { TestSite, VisitOptions } from "./built-site.ts";
+import type { TestSite } from "./built-site.ts";
+import { driveFrames } from "./driven-frames.ts";
 
 declare global {
   interface Window {
@@ -23,23 +24,25 @@ const ADAPTIVE_HOST = `
     return (window.presence = real({ ...options, onSoundFrame, humanAlgorithm: "adaptive" }));
   }`;
 
-/** The page has no switch for the engine, so the module by which the home makes its hosts is wrapped. */
-export async function visitAdaptive(
-  site: TestSite,
-  room: string,
-  options?: VisitOptions,
-): Promise<Page> {
+/**
+ * The page has no switch for the engine, so the module by which the home makes its hosts is wrapped. The
+ * frames are driven from the start: a room that is drawn in software all the while triples the time that its
+ * resident needs, and after 45 s the page shows the room without.
+ */
+export async function visitAdaptive(site: TestSite, room: string) {
   const page = await site.visit(`/app/?room=${room}`, {
     savesData: true,
-    ...options,
     before: (tab) =>
       tab.route(/\/room-presence-delivery\.js$/, (route) =>
         route.fulfill({ contentType: "text/javascript", body: ADAPTIVE_HOST }),
       ),
   });
+  await page.locator("#viewport canvas").waitFor({ state: "attached" });
+  const frames = await driveFrames(page);
   const adaptive = '#viewport[data-presence-human-algorithm="adaptive"]';
-  await page
-    .locator(`${adaptive}[data-presence-seat][data-presence-animating="true"]`)
-    .waitFor({ timeout: 180_000 });
-  return page;
+  const resident = page.locator(`${adaptive}[data-presence-seat][data-presence-animating="true"]`);
+  await expect
+    .poll(() => frames.play(15).then(() => resident.count()), { timeout: 180_000 })
+    .toBe(1);
+  return { page, frames };
 }
