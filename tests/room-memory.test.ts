@@ -118,7 +118,8 @@ async function returnToFirstRoom(page: Page) {
 const isFloor = ({ name }: Mesh) => /^Instance_-1_/.test(name);
 
 async function measure(page: Page, devtools: CDPSession) {
-  // First, as it collects garbage.
+  // Counting collects garbage too, but in the middle of a call, and so may keep what is free already.
+  await devtools.send("HeapProfiler.collectGarbage");
   const objects = {
     rooms: await countAlive(devtools, "Mesh", isFloor),
     meshes: await countAlive(devtools, "Mesh"),
@@ -169,8 +170,13 @@ test("fifty inhabited rooms later the page holds what it held after the first fe
     const { textures: gpuTextures, buffers: gpuBuffers, framebuffers } = await gpu();
     return { ...(await measure(page, devtools)), gpuTextures, gpuBuffers, framebuffers };
   };
-  const before = await held();
-  expect(before.rooms).toBe(1);
+  let before = await held();
+  // A room that was swiped away while it was read is read to its end.
+  const rooms = async () => {
+    before = await held();
+    return before.rooms;
+  };
+  await expect.poll(rooms, PATIENT).toBe(1);
   // Some rooms are left before they are there.
   await swipeThrough(50, (room) => room % 3 > 0);
 
