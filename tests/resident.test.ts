@@ -153,6 +153,14 @@ test("the resident follows the time slider, also one that was moved during the l
   }
 });
 
+/** Some rooms have no resident. */
+const roomIsWhole = (page: Page) =>
+  page
+    .locator(
+      '#viewport[data-load-state="ready"]:is([data-presence="ready"], [data-presence="room-empty"])',
+    )
+    .waitFor();
+
 test("swipes, some in mid-load, leave nothing more on the GPU", { timeout: 600_000 }, async () => {
   const page = await enter();
   const first = await data(page, "roomId");
@@ -161,7 +169,7 @@ test("swipes, some in mid-load, leave nothing more on the GPU", { timeout: 600_0
       const before = await data(page, "roomId");
       await page.locator("#roomNavigation button:enabled:visible").last().press(key);
       await page.locator(`#viewport:not([data-room-id="${before}"])`).waitFor();
-      await (pauseMs ? page.waitForTimeout(pauseMs) : residentStands(page));
+      await (pauseMs ? page.waitForTimeout(pauseMs) : roomIsWhole(page));
     }
     await page.locator(`#viewport[data-room-id="${first}"]`).waitFor();
     await residentStands(page);
