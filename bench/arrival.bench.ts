@@ -1,18 +1,24 @@
 /** What the arrival in a room asks of a phone, by a link and by a swipe, until its resident is there. */
-import type { Page } from "playwright";
-import { data } from "../tests/harness/room-page.ts";
+import type { Page } from "puppeteer-core";
+import { showEverywhere } from "../sample-world/server/world.ts";
 import { buildBenchSite } from "./bench-site.ts";
 import { type BenchLine, median } from "./compare.ts";
-import { traceTasks } from "./phone-time.ts";
+import { type DevTools, traceTasks } from "./phone-time.ts";
+import { openUnwatchedBrowser } from "./unwatched-visit.ts";
 
-const VISITS = 3;
-const INHABITED = '[data-load-state="ready"][data-presence="ready"]';
+const VISITS = 5;
 /** What follows the resident's first picture belongs to the arrival. */
 const AFTERWARDS_MS = 1500;
 
 const built = await buildBenchSite();
 const site = await built.serve({ residents: true, pets: true });
-export const close = built.close;
+// A swipe leads to any room.
+showEverywhere(site.world, site.world.rows[1]);
+const browser = await openUnwatchedBrowser(site);
+export async function close() {
+  await browser.close();
+  await built.close();
+}
 
 /** Counts the programs that a frame in sight waits for: those that are linked in the task that uses them. */
 function countLinks() {
@@ -33,10 +39,9 @@ function countLinks() {
   };
 }
 
-async function swipe(page: Page) {
-  const devtools = await page.context().newCDPSession(page);
+async function swipe(tools: DevTools) {
   const touch = (type: "touchStart" | "touchMove" | "touchEnd", y?: number) =>
-    devtools.send("Input.dispatchTouchEvent", {
+    tools.send("Input.dispatchTouchEvent", {
       type,
       touchPoints: y === undefined ? [] : [{ x: 250, y }],
     });
@@ -45,29 +50,32 @@ async function swipe(page: Page) {
   await touch("touchEnd");
 }
 
+/** Until the resident of another room than this one is there. */
+async function arrive(page: Page, from = "") {
+  const inhabited = '[data-load-state="ready"][data-presence="ready"]';
+  const options = { timeout: 60_000 };
+  await page.waitForSelector(`#viewport${inhabited}:not([data-room-id="${from}"])`, options);
+  await new Promise((resolve) => setTimeout(resolve, AFTERWARDS_MS));
+}
+
 async function visit() {
-  let stop!: Awaited<ReturnType<typeof traceTasks>>;
-  const page = await site.visit(built.home, {
-    savesData: true,
-    async before(page) {
-      await page.addInitScript(countLinks);
-      stop = await traceTasks(page);
-    },
-  });
-  await page.locator(`#viewport${INHABITED}`).waitFor();
-  await page.waitForTimeout(AFTERWARDS_MS);
+  // Drawn in software, pictures would slow the page's own thread down.
+  const page = await browser.newPage({ savesData: true, unseen: true });
+  await page.evaluateOnNewDocument(countLinks);
+  const tools = (await page.createCDPSession()) as unknown as DevTools;
+  let stop = await traceTasks(tools);
+  await page.goto(new URL(built.home, site.origins.productWeb).href);
+  await arrive(page);
   const link = await stop();
 
-  const first = await data(page, "roomId");
-  stop = await traceTasks(page);
-  await swipe(page);
-  await page.locator(`#viewport${INHABITED}:not([data-room-id="${first}"])`).waitFor();
-  await page.waitForTimeout(AFTERWARDS_MS);
+  stop = await traceTasks(tools);
+  await swipe(tools);
+  await arrive(page, site.world.rows[0].public_share_id);
   const next = await stop();
-  const { programs } = await page.evaluate(
-    () => (window as unknown as { counted: { programs: number } }).counted,
+  const programs = await page.evaluate(
+    () => (window as unknown as { counted: { programs: number } }).counted.programs,
   );
-  await page.context().close();
+  await page.browserContext().close();
   return { link, next, programs };
 }
 

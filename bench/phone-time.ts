@@ -2,7 +2,7 @@
  * What a page asks of a phone's main thread. All times are the thread's own, and are held against a
  * fixed piece of script that runs in the same minute, so neither a busy nor a fast machine matters.
  */
-import type { CDPSession, Page } from "playwright";
+import type { Page } from "playwright";
 import { median } from "./compare.ts";
 
 /** What `calibrate` takes on a phone of the middle class. */
@@ -28,22 +28,33 @@ function calibrate(): number {
   return sum;
 }
 
+/** What of a browser's developer tools measures. Each driver of pages has a way to them. */
+export interface DevTools {
+  send(method: string, parameters?: object): Promise<unknown>;
+  on(event: string, listener: (data: never) => void): unknown;
+}
+
+const devTools = (page: Page) =>
+  page.context().newCDPSession(page) as Promise<unknown> as Promise<DevTools>;
+
 /** The main thread's clock, which stands while others have the processor; milliseconds. */
-async function threadClock(page: Page) {
-  const devtools: CDPSession = await page.context().newCDPSession(page);
-  await devtools.send("Performance.enable", { timeDomain: "threadTicks" });
+async function threadClock(tools: DevTools) {
+  await tools.send("Performance.enable", { timeDomain: "threadTicks" });
   return async () => {
-    const { metrics } = await devtools.send("Performance.getMetrics");
+    const { metrics } = (await tools.send("Performance.getMetrics")) as {
+      metrics: { name: string; value: number }[];
+    };
     return metrics.find(({ name }) => name === "ThreadTime")!.value * 1000;
   };
 }
 
 /** How many times longer the phone takes than this page takes just now. */
-async function slowness(page: Page, now: () => Promise<number>): Promise<number> {
+async function slowness(tools: DevTools): Promise<number> {
+  const now = await threadClock(tools);
   const times: number[] = [];
-  for (let round = 0; round < 9; round++) {
+  for (let round = 0; round < 20; round++) {
     const begun = await now();
-    await page.evaluate(calibrate);
+    await tools.send("Runtime.evaluate", { expression: `(${calibrate})()` });
     times.push((await now()) - begun);
   }
   return PHONE_MS / median(times);
@@ -51,12 +62,13 @@ async function slowness(page: Page, now: () => Promise<number>): Promise<number>
 
 /** A clock that tells how long the phone would have taken for what `act` makes the page do. */
 export async function phoneStopwatch(page: Page) {
-  const now = await threadClock(page);
+  const tools = await devTools(page);
+  const now = await threadClock(tools);
   return async (act: () => Promise<unknown>) => {
     const begun = await now();
     await act();
     const ms = (await now()) - begun;
-    return ms * (await slowness(page, now));
+    return ms * (await slowness(tools));
   };
 }
 
@@ -96,16 +108,31 @@ function taskTimes(events: readonly TraceEvent[]): number[] {
   return tasks;
 }
 
-/** Notes the tasks of the browser's pages from now on. What it answers ends that and judges them. */
-export async function traceTasks(page: Page) {
-  const browser = page.context().browser()!;
-  // The least that tells of whole tasks: some, as the decoding of a picture, run no script.
-  const categories = ["disabled-by-default-devtools.timeline"];
-  await browser.startTracing(page, { categories });
+/** Notes what the browser's pages do from now on. What it answers ends that. */
+async function trace(tools: DevTools, category: string): Promise<() => Promise<TraceEvent[]>> {
+  const events: TraceEvent[] = [];
+  tools.on("Tracing.dataCollected", ({ value }: { value: TraceEvent[] }) => {
+    for (const event of value) events.push(event);
+  });
+  const complete = new Promise((resolve) => tools.on("Tracing.tracingComplete", resolve));
+  const traceConfig = { includedCategories: [category], excludedCategories: ["*"] };
+  await tools.send("Tracing.start", { transferMode: "ReportEvents", traceConfig });
   return async () => {
-    const { traceEvents } = JSON.parse((await browser.stopTracing()).toString());
-    const factor = await slowness(page, await threadClock(page));
-    const tasks = taskTimes(traceEvents).map((ms) => ms * factor);
+    await tools.send("Tracing.end");
+    await complete;
+    return events;
+  };
+}
+
+/** Notes the tasks of the browser's pages from now on. What it answers ends that and judges them. */
+export async function traceTasks(tools: DevTools) {
+  // The least that tells of whole tasks: some, as the decoding of a picture, run no script.
+  const stop = await trace(tools, "disabled-by-default-devtools.timeline");
+  return async () => {
+    const events = await stop();
+    const factor = await slowness(tools);
+    const tasks = taskTimes(events).map((ms) => ms * factor);
+    if (!tasks.length) throw new Error("The trace tells of no task");
     return {
       longestMs: Math.max(...tasks),
       blockedMs: tasks.reduce((sum, ms) => sum + Math.max(0, ms - BLOCKING_MS), 0),
@@ -115,7 +142,7 @@ export async function traceTasks(page: Page) {
 
 /** The longest task of `act` over 50 ms. It ends the visit. */
 export async function longestTaskRatio(page: Page, act: () => Promise<unknown>): Promise<number> {
-  const stop = await traceTasks(page);
+  const stop = await traceTasks(await devTools(page));
   await act();
   const { longestMs } = await stop();
   await page.context().close();
@@ -124,14 +151,13 @@ export async function longestTaskRatio(page: Page, act: () => Promise<unknown>):
 
 /** What the frames that `takeFrames` plays in `act` take of the main thread, without all that runs between them. */
 export async function framesMs(page: Page, act: () => Promise<unknown>): Promise<number> {
-  const browser = page.context().browser()!;
-  await browser.startTracing(page, { categories: ["devtools.timeline"] });
+  const tools = await devTools(page);
+  const stop = await trace(tools, "devtools.timeline");
   await act();
-  const { traceEvents } = JSON.parse((await browser.stopTracing()).toString());
-  const calls = (traceEvents as TraceEvent[]).filter(
+  const calls = (await stop()).filter(
     ({ name, args }) => name === "FunctionCall" && args?.data?.functionName === "playedFrame",
   );
   if (!calls.length) throw new Error("The trace tells of no frame");
   const ms = calls.reduce((sum, { tdur = 0 }) => sum + tdur / 1000, 0);
-  return ms * (await slowness(page, await threadClock(page)));
+  return ms * (await slowness(tools));
 }

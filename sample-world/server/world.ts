@@ -39,6 +39,15 @@ export function withRowCount(world: WorldIndex, count: number): WorldIndex {
   return { ...world, rows, results, casts };
 }
 
+/** Leaves every row its name, and gives all but the first the room and the cast of this one. */
+export function showEverywhere(world: WorldIndex, shown: PlazaWireRow): void {
+  const { rows, results, casts } = world;
+  for (const row of rows.slice(1)) {
+    results[row.publication_id] = results[shown.publication_id];
+    casts[row.public_share_id] = castFor(casts[shown.public_share_id], row.public_share_id);
+  }
+}
+
 export function withoutPets(world: WorldIndex): WorldIndex {
   const casts = JSON.stringify(world.casts, (name, value) => (name === "pets" ? [] : value));
   return { ...world, casts: JSON.parse(casts) };

@@ -50,18 +50,9 @@ export async function openBuiltSite(options: ServerOptions): Promise<TestSite> {
     ...server,
     errors,
     async visit(path, given = {}) {
-      const { size = "phone", locale = "zh-CN", withStartup, savesData, onPlanet } = given;
-      const { onThinLine } = given;
+      const { size = "phone", locale = "zh-CN", withStartup, onThinLine } = given;
       const context = await browser.newContext({ ...sizes[size], locale });
-      await context.addInitScript(KEPT_NAMES);
-      if (!withStartup) await context.addInitScript(markStartupSeen);
-      await context.addInitScript(connect, {
-        effectiveType: onThinLine ? "3g" : "4g",
-        saveData: savesData === true,
-      });
-      if (!onPlanet) await context.addInitScript(stepIntoRoom);
-      if (given.unseen) await context.addInitScript(skipDrawing);
-      await context.addInitScript(shiftClock, noonToday() - Date.now());
+      await context.addInitScript(visitorScript(given));
       const page = await context.newPage();
       page.setDefaultTimeout(60_000);
       page.on("pageerror", (error) => errors.push(String(error)));
@@ -82,21 +73,38 @@ export async function openBuiltSite(options: ServerOptions): Promise<TestSite> {
   };
 }
 
-function launch({ port, origins, spki }: LocalServer): Promise<Browser> {
+const launch = (server: LocalServer): Promise<Browser> =>
+  chromium.launch({ executablePath: findChromium(), args: browserOptions(server) });
+
+/** With these, Chromium finds the site's origins on this machine. */
+export function browserOptions({ port, origins, spki }: LocalServer): string[] {
   const hosts = new Set(Object.values(origins).map((origin) => new URL(origin).hostname));
   const rules = [...hosts].map((host) => `MAP ${host}:443 127.0.0.1:${port}`);
-  return chromium.launch({
-    executablePath: findChromium(),
-    args: [
-      `--host-resolver-rules=${rules.join(",")}`,
-      // Unlike ignoring every certificate error, this leaves the HTTP cache on.
-      `--ignore-certificate-errors-spki-list=${spki}`,
-    ],
-  });
+  return [
+    `--host-resolver-rules=${rules.join(",")}`,
+    // Unlike ignoring every certificate error, this leaves the HTTP cache on.
+    `--ignore-certificate-errors-spki-list=${spki}`,
+  ];
 }
 
-/** Run through tsx, as benches are, a function that is sent into the page calls this helper. */
-const KEPT_NAMES = "globalThis.__name ??= (value) => value";
+/** What a visitor's browser runs before each page. */
+export function visitorScript(given: VisitOptions): string {
+  const connection = {
+    effectiveType: given.onThinLine ? "3g" : "4g",
+    saveData: given.savesData === true,
+  };
+  return [
+    // Run through tsx, as benches are, a function that is sent into the page calls this helper.
+    "globalThis.__name ??= (value) => value",
+    !given.withStartup && `(${markStartupSeen})()`,
+    `(${connect})(${JSON.stringify(connection)})`,
+    !given.onPlanet && `(${stepIntoRoom})()`,
+    given.unseen && `(${skipDrawing})()`,
+    `(${shiftClock})(${noonToday() - Date.now()})`,
+  ]
+    .filter(Boolean)
+    .join(";\n");
+}
 
 /** What a tab remembers after the visitor has once chosen to look around as a guest. */
 function markStartupSeen(): void {
