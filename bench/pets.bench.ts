@@ -3,26 +3,22 @@
 import { told } from "../tests/harness/resident-page.ts";
 import { buildBenchSite, openRoom } from "./bench-site.ts";
 import { type BenchLine, median } from "./compare.ts";
-import { framesMs, longestTaskRatio } from "./phone-time.ts";
-import { paintNothing, takeFrames, undrawn } from "./script-time.ts";
+import { type DevTools, framesMs, traceTasks } from "./phone-time.ts";
+import { takeFrames, undrawn } from "./script-time.ts";
+import { openUnwatchedBrowser } from "./unwatched-visit.ts";
 
 const built = await buildBenchSite();
 const site = await built.serve({ residents: true, pets: true });
 export const close = built.close;
 
 const ROAMING_MS = 60_000;
+const REVEALED = '[data-presence-pets-reveal="prepared"]';
 /** The first frames are the compiler's. */
 const FRAMES = { warmUp: 848, round: 100 };
 
-async function enter() {
-  const page = await openRoom(site, built.home, { savesData: true });
-  await paintNothing(page);
-  await page.locator('[data-presence-pets-reveal="prepared"]').waitFor({ timeout: 180_000 });
-  return page;
-}
-
 async function pictureMs(): Promise<number> {
-  const page = await enter();
+  const page = await openRoom(site, built.home, { savesData: true });
+  await page.locator(REVEALED).waitFor({ timeout: 180_000 });
   const play = await takeFrames(page);
   await undrawn(page, () => play(FRAMES.warmUp));
   const rounds: number[] = [];
@@ -35,15 +31,20 @@ async function pictureMs(): Promise<number> {
   return median(rounds);
 }
 
+/** Over 50 ms. While they roam, pets read their motions, which a watched page would copy. */
+async function longestTask(): Promise<number> {
+  const browser = await openUnwatchedBrowser(site);
+  const page = await browser.newPage({ savesData: true, unseen: true });
+  await page.goto(new URL(built.home, site.origins.productWeb).href);
+  await page.waitForSelector(REVEALED, { timeout: 180_000 });
+  const stop = await traceTasks((await page.createCDPSession()) as unknown as DevTools);
+  await new Promise((resolve) => setTimeout(resolve, ROAMING_MS));
+  const { longestMs } = await stop();
+  await browser.close();
+  return longestMs / 50;
+}
+
 export default [
   { name: "pets-picture-ms", atMost: 9, rounds: 1, ratio: pictureMs },
-  {
-    name: "pets-longest-task",
-    atMost: 1,
-    rounds: 1,
-    async ratio() {
-      const page = await enter();
-      return longestTaskRatio(page, () => page.waitForTimeout(ROAMING_MS));
-    },
-  },
+  { name: "pets-longest-task", atMost: 1, rounds: 1, ratio: longestTask },
 ] satisfies BenchLine[];

@@ -77,6 +77,16 @@ export const yieldSeatPreparation: Yield = (signal) => untilAborted(signal, next
 /** The same for work that can't be aborted. */
 export const yieldTask = () => yieldSeatPreparation();
 
+/** Answers a pause between steps, which is taken once they have kept the thread so long: a phone, four times. */
+export function createPause(sliceMs = 6): () => Promise<void> {
+  let sliceEnd = performance.now() + sliceMs;
+  return async () => {
+    if (performance.now() < sliceEnd) return;
+    await yieldTask();
+    sliceEnd = performance.now() + sliceMs;
+  };
+}
+
 /** Waits until the page has painted, or for 100 ms where it doesn't. */
 export const yieldPaint: Yield = (signal) => untilAborted(signal, nextPaint);
 

@@ -2,6 +2,7 @@
 import { isAbortError, linkAbort } from "../lib/abort.ts";
 import { joinChunks, readChunks } from "../lib/bytes.ts";
 import { finiteOr } from "../lib/numbers.ts";
+import { createPause } from "../lib/yielding.ts";
 import { displayError } from "../localization/display-errors.ts";
 
 /** The longest silence before an answer and within it, ms. */
@@ -124,7 +125,12 @@ async function readBody(
     hear(bytes.byteLength);
     return bytes;
   }
-  const { chunks, length } = await readChunks(response.body, (loaded) => hear(loaded), signal);
+  const pause = createPause();
+  // A file from the browser's cache comes all at once.
+  const { chunks, length } = await readChunks(response.body, hear, signal, async (read) => {
+    await pause();
+    return read();
+  });
   return joinChunks(chunks, length).buffer;
 }
 

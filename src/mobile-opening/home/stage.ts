@@ -9,14 +9,11 @@ import {
 import { GLTFLoader, type GLTFParser } from "three/addons/loaders/GLTFLoader.js";
 import { transportUrl } from "../../distribution/deployment-config.ts";
 import { meshoptDecoder } from "../../lib/meshopt-decoder.ts";
-import { yieldTask } from "../../lib/yielding.ts";
+import { createPause } from "../../lib/yielding.ts";
 import type { Stage } from "./home.ts";
 
 /** Vertical field of view of the home camera, degrees. */
 export const HOME_FOV = 36;
-
-/** How long a model's parser keeps the page's thread at a time; a phone takes four times as long. */
-const SLICE_MS = 6;
 
 /** The canvas is transparent: the page's colour of the hour shows behind the room. */
 function createRenderer(): WebGLRenderer {
@@ -39,17 +36,12 @@ function createLitScene(): Scene {
 
 /** Builds a room's meshes a few at a time: all at once would keep a phone for 0.1 s. */
 function meshesInSlices(parser: GLTFParser) {
+  const pause = createPause();
   let turn = Promise.resolve();
-  let sliceEnd = performance.now() + SLICE_MS;
-  async function pauseIfDue() {
-    if (performance.now() < sliceEnd) return;
-    await yieldTask();
-    sliceEnd = performance.now() + SLICE_MS;
-  }
   return {
     name: "MARQUIL_mesh_slices",
     loadMesh(index: number) {
-      turn = turn.then(pauseIfDue);
+      turn = turn.then(pause);
       return turn.then(() => parser.loadMesh(index));
     },
   };

@@ -1,6 +1,7 @@
 /** Motion packs come on first need, and go when more than two are loaded. */
 import type { AnimationClip } from "three";
 import { decodeFile } from "../../../../optional-assets/optional-file.ts";
+import { yieldToTimers } from "../../../yielding.ts";
 import type { PetMotion, PetMotionGroup } from "../catalog/motion-records.ts";
 import { petMotionUrl } from "../catalog/pet-motions.ts";
 import { parsePetMotionPack, validatePetMotionPack } from "../model/motion-pack.ts";
@@ -64,9 +65,11 @@ export async function loadMotionClip(
 ): Promise<AnimationClip | null> {
   const { actor } = pet;
   const bytes = await readPetFile(url, load.signal, "动作加载失败，请重试");
+  await yieldToTimers();
   if (!load.current()) return null;
   const { scene, animations } = await decodeFile(url, () => parsePetMotionPack(bytes, load));
   if (scene) disposePet(scene);
+  await yieldToTimers();
   if (!load.current()) return null;
   // A turn and a motion may both have asked for it; the first one's clips may be playing by now.
   if (!actor.packs.has(motion.group)) {

@@ -3,6 +3,8 @@ import { type AnimationClip, AnimationMixer, type Object3D } from "three";
 import { decodeFile } from "../../../../optional-assets/optional-file.ts";
 import { abortError, isAbortError } from "../../../abort.ts";
 import { MIB } from "../../../bytes.ts";
+import { yieldToTimers } from "../../../yielding.ts";
+import { prepareCharacterNeutralBounds } from "../../character-files/character-neutral-bounds.ts";
 import type { EndLoadingStage, LoadingStageDetail } from "../../loading-stage-diagnostics.ts";
 import { emptyPetState, type PetChoice } from "../catalog/pet-catalog.ts";
 import { motionsForPet } from "../catalog/pet-motions.ts";
@@ -58,6 +60,12 @@ function checkCurrent({ owner }: Selection): void {
   if (!owner.current()) throw abortError();
 }
 
+/** Lets touches and frames have their turn between two long steps. */
+async function pause(selection: Selection): Promise<void> {
+  await yieldToTimers();
+  checkCurrent(selection);
+}
+
 /** Ends the open stage as ready. */
 function beginStage(selection: Selection, stage: string, detail?: LoadingStageDetail): void {
   selection.endStage?.();
@@ -102,7 +110,7 @@ async function readCandidate(selection: Selection): Promise<Candidate> {
   const baseBytes = bytes.byteLength;
   selection.endStage?.("ready", { bytes: baseBytes });
   if (baseBytes > MAX_MODEL_BYTES) throw petLocalError("宠物资源超出运行预算");
-  checkCurrent(selection);
+  await pause(selection);
 
   beginStage(selection, "parse", { source: "model", bytes: baseBytes });
   const url = assetUrl(selection.pet, selection.choice.url);
@@ -156,6 +164,7 @@ async function placeCandidate(selection: Selection, candidate: Candidate) {
   const { profile, reason } = options.nativeFootprintCalibration
     ? candidateFootprint(candidate.root, candidate.clips, size, choice.motionLibrary)
     : UNCALIBRATED;
+  await pause(selection);
   const given: Parameters<typeof createSpawnSearch>[0] = {
     contact: (x, z, y, yaw, turn) => pet.nativeContact(x, z, y, yaw, size, profile, turn),
     size,
@@ -215,9 +224,12 @@ async function loadPet(selection: Selection): Promise<void> {
   const { pet, choice, owner } = selection;
   const candidate = await readCandidate(selection);
   try {
-    checkCurrent(selection);
+    await pause(selection);
+    // Else the first frame would skin each vertex, only to sort the pet and its outline.
+    const { signal } = owner;
+    await prepareCharacterNeutralBounds(candidate.root, { signal, yieldControl: yieldToTimers });
     const size = await dressCandidate(selection, candidate);
-    checkCurrent(selection);
+    await pause(selection);
     const { stance, ...footing } = await placeCandidate(selection, candidate);
     checkSpawnOwner(owner);
     beginStage(selection, "actor-commit");

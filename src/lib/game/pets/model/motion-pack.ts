@@ -82,6 +82,13 @@ function motionTasks(parser: GLTFParser, owner: MotionPackOwner) {
   }
   return {
     name: "MARQUIL_pet_motion_tasks",
+    /** The one view of most packs is all of their data, of which the loader would make a copy. */
+    loadBufferView(index: number) {
+      const { bufferViews, buffers } = parser.json;
+      const { buffer, byteLength } = bufferViews[index];
+      const isWhole = isFlat && byteLength === buffers[buffer].byteLength;
+      return isWhole ? parser.getDependency("buffer", buffer) : null;
+    },
     loadAnimation(index: number) {
       if (!isFlat) return null;
       const task = chain.then(() => build(index));

@@ -1,5 +1,5 @@
 /** What a camera and a finger need to know of a live pet. */
-import { Box3, type Mesh, type Object3D, type Raycaster, Vector3 } from "three";
+import { Box3, type Mesh, type Object3D, type Raycaster, Sphere, Vector3 } from "three";
 import {
   isCharacterMesh,
   isCharacterSkinnedMesh,
@@ -22,10 +22,9 @@ export interface PetFocusFrame {
 
 const HEAD = /(?:^|[._ :])head(?:_?\d+)?$/i;
 
-function posedBox(mesh: Mesh): Box3 {
+function boxOf(mesh: Mesh): Box3 {
   if (isCharacterSkinnedMesh(mesh)) {
-    mesh.skeleton.update();
-    mesh.computeBoundingBox();
+    if (!mesh.boundingBox) mesh.computeBoundingBox();
     return mesh.boundingBox!;
   }
   if (!mesh.geometry.boundingBox) mesh.geometry.computeBoundingBox();
@@ -38,7 +37,7 @@ function cornersOf({ min, max }: Box3): Vector3[] {
   );
 }
 
-/** Measures the model once, in its present pose. Later only the head follows the animation. */
+/** Holds for the pose in which the model was measured. Later only the head follows the animation. */
 export function createPetFocusFrame(root: Object3D): () => PetFocusFrame | null {
   refreshWorld(root);
   const headBone = bonesOf(root).find(({ name }) => HEAD.test(name));
@@ -46,7 +45,7 @@ export function createPetFocusFrame(root: Object3D): () => PetFocusFrame | null 
   const box = new Box3();
   for (const mesh of nodesOf(root).filter(isCharacterMesh)) {
     if (mesh.visible)
-      box.union(posedBox(mesh).clone().applyMatrix4(mesh.matrixWorld).applyMatrix4(toLocal));
+      box.union(boxOf(mesh).clone().applyMatrix4(mesh.matrixWorld).applyMatrix4(toLocal));
   }
   return () => {
     refreshWorld(root);
@@ -69,8 +68,9 @@ export function createPetFocusFrame(root: Object3D): () => PetFocusFrame | null 
 export function hitPet(root: Object3D, raycaster: Raycaster): number | null {
   refreshWorld(root);
   for (const mesh of skinnedMeshes(root)) {
-    posedBox(mesh);
-    mesh.computeBoundingSphere();
+    mesh.skeleton.update();
+    mesh.computeBoundingBox();
+    mesh.boundingSphere = mesh.boundingBox!.getBoundingSphere(mesh.boundingSphere ?? new Sphere());
   }
   return raycaster.intersectObject(root, true)[0]?.distance ?? null;
 }

@@ -6,12 +6,13 @@ import {
   type Texture,
   TextureSource,
 } from "three";
-import { type GLTF, GLTFLoader } from "three/addons/loaders/GLTFLoader.js";
+import { type GLTF, GLTFLoader, type GLTFParser } from "three/addons/loaders/GLTFLoader.js";
 import { decodeFile } from "../../../../optional-assets/optional-file.ts";
 import { modelMaterials } from "../../../../scene-assets/model-materials.ts";
 import { throwIfAborted } from "../../../abort.ts";
 import { MIB } from "../../../bytes.ts";
 import { meshoptDecoder } from "../../../meshopt-decoder.ts";
+import { createPause } from "../../../yielding.ts";
 import { isCharacterMesh, leaveEulerAngles, nodesOf } from "../../character/character-rig.ts";
 import { disposeCharacterGltf } from "../../character-files/character-model.ts";
 import { type CharacterLightUniforms, injectCharacterLighting } from "../../character-lighting.ts";
@@ -29,8 +30,24 @@ const MAX_COAT_BYTES = 8 * MIB;
 const standardMaterials = (root: Object3D) =>
   [...modelMaterials(root)].filter(isStylable) as MeshStandardMaterial[];
 
+/** Builds the clips one after another, so that frames are drawn between them. */
+function clipsInSlices(parser: GLTFParser) {
+  const pause = createPause();
+  let turn = Promise.resolve();
+  return {
+    name: "MARQUIL_pet_clip_slices",
+    loadAnimation(index: number) {
+      turn = turn.then(pause);
+      return turn.then(() => parser.loadAnimation(index));
+    },
+  };
+}
+
 export function parsePetModel(bytes: ArrayBuffer): Promise<GLTF> {
-  return new GLTFLoader().setMeshoptDecoder(meshoptDecoder).parseAsync(bytes, "");
+  return new GLTFLoader()
+    .setMeshoptDecoder(meshoptDecoder)
+    .register(clipsInSlices)
+    .parseAsync(bytes, "");
 }
 
 function withImage(map: Texture, bitmap: ImageBitmap): Texture {

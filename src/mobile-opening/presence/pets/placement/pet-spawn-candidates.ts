@@ -17,22 +17,24 @@ export function distinctPoints(points: readonly Vector3[]): Vector3[] {
 
 /** Copies: the first point, and then always the one that lies furthest from all before it. */
 export function spreadPetSpawnCandidates(points: readonly Vector3[], limit = 64): Vector3[] {
-  const rows = distinctPoints(points).map((point) => ({
-    point,
-    nearest: Number.POSITIVE_INFINITY,
-  }));
+  const rows = points.filter(isFinitePoint);
   const selected: Vector3[] = [];
-  for (let next = 0; rows.length && selected.length < limit; ) {
-    const [{ point }] = rows.splice(next, 1);
-    selected.push(point.clone());
-    next = 0;
-    rows.forEach((row, at) => {
-      row.nearest = Math.min(
-        row.nearest,
-        (row.point.x - point.x) ** 2 + (row.point.z - point.z) ** 2,
-      );
-      if (row.nearest > rows[next].nearest) next = at;
-    });
+  /** Squares of distances on the ground; below zero for a row that was taken. */
+  const nearest = new Float64Array(rows.length).fill(Number.POSITIVE_INFINITY);
+  for (let next = 0; next >= 0 && selected.length < limit && rows.length; ) {
+    const { x, y, z } = rows[next];
+    const isNew = nearest[next] > 0 || !selected.some((each) => each.equals(rows[next]));
+    if (isNew) selected.push(new Vector3(x, y, z));
+    nearest[next] = -1;
+    next = -1;
+    let furthest = -1;
+    for (let at = 0; at < rows.length; at += 1) {
+      if (nearest[at] < 0) continue;
+      const row = rows[at];
+      const distance = (row.x - x) ** 2 + (row.z - z) ** 2;
+      if (distance < nearest[at]) nearest[at] = distance;
+      if (nearest[at] > furthest) [next, furthest] = [at, nearest[at]];
+    }
   }
   return selected;
 }

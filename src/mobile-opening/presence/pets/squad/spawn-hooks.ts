@@ -26,6 +26,8 @@ export function createSpawnHooks(
 ): PetSpawnOptions {
   const preparations = new WeakMap<AbortSignal, PetContactPreparation | undefined>();
   const isPublished = publishedSpawn.active;
+  /** The same for each pet. */
+  let floor: Vector3[] | undefined;
   const searchOf = ({ signal, current }: Owned) => {
     return { signal, current: () => owner.current() && current(), avoidPoints: [] };
   };
@@ -41,7 +43,7 @@ export function createSpawnHooks(
   return {
     async spawnCandidates(selection) {
       const published = publishedSpawn.nominate(root, bounds, camera, searchOf(selection)) ?? [];
-      const floor = nominatePetFloor(bounds, spawn.y, spawn, { limit: MAX_CANDIDATES });
+      floor ??= nominatePetFloor(bounds, spawn.y, spawn, { limit: MAX_CANDIDATES });
       const counts = { published: published.length, floor: floor.length };
       if (stages)
         dataset.petSpawnNominations = JSON.stringify({ seed: spawn.toArray(), ...counts });
