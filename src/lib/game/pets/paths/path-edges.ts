@@ -58,6 +58,9 @@ export interface PathState extends PetPathOptions {
 
 const WALK_PROBE_SPACING = 0.055;
 const MAX_ARRIVAL_RISE = 0.12;
+const HEADINGS = Array.from({ length: 16 }, (_, at) => (at * Math.PI) / 8);
+/** Metres. A query finds ground that lies half as far above or below. */
+const LEVELS = [0, 0.12, -0.12, 0.24, -0.24];
 const EXIT_TURNS = [0, ...[8, -8, 4, -4, 2, -2].map((divisor) => Math.PI / divisor)];
 
 export const isSpent = ({ queries, maxQueries }: PathState) => queries > maxQueries;
@@ -84,6 +87,14 @@ function* probe(
   answers.push({ point, yaw, turn, height });
   state.answers.set(key, answers);
   return height;
+}
+
+/** Where no heading makes room for a pet, no route ends. Its goal may be meant for a floor a step away. */
+export function* canStandAt(state: PathState, { x, y, z }: PetPoint): PathSteps<boolean> {
+  for (const level of LEVELS)
+    for (const yaw of HEADINGS)
+      if ((yield* probe(state, { x, y: y + level, z }, yaw)) !== null) return true;
+  return false;
 }
 
 export function* canTurn(

@@ -7,6 +7,7 @@ import type { PetContact } from "../habitat/pet-habitat.ts";
 import { searchEscape } from "./escape-search.ts";
 import { MAX_PATH_REACH, searchGrid } from "./grid-search.ts";
 import {
+  canStandAt,
   isSpent,
   lastEdge,
   type PathProbe,
@@ -63,6 +64,8 @@ function* findRoute(state: PathState, from: PetPoint, to: PetPoint): PathSteps<P
     return endSearch(state, yield* searchEscape(state, state.escapeSegment, from));
   const direct = yield* lastEdge(state, from, to, state.initialYaw ?? state.facing);
   if (direct || isSpent(state) || state.directOnly) return endSearch(state, direct && [direct]);
+  // Else a search would spend all its queries on a goal within a piece of furniture.
+  if (!(yield* canStandAt(state, to))) return endSearch(state, null);
   const route = yield* searchGrid(state, from, to);
   return endSearch(state, route, state.expanded >= state.maxNodes ? "budget" : undefined);
 }

@@ -5,7 +5,15 @@
  */
 import { MinHeap } from "../../../min-heap.ts";
 import { groundDistance, type PetPoint, pointAhead, yawToward } from "../ground/ground-step.ts";
-import { canTurn, edge, isSpent, type PathState, type PathSteps, straight } from "./path-edges.ts";
+import {
+  canStandAt,
+  canTurn,
+  edge,
+  isSpent,
+  type PathState,
+  type PathSteps,
+  straight,
+} from "./path-edges.ts";
 
 /** A point of the way, and the heading there. From one to the next the pet either turns or walks. */
 export interface PetPose extends PetPoint {
@@ -135,13 +143,6 @@ function explore(
 const GOAL_REACH = 0.4;
 /** Over the way behind: a visitor waits for the answer. */
 const TOWARD = 3;
-const EIGHTHS = Array.from({ length: 8 }, (_, eighth) => (eighth * Math.PI) / 4);
-
-/** What no heading makes room for needn't be looked for. */
-function* canStandAt(state: PathState, to: PetPoint): PathSteps<boolean> {
-  for (const yaw of EIGHTHS) if (yield* straight(state, to, to, yaw)) return true;
-  return false;
-}
 
 /** To a place that the plain search, which neither backs up nor looks far, doesn't find a way to. */
 export function* searchWayTo(
