@@ -50,12 +50,14 @@ export class SphereAtlas {
   private readonly pixels = new Map<PixelRect, ImageData>();
   /** The squares that are newer than the texture. */
   private readonly changed = new Set<PixelRect>();
-  /** The placeholders that show their room's colour so far, and no title yet. */
+  /** The placeholders that show their room's colour so far, and no title yet. They have no pixels. */
   private readonly untitled = new Map<PixelRect, SphereRoom>();
   uploads = 0;
   private lastUpload = -Infinity;
   /** Holds the square that is being painted. */
   private readonly context: CanvasRenderingContext2D;
+  /** Holds the colour that is being sent: one for each of 250 squares would be 16 MB to fill at once. */
+  private readonly plain: ImageData;
   private sample: CanvasRenderingContext2D | null = null;
 
   constructor(
@@ -66,6 +68,7 @@ export class SphereAtlas {
     if (!context) throw new Error("无法创建星球缩略图图集");
     context.imageSmoothingQuality = "high";
     this.context = context;
+    this.plain = new ImageData(tileSize, tileSize);
     this.texture = new FramebufferTexture(size, size);
     this.texture.colorSpace = SRGBColorSpace;
     this.texture.minFilter = this.texture.magFilter = LinearFilter;
@@ -77,15 +80,17 @@ export class SphereAtlas {
 
   /** A muted colour of the room's own; its title follows in one of the next frames. */
   paintPlaceholder(square: PixelRect, room: SphereRoom) {
-    const { width, height } = this.context.canvas;
-    const pixels = new ImageData(width, height);
+    this.pixels.delete(square);
+    this.untitled.set(square, room);
+    this.changed.add(square);
+  }
+
+  private plainPixels(room: SphereRoom): ImageData {
     const { r, g, b } = new Color(placeholderColor(room)).convertLinearToSRGB();
     const [red, green, blue] = [r, g, b].map((share) => Math.round(255 * share));
-    new Uint32Array(pixels.data.buffer).fill(
-      ((255 << 24) | (blue << 16) | (green << 8) | red) >>> 0,
-    );
-    this.keep(square, pixels);
-    this.untitled.set(square, room);
+    const color = ((255 << 24) | (blue << 16) | (green << 8) | red) >>> 0;
+    new Uint32Array(this.plain.data.buffer).fill(color);
+    return this.plain;
   }
 
   private writeTitles() {
@@ -138,9 +143,9 @@ export class SphereAtlas {
     const before = new Map(this.pixels);
     const untitled = new Map(this.untitled);
     return (from: PixelRect, to: PixelRect) => {
-      this.keep(to, before.get(from)!);
       const room = untitled.get(from);
-      if (room) this.untitled.set(to, room);
+      if (room) this.paintPlaceholder(to, room);
+      else this.keep(to, before.get(from)!);
     };
   }
 
@@ -166,7 +171,8 @@ export class SphereAtlas {
 
   /** The GPU has lost its copy. */
   restore() {
-    for (const square of this.pixels.keys()) this.changed.add(square);
+    for (const painted of [this.pixels, this.untitled])
+      for (const square of painted.keys()) this.changed.add(square);
     this.forceUpload();
   }
 
@@ -175,7 +181,8 @@ export class SphereAtlas {
     if (!this.dirty || (streaming && now - this.lastUpload < STREAMING_UPLOAD_MS)) return;
     for (const square of this.changed) {
       const fromBottom = new Vector2(square.x, this.size - square.y - square.height);
-      const pixels = new Texture(this.pixels.get(square));
+      const room = this.untitled.get(square);
+      const pixels = new Texture(room ? this.plainPixels(room) : this.pixels.get(square));
       renderer.copyTextureToTexture(pixels, this.texture, null, fromBottom);
     }
     this.changed.clear();

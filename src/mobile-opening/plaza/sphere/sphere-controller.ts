@@ -6,6 +6,7 @@ import { yieldTask } from "../../../lib/yielding.ts";
 import { rankRecommendedRooms } from "../../feed/order/room-curation.ts";
 import { SphereDissolve } from "./sphere-dissolve.ts";
 import { SphereFrames } from "./sphere-frames.ts";
+import { sphereFraming } from "./sphere-framing.ts";
 import { Globe } from "./sphere-globe.ts";
 import { SphereInput } from "./sphere-input.ts";
 import { roomKey } from "./sphere-keys.ts";
@@ -102,18 +103,19 @@ export class SphereController implements StyleSphere {
     if (this.state.destroyed) return;
     this.endUnfold();
     const { state, globe, stage } = this;
-    const before = globe.catalogue.length;
+    const before = globe.radius;
     const isWatched = stage?.renders && state.active && state.motionAllowed && state.unfold === 0;
-    const isLonger = isWatched && before > 0 && globe.isPartOf(rooms ?? []);
+    const isLonger = isWatched && globe.batch.length > 0 && globe.isPartOf(rooms ?? []);
     // The browser has cleared the last frame's buffer by now.
-    if (isWatched) this.draw(performance.now());
+    if (isWatched && !isLonger) this.draw(performance.now());
     if (isLonger) {
       this.loader.abort();
       this.panels.restart();
       globe.extendBatch(rooms ?? []);
     } else globe.setCatalogue(rooms ?? []);
-    const growth = sphereRadiusForCount(globe.catalogue.length) / sphereRadiusForCount(before);
-    if (isWatched) this.dissolve.start(stage.canvas, growth);
+    const growth = sphereRadiusForCount(globe.catalogue.length) / before;
+    if (isLonger) this.dissolve.grow(growth);
+    else if (isWatched) this.dissolve.start(stage.canvas, growth);
     if (isLonger) this.resume();
     else this.buildBatch(preferredId);
   }
@@ -188,6 +190,8 @@ export class SphereController implements StyleSphere {
     if (unfold > 0 && state.unfold === 0) {
       this.letGo();
       this.dissolve.finish();
+      globe.endGrowth();
+      this.resize();
     }
     state.unfold = globe.material.uniforms.uFlatten.value = unfold;
     globe.material.uniforms.uMapHandoff.value = handoff;
@@ -215,16 +219,16 @@ export class SphereController implements StyleSphere {
   }
 
   resize() {
-    const { stage } = this;
+    const { stage, globe, state } = this;
     if (!stage) return;
-    const { bufferResizes } = stage;
-    const scale = this.state.zoom * sphereRadiusForCount(this.globe.catalogue.length);
-    const { radius, lift } = stage.frame(this.options.host, scale);
+    const isCleared = stage.fit(this.options.host) && stage.renders > 0;
+    stage.frame(state.zoom * globe.radius);
+    const full = state.zoom * sphereRadiusForCount(globe.catalogue.length);
+    const { radius, lift } = sphereFraming(stage.width, stage.height, full);
     this.container.style.setProperty("--sphere-radius", `${radius}px`);
     this.container.style.setProperty("--sphere-lift", `${lift}px`);
     // The browser would show the empty canvas until the next frame, which may not come soon.
-    const isCleared = stage.renders > 0 && stage.bufferResizes > bufferResizes;
-    if (isCleared && this.state.visible) this.draw(performance.now());
+    if (isCleared && state.visible) this.draw(performance.now());
     this.frames.request();
   }
 
@@ -288,6 +292,7 @@ export class SphereController implements StyleSphere {
     uniforms.uReveal.value = shuffle?.reveal ?? 1;
     uniforms.uCollapse.value = shuffle?.collapse ?? 0;
     globe.atlas?.uploadIfDue(stage.renderer, now, this.loader.loading);
+    stage.frame(state.zoom * globe.radius);
     stage.draw(state.motion.quaternion);
   }
 

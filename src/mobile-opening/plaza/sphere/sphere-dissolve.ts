@@ -1,8 +1,8 @@
 const DISSOLVE = { duration: 900, easing: "cubic-bezier(0.4, 0, 0.2, 1)" };
 
 /**
- * A new list is a new globe of another size. The old one's last picture grows into it while the two
- * cross-fade; the compositor plays that, so the covers that then pour in can't make it stutter.
+ * A list of other rooms is a new globe of another size. The old one's last picture grows into it while
+ * the two cross-fade; the compositor plays that, so the covers that then pour in can't make it stutter.
  */
 export class SphereDissolve {
   private readonly animations: Animation[] = [];
@@ -18,9 +18,13 @@ export class SphereDissolve {
       // Gives its memory back at once.
       picture.width = picture.height = 0;
     };
-    const arriving = [1 / growth, 1];
-    this.play(canvas, { opacity: [0, 1], scale: arriving });
-    this.play(this.container, { scale: arriving }, "::before");
+    this.play(canvas, { opacity: [0, 1], scale: [1 / growth, 1] });
+    this.grow(growth);
+  }
+
+  /** The air alone, around a globe that grows by itself. */
+  grow(growth: number) {
+    this.play(this.container, { scale: [1 / growth, 1] }, "::before");
   }
 
   finish() {

@@ -42,22 +42,25 @@ export class SphereStage {
     canvas.style.cssText = "display:block;width:100%;height:100%;touch-action:none;outline:none";
   }
 
-  /** Steps back until the unit sphere's silhouette has the radius that `scale` asks for. */
-  frame(host: HTMLElement, scale: number) {
-    const { camera } = this;
+  /** Whether the canvas has changed its size, and so is empty. */
+  fit(host: HTMLElement): boolean {
     const [width, height] = [Math.max(1, host.clientWidth), Math.max(1, host.clientHeight)];
-    if (width !== this.width || height !== this.height) {
-      this.renderer.setSize(width, height, false);
-      [this.width, this.height] = [width, height];
-      this.bufferResizes++;
-    }
+    if (width === this.width && height === this.height) return false;
+    this.renderer.setSize(width, height, false);
+    [this.width, this.height] = [width, height];
+    this.bufferResizes++;
+    return true;
+  }
+
+  /** Steps back until the unit sphere's silhouette has the radius that `scale` asks for. */
+  frame(scale: number) {
+    const { camera, width, height } = this;
     const framing = sphereFraming(width, height, scale);
     const focalLength = height / (2 * Math.tan(MathUtils.degToRad(FIELD_OF_VIEW / 2)));
     camera.position.set(0, 0, Math.hypot(1, focalLength / framing.radius));
     camera.setViewOffset(width, height, 0, framing.lift, width, height);
     camera.updateMatrixWorld();
     this.stars.points.position.copy(camera.position);
-    return framing;
   }
 
   draw(orientation: Orientation) {

@@ -1,7 +1,7 @@
 import {
+  BufferAttribute,
   BufferGeometry,
   Euler,
-  Float32BufferAttribute,
   Points,
   Quaternion,
   ShaderMaterial,
@@ -13,6 +13,8 @@ import type { Orientation } from "./sphere-motion.ts";
 
 const STAR_COUNT = 3200;
 const SKY_RADIUS = 40;
+const WARM = [0.62, 0.52, 0.35];
+const COLD = [0.36, 0.49, 0.57];
 /** Shares of the planet's turning that the stars follow. */
 const NEAR_PARALLAX = 0.26;
 const FAR_PARALLAX = 0.16;
@@ -47,24 +49,25 @@ function starGeometry(): BufferGeometry {
   const draw = linearCongruence(92741);
   const tilt = new Quaternion().setFromEuler(new Euler(0.32, 0, 0.55));
   const point = new Vector3();
-  const positions: number[] = [];
-  const styles: number[] = [];
-  const colors: number[] = [];
+  const [positions, styles, colors] = [0, 1, 2].map(() => new Float32Array(3 * STAR_COUNT));
   for (let i = 0; i < STAR_COUNT; i++) {
     const longitude = draw() * 2 * Math.PI;
     const latitude =
       i < STAR_COUNT / 2 ? Math.asin(2 * draw() - 1) : (draw() + draw() + draw() - 1.5) * 0.2;
     const ring = Math.cos(latitude);
     point.set(Math.cos(longitude) * ring, Math.sin(latitude), Math.sin(longitude) * ring);
-    positions.push(...point.applyQuaternion(tilt).multiplyScalar(SKY_RADIUS));
+    point
+      .applyQuaternion(tilt)
+      .multiplyScalar(SKY_RADIUS)
+      .toArray(positions, 3 * i);
     const near = i % 4 === 0;
-    styles.push((near ? 1.3 : 0.7) + draw() * 0.9, 0.22 + draw() * 0.43, Number(near));
-    colors.push(...(draw() > 0.82 ? [0.62, 0.52, 0.35] : [0.36, 0.49, 0.57]));
+    styles.set([(near ? 1.3 : 0.7) + draw() * 0.9, 0.22 + draw() * 0.43, Number(near)], 3 * i);
+    colors.set(draw() > 0.82 ? WARM : COLD, 3 * i);
   }
   return new BufferGeometry()
-    .setAttribute("position", new Float32BufferAttribute(positions, 3))
-    .setAttribute("aStyle", new Float32BufferAttribute(styles, 3))
-    .setAttribute("aColor", new Float32BufferAttribute(colors, 3));
+    .setAttribute("position", new BufferAttribute(positions, 3))
+    .setAttribute("aStyle", new BufferAttribute(styles, 3))
+    .setAttribute("aColor", new BufferAttribute(colors, 3));
 }
 
 /** The sky behind the planet. The caller keeps `points` at the camera. */

@@ -99,24 +99,47 @@ it("stays in the picture while its canvas changes size, also in a window without
   }
 });
 
-it("takes a longer list without a jump of its size, but stands exactly for an unfold", () => {
-  const drawnRadius = () =>
-    (Number.parseFloat(getComputedStyle(canvas()).getPropertyValue("--sphere-radius")) *
-      canvas().getBoundingClientRect().width) /
-    SIZE;
+/** How many of the canvas's pixels are bright enough for a photograph. */
+function litPixels() {
+  const context = new OffscreenCanvas(SIZE, SIZE).getContext("2d")!;
+  context.drawImage(canvas(), 0, 0, SIZE, SIZE);
+  const { data } = context.getImageData(0, 0, SIZE, SIZE);
+  return data.filter((value, at) => at % 4 === 3 && value > 200).length;
+}
+
+it("lets a longer list grow on the globe, which stands in full for an unfold", () => {
+  const drawnWidth = () => sphere.getProjectedTiles({ preferredId: "r0" })[0].width;
   show(20);
-  run(100);
-  const before = drawnRadius();
+  run(64);
+  const [width, lit] = [drawnWidth(), litPixels()];
   const cells = sphere.status.tileRoomIds;
   sphere.setRooms(rooms(252));
   expect(sphere.status.tileRoomIds).toEqual(cells.map((id) => id || expect.stringMatching(/./)));
   expect(new Set(sphere.status.tileRoomIds).size).toBe(252);
-  expect(drawnRadius()).toBeCloseTo(before, 1);
+  run(64);
+  expect([drawnWidth() / width, litPixels() / lit]).toEqual([
+    expect.closeTo(1, 1),
+    expect.closeTo(1, 0),
+  ]);
+  run(500);
+  expect(drawnWidth() / width).toBeCloseTo(1.3, 0.5);
+  sphere.setUnfold(0.1);
+  const unfolded = drawnWidth();
+  // What faces the visitor comes nearer than the outline.
+  expect(unfolded / width).toBeGreaterThan(1 / 0.65);
+  sphere.setUnfold(0);
+  run(900);
+  expect(drawnWidth()).toBeCloseTo(unfolded, 0);
+  expect(litPixels() / lit).toBeGreaterThan(5);
+});
+
+it("dissolves into a list of other rooms", () => {
+  show(20);
+  run(64);
+  sphere.setRooms(rooms(300).slice(100));
   const picture = host.querySelector<HTMLCanvasElement>(".style-sphere-afterimage")!;
   const { data } = picture.getContext("2d")!.getImageData(0, 0, picture.width, picture.height);
   expect(data.filter((value) => value > 200).length).toBeGreaterThan(50);
-  sphere.setUnfold(0.1);
-  expect(drawnRadius()).toBeCloseTo(before / 0.65, 1);
 });
 
 it("turns what is left of a list in sight: few rooms might all lie behind", () => {
