@@ -194,8 +194,9 @@ type Covered = Pick<RoomEntry, "id" | "thumbnailUrl" | "publicationId">;
 
 /** The shipped copy of a cover that an earlier release published under the room's own id. */
 export function currentBundledThumbnail({ id, thumbnailUrl }: Covered): string | undefined {
-  const url = httpUrl(thumbnailUrl);
-  if (!url || !bundledThumbnailIds.has(id)) return undefined;
+  // Asked for each room of long lists, where reading an address takes longer than all else.
+  const url = bundledThumbnailIds.has(id) && httpUrl(thumbnailUrl);
+  if (!url) return undefined;
   const folder = RELEASED_COVERS.get(new URL(url).origin);
   const released = folder && new URL(`${folder}${id}.webp`, url).href;
   return url === released ? beside(`thumbnails/${id}.webp`) : undefined;
