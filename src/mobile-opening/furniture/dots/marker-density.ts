@@ -1,6 +1,6 @@
+import { englishOrder } from "../../../lib/english-order.ts";
 import type { Triple } from "../../../lib/numbers.ts";
 import { sameItems } from "../../../lib/same-items.ts";
-import { collate } from "../world/action-budget.ts";
 
 export interface Marker {
   kind: string;
@@ -26,7 +26,7 @@ function inStableOrder<Candidate extends Marker>(candidates: readonly Candidate[
   const keys = candidates.map(({ key }) => key);
   if (!sameItems(kinds, last.kinds) || !sameItems(keys, last.keys)) {
     const identities = candidates.map(({ kind, key }) => JSON.stringify([kind, key]));
-    const order = [...candidates.keys()].sort((a, b) => collate(identities[a], identities[b]));
+    const order = [...candidates.keys()].sort((a, b) => englishOrder(identities[a], identities[b]));
     last = { kinds, keys, order };
   }
   return last.order.map((at) => candidates[at]);

@@ -1,4 +1,5 @@
 import type { Object3D } from "three";
+import { englishOrder } from "../../../lib/english-order.ts";
 import type { FurnitureAction, FurnitureActionCapability } from "./furniture-action.ts";
 
 export type CapabilityFor = (action: FurnitureAction) => FurnitureActionCapability | undefined;
@@ -35,15 +36,13 @@ function useOf({ kind }: FurnitureAction) {
   return { family, use, rank: rank < 0 ? USES.length : rank };
 }
 
-export const collate = new Intl.Collator("en").compare;
-
 const stableKey = ({ kind, bindingId, id, sourceInstance }: FurnitureAction) =>
   JSON.stringify([kind, bindingId || id, sourceInstance]);
-export const byStableKey: Order = (a, b) => collate(stableKey(a), stableKey(b));
+export const byStableKey: Order = (a, b) => englishOrder(stableKey(a), stableKey(b));
 
 const pieceOf = (action: FurnitureAction) =>
   String(action.sourceInstance ?? action.anchorKey ?? action.id);
-const byPiece: Order = (a, b) => collate(pieceOf(a), pieceOf(b)) || byStableKey(a, b);
+const byPiece: Order = (a, b) => englishOrder(pieceOf(a), pieceOf(b)) || byStableKey(a, b);
 
 const isHidden = (node?: Object3D | null): boolean =>
   Boolean(node) && (!node?.visible || isHidden(node.parent));

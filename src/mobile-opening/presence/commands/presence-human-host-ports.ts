@@ -1,5 +1,6 @@
 /** The legacy engine has neither furniture runtimes nor an action context. These fill their ports. */
 import { Vector3 } from "three";
+import { englishOrder } from "../../../lib/english-order.ts";
 import type { FurnitureAction } from "../../body/furniture-categories.ts";
 import { isFinitePoint } from "../../body/standing.ts";
 import type { ActionAnchor } from "../../legacy-human/action-request.ts";
@@ -190,7 +191,7 @@ function bestFirst(rows: Row[], from?: Vector3 | null): ContactCandidate[] {
     (a, b) =>
       RANK[a.candidate.status] - RANK[b.candidate.status] ||
       distance(a) - distance(b) ||
-      a.item.key.localeCompare(b.item.key),
+      englishOrder(a.item.key, b.item.key),
   );
   return rows.map(({ candidate }) => candidate);
 }
