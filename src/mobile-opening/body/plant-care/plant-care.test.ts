@@ -1,13 +1,15 @@
 import { Box3, Group, Mesh, PlaneGeometry, Vector3 } from "three";
-import { describe, expect, test } from "vitest";
+import { describe, expect, test, vi } from "vitest";
 import { createRandom } from "../../../../sample-world/random.ts";
 import { openSampleRoom } from "../../../../sample-world/testing/sample-room.ts";
 import type { PlantTruth } from "../../legacy-human/testing/homes/piece.ts";
 import { PLANT_FORMS } from "../../legacy-human/testing/homes/plants.ts";
 import { createActor, jointOf } from "../../legacy-human/testing/test-resident.ts";
 import { collectFurniture } from "../../room-model/room-furniture.ts";
+import { pieceGeometry } from "../surfaces/piece-geometry.ts";
 import { moveBone } from "../two-bone.ts";
 import { fitTorsoReach, groundPelvis, measureCareSkeleton, UP } from "./care-body.ts";
+import { findPotSoil, preparePotSoil } from "./pot-soil.ts";
 import {
   createLegacyPlantCarePose,
   inspectPlantWateringReach,
@@ -56,6 +58,20 @@ describe("the soil", () => {
     expect(soil().distanceTo(new Vector3(-0.2, 0.245, -1.62))).toBeLessThan(0.015);
     palm.nodes[0].position.x += 1;
     expect(soil().x).toBeCloseTo(0.8, 2);
+  });
+
+  test("is measured ahead, so that whoever asks next casts no ray, unless the room goes", async () => {
+    const [ready, left] = ["17", "5"].map((key) => pieceOf("living", key).nodes);
+    await preparePotSoil(ready, new AbortController().signal);
+    const rays = vi.spyOn(pieceGeometry(ready), "rayDistance");
+    expect(findPotSoil(ready)?.spots).toHaveLength(17);
+    expect(rays).not.toHaveBeenCalled();
+
+    const visit = new AbortController();
+    const work = preparePotSoil(left, visit.signal);
+    visit.abort();
+    await expect(work).rejects.toBe(visit.signal.reason);
+    expect(findPotSoil(left)?.radius).toBeCloseTo(0.195, 3);
   });
 
   test("is out of reach on a high shelf, and a level leaf is none", () => {

@@ -5,7 +5,11 @@
  * lowest patch, which may be a stool or a saucer, and goes up as long as the wall stays closed.
  */
 import { Box3, type Mesh, Vector3 } from "three";
-import type { GeometryQueries } from "../../geometry/presence-geometry-runtime.ts";
+import { finish, STEP_ITEMS } from "../../../lib/steps.ts";
+import {
+  type GeometryQueries,
+  runQueriesInSlices,
+} from "../../geometry/presence-geometry-runtime.ts";
 import { pieceGeometry, sampledTriangles } from "../surfaces/piece-geometry.ts";
 
 export interface SoilSpot {
@@ -45,11 +49,16 @@ const EIGHT_WAYS = COMPASS.filter((_, at) => at % 2 === 0);
 /** Directions in which a leaf or a chip may hide the wall. */
 const MAX_GAPS = 2;
 
+/** Searches pause at every ring of rays, so that a slice of them stays short. */
+type Search<Result> = Generator<void, Result>;
+
 /** One point in each of the cells that hold the most level area, lowest first. */
-function levelSeeds(nodes: readonly Mesh[]): Vector3[] {
+function* levelSeeds(nodes: readonly Mesh[]): Search<Vector3[]> {
   const cells = new Map<string, { point: Vector3; area: number }>();
   const normal = new Vector3();
+  let count = 0;
   for (const triangle of sampledTriangles(nodes, 60_000)) {
+    if ((count += 1) % STEP_ITEMS === 0) yield;
     if (!(triangle.getNormal(normal).y >= LEVEL_NORMAL)) continue;
     const point = triangle.getMidpoint(new Vector3());
     const key = point.clone().divideScalar(SEED_CELL).floor().toArray().join();
@@ -79,7 +88,8 @@ interface Wall {
 const radiusOf = (ring: readonly number[]) => [...ring].sort((a, b) => a - b)[4];
 
 /** The ring of wall just beneath a point, if that is closed, around its own middle. */
-function wallAround(geometry: GeometryQueries, point: Vector3, rounds = 15): Wall | null {
+function* wallAround(geometry: GeometryQueries, point: Vector3, rounds = 15): Search<Wall | null> {
+  yield;
   const centre = point.clone();
   const ring: number[] = [];
   for (const direction of COMPASS) {
@@ -92,7 +102,7 @@ function wallAround(geometry: GeometryQueries, point: Vector3, rounds = 15): Wal
     centre.addScaledVector(direction, (2 * distance) / COMPASS.length);
   }
   if (rounds > 1 && centre.distanceTo(point) > 0.003)
-    return wallAround(geometry, centre, rounds - 1);
+    return yield* wallAround(geometry, centre, rounds - 1);
   const radius = radiusOf(ring);
   const isPot = radius >= POT_RADIUS.least && radius <= POT_RADIUS.most;
   return isPot ? { centre, ring, radius } : null;
@@ -115,14 +125,15 @@ const isRimmed = (geometry: GeometryQueries, { centre, ring }: Wall, y: number) 
  * The last height up to which a wall stays closed, in steps of `climb` from one where it is known; null
  * where it isn't closed even there. Rays come from outside, where few stems and leaves are.
  */
-function followWall(
+function* followWall(
   geometry: GeometryQueries,
   { centre, ring }: Pick<Wall, "centre" | "ring">,
   fromY: number,
   climb: number,
-): number | null {
+): Search<number | null> {
   let distances = ring;
   for (let step = 0; ; step += 1) {
+    yield;
     const next = distances.map((distance, at) => {
       const outside = centre.clone().addScaledVector(COMPASS[at], FARTHER * distance);
       outside.y = fromY + step * climb;
@@ -150,13 +161,14 @@ function spotsUnder(
   return [{ point: new Vector3(x, hit.y, z), node, faceIndex: hit.triangleWitness.triangle }];
 }
 
-function patchAround(
+function* patchAround(
   nodes: readonly Mesh[],
   geometry: GeometryQueries,
   seed: Vector3,
-): Patch | null {
-  const pot = wallAround(geometry, seed);
+): Search<Patch | null> {
+  const pot = yield* wallAround(geometry, seed);
   if (!pot) return null;
+  yield;
   const spotAt = (point: Vector3) =>
     spotsUnder(nodes, geometry, point, [point.y + SOIL_UNEVENNESS, point.y - SOIL_UNEVENNESS]);
   const ring = (share: number) =>
@@ -171,18 +183,18 @@ function patchAround(
     radius: pot.radius,
     spots,
     hasRim: isRimmed(geometry, pot, edge + LEAST_RIM),
-    footY: followWall(geometry, pot, edge - CLIMB, -CLIMB) ?? edge,
+    footY: (yield* followWall(geometry, pot, edge - CLIMB, -CLIMB)) ?? edge,
   };
 }
 
 const isSamePatch = ({ spots: [{ point }], radius }: Patch, { x, y, z }: Vector3) =>
   Math.abs(y - point.y) < SOIL_UNEVENNESS && Math.hypot(x - point.x, z - point.z) < radius;
 
-function findPatches(nodes: readonly Mesh[], geometry: GeometryQueries): Patch[] {
+function* findPatches(nodes: readonly Mesh[], geometry: GeometryQueries): Search<Patch[]> {
   const patches: Patch[] = [];
-  for (const seed of levelSeeds(nodes)) {
+  for (const seed of yield* levelSeeds(nodes)) {
     if (patches.some((patch) => isSamePatch(patch, seed))) continue;
-    const patch = patchAround(nodes, geometry, seed);
+    const patch = yield* patchAround(nodes, geometry, seed);
     if (patch) patches.push(patch);
   }
   return patches;
@@ -199,7 +211,7 @@ function chooseSoil(patches: readonly Patch[]): PotSoil | undefined {
 }
 
 /** A pot that shows no soil is watered into the middle of its mouth, above the middle of its foot. */
-function findMouth(nodes: readonly Mesh[], geometry: GeometryQueries): PotSoil | null {
+function* findMouth(nodes: readonly Mesh[], geometry: GeometryQueries): Search<PotSoil | null> {
   const points = Array.from(sampledTriangles(nodes, 60_000), (face) =>
     face.getMidpoint(new Vector3()),
   );
@@ -211,7 +223,7 @@ function findMouth(nodes: readonly Mesh[], geometry: GeometryQueries): PotSoil |
     return POT_RADIUS.most - (geometry.rayDistance(outside, centre) ?? POT_RADIUS.most);
   });
   const radius = radiusOf(ring);
-  const rim = followWall(geometry, { centre, ring }, centre.y, CLIMB);
+  const rim = yield* followWall(geometry, { centre, ring }, centre.y, CLIMB);
   if (rim === null || rim < bottom + LEAST_POT || radius < POT_RADIUS.least) return null;
   const point = centre.clone().setY(rim);
   const [floor] = spotsUnder(nodes, geometry, point, [rim, bottom - CLIMB]);
@@ -221,15 +233,25 @@ function findMouth(nodes: readonly Mesh[], geometry: GeometryQueries): PotSoil |
 
 const measured = new WeakMap<GeometryQueries, { revision: number; soil: PotSoil | null }>();
 
-/** The answer is shared until the plant moves or changes: don't alter it. */
-export function findPotSoil(nodes: readonly Mesh[]): PotSoil | null {
-  const geometry = pieceGeometry(nodes);
+function* searchSoil(nodes: readonly Mesh[], geometry: GeometryQueries): Search<PotSoil | null> {
   const revision = geometry.getRevision();
   const kept = measured.get(geometry);
   if (kept?.revision === revision) return kept.soil;
-  const soil = geometry.batch(
-    () => chooseSoil(findPatches(nodes, geometry)) ?? findMouth(nodes, geometry),
-  );
+  const soil =
+    chooseSoil(yield* findPatches(nodes, geometry)) ?? (yield* findMouth(nodes, geometry));
   measured.set(geometry, { revision, soil });
   return soil;
+}
+
+/** The answer is shared until the plant moves or changes: don't alter it. */
+export function findPotSoil(nodes: readonly Mesh[]): PotSoil | null {
+  const geometry = pieceGeometry(nodes);
+  return geometry.batch(() => finish(searchSoil(nodes, geometry)));
+}
+
+/** Measures the soil in short slices, so that whoever asks for it next needn't wait. */
+export async function preparePotSoil(nodes: readonly Mesh[], signal: AbortSignal): Promise<void> {
+  const geometry = pieceGeometry(nodes);
+  await geometry.prepare({ signal });
+  await runQueriesInSlices(searchSoil(nodes, geometry), geometry, () => signal.throwIfAborted());
 }

@@ -1,5 +1,8 @@
 /** Furnishing the shown room, and leaving it again as it was baked. */
 import { abortableDelay, isAbortError } from "../../../lib/abort.ts";
+import { yieldSeatPreparation } from "../../../lib/yielding.ts";
+import { CATEGORY } from "../../body/furniture-categories.ts";
+import { preparePotSoil } from "../../body/plant-care/pot-soil.ts";
 import { ShareReadError } from "../../reads/share-locator.ts";
 import { setData } from "../dots/dot-entry.ts";
 import type { FurnitureContext } from "../furniture-context.ts";
@@ -88,6 +91,14 @@ async function readWorld(
   }
 }
 
+/** Whether a plant gets a dot depends on its soil. What fails here is measured when that is asked. */
+async function preparePlants({ furniture }: FurnitureWorld, signal: AbortSignal) {
+  for (const { nodes } of furniture.filter(({ category }) => category === CATEGORY.plant)) {
+    await yieldSeatPreparation(signal);
+    await preparePotSoil(nodes, signal).catch(() => {});
+  }
+}
+
 async function furnish(
   controller: Controller,
   context: FurnitureContext,
@@ -96,13 +107,14 @@ async function furnish(
 ) {
   const { hooks, state, dots } = controller;
   const { geometryRoot, movedInstances, metadata, roomId, loadGeneration } = context;
+  await yieldSeatPreparation(signal);
   const world = await readWorld(context, {
     signal,
     modelBytes,
     geometryRoot,
     movedInstances,
   });
-  const makers = await fetchProps(world);
+  const [makers] = await Promise.all([fetchProps(world), preparePlants(world, signal)]);
   if (signal.aborted) return;
   const cameraRoom = {
     root: world.model,
