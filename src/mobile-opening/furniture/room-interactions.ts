@@ -1,4 +1,5 @@
 import type { PerspectiveCamera } from "three";
+import { yieldTask } from "../../lib/yielding.ts";
 import type { FurnitureAction as ResidentCommand } from "../body/furniture-categories.ts";
 import type { MusicTrack } from "../feed/plaza-rooms.ts";
 import type { FocusFurniture, FurnitureTransition } from "../presence/companion-focus-handoff.ts";
@@ -155,5 +156,7 @@ export function createRoomInteractions(hooks: RoomInteractionsHooks): RoomIntera
 
 async function fetchController() {
   const { createFurnitureController } = await import("./controller/furniture-controller.ts");
+  // Running the code and using it are a task each.
+  await yieldTask();
   return createFurnitureController;
 }
