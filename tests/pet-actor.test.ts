@@ -122,7 +122,11 @@ it("draws every pet outlined and in the light of the hour, and frees it", async 
       looks.push({ id: pet.getState().selectedId, day, night, hulls: hulls() });
     }
     pet.dispose();
-    return { looks, left: { hulls: hulls(), textures: memory.textures } };
+    // No frame may show the outline of a pet that has gone; its memory may follow.
+    const left = { hulls: hulls(), textures: 0 };
+    await new Promise((resolve) => setTimeout(resolve));
+    left.textures = memory.textures;
+    return { looks, left };
   }, ids);
   expect(looks.map(({ id }) => id)).toEqual(ids);
   expect(looks.filter(({ hulls }) => hulls !== 1)).toEqual([]);

@@ -13,6 +13,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { servePetFiles } from "../../../lib/game/pets/actor/test-pet.ts";
 import { findPetChoice } from "../../../lib/game/pets/catalog/pet-catalog.ts";
 import { roomOfBlocks } from "../../../lib/game/pets/testing/pets-at-home.ts";
+import { yieldToTimers } from "../../../lib/yielding.ts";
 import type { RoomEntry } from "../../feed/plaza-rooms.ts";
 import type { NextCompanionHold } from "../../feed/prefetch/next-companions.ts";
 import type { PresenceContext } from "../presence-context.ts";
@@ -131,6 +132,7 @@ test("twenty rooms, left at any moment, leave no pet or image behind, and read a
   }
   show(roomWith());
   await Promise.all([pets.sync(), ...loads]);
+  await yieldToTimers();
   expect([scene.children, served.images.size, modelReads()]).toEqual([[], 0, 2]);
   expect(pets.revealStatus()).toMatchObject({ ready: true, loading: false });
 });

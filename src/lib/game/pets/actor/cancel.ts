@@ -1,4 +1,6 @@
 /** The ways in which what a pet does comes to an end. */
+import { yieldToTimers } from "../../../yielding.ts";
+import { removePet } from "../model/pet-model.ts";
 import type { ActorState, LivePet, PetTravel } from "./actor-state.ts";
 import { play } from "./clips.ts";
 
@@ -71,8 +73,12 @@ export function blockTravel(pet: LivePet): void {
   play(pet, "idle");
 }
 
-/** Gives up the model and all that was under way with it. */
+/**
+ * Gives up the model and all that was under way with it. The model's memory follows in a task of its
+ * own: a swipe ends all pets of a room in a frame that has enough to do.
+ */
 export function release(pet: ActorState): void {
+  const { actor } = pet;
   pet.jump = null;
   cancelTravel(pet);
   pet.travel = { kind: null, status: "idle" };
@@ -80,6 +86,8 @@ export function release(pet: ActorState): void {
   endTransition(pet);
   pet.blend.clear();
   pet.active = null;
-  pet.actor?.dispose();
   pet.actor = null;
+  if (!actor) return;
+  removePet(actor.root);
+  void yieldToTimers().then(actor.dispose);
 }

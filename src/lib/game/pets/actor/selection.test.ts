@@ -1,6 +1,7 @@
 import { type MeshStandardMaterial, Raycaster, Vector3 } from "three";
 import { expect, it } from "vitest";
 import { modelMaterials } from "../../../../scene-assets/model-materials.ts";
+import { yieldToTimers } from "../../../yielding.ts";
 import { petCatalog } from "../catalog/pet-catalog.ts";
 import { validPetFootprint } from "../model/footprint.ts";
 import { validPetTurnEnvelope } from "../model/turn-envelope.ts";
@@ -31,6 +32,7 @@ it("stands every pet on its measured paws, and leaves nothing of it behind", {
       pet.hitTest(new Raycaster(new Vector3(x, 2, 0.85), new Vector3(0, -1, 0)));
     expect([fromAbove(0)! > 1 && fromAbove(0)! < 1.9, fromAbove(0.5)], id).toEqual([true, null]);
     pet.dispose();
+    await yieldToTimers();
     expect([scene.children.length, served.images.size, pet.moveTo(position)], id).toEqual([
       0,
       0,
@@ -85,6 +87,7 @@ it.each([
     const retry = () => pet.retryOptionalResource(`marquil-roam/assets/pets/${path}`);
     expect([await retry(), await retry()]).toEqual([path !== null, false]);
     expect(pet.getState().selectedId).toBe(path ? "cat-white" : "free-boxer");
+    await yieldToTimers();
     expect([scene.children.length, served.images.size]).toEqual([1, 1]);
   },
 );

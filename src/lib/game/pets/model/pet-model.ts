@@ -30,23 +30,26 @@ const MAX_COAT_BYTES = 8 * MIB;
 const standardMaterials = (root: Object3D) =>
   [...modelMaterials(root)].filter(isStylable) as MeshStandardMaterial[];
 
-/** Builds the clips one after another, so that frames are drawn between them. */
-function clipsInSlices(parser: GLTFParser) {
-  const pause = createPause();
+/** Builds pictures, meshes and clips one after another, so that frames are drawn between them. */
+function partsInSlices(parser: GLTFParser, pause: () => Promise<void>) {
   let turn = Promise.resolve();
+  const inTurn = <Part>(load: () => Promise<Part>) => {
+    turn = turn.then(pause);
+    return turn.then(load);
+  };
   return {
-    name: "MARQUIL_pet_clip_slices",
-    loadAnimation(index: number) {
-      turn = turn.then(pause);
-      return turn.then(() => parser.loadAnimation(index));
-    },
+    name: "MARQUIL_pet_part_slices",
+    loadTexture: (index: number) => inTurn(() => parser.loadTexture(index)),
+    loadMesh: (index: number) => inTurn(() => parser.loadMesh(index)),
+    loadAnimation: (index: number) => inTurn(() => parser.loadAnimation(index)),
   };
 }
 
 export function parsePetModel(bytes: ArrayBuffer): Promise<GLTF> {
+  const pause = createPause();
   return new GLTFLoader()
     .setMeshoptDecoder(meshoptDecoder)
-    .register(clipsInSlices)
+    .register((parser) => partsInSlices(parser, pause))
     .parseAsync(bytes, "");
 }
 
@@ -119,8 +122,13 @@ export function renewOutlines(root: Object3D): void {
   attachMigratedCharacterStyle(root);
 }
 
-export function disposePet(root: Object3D): void {
+/** Takes the model and its outline, which stands beside it, out of the scene. */
+export function removePet(root: Object3D): void {
   disposeCharacterStyle(root);
   root.removeFromParent();
+}
+
+export function disposePet(root: Object3D): void {
+  removePet(root);
   disposeCharacterGltf({ scene: root });
 }

@@ -1,5 +1,6 @@
 import { Vector3 } from "three";
 import { expect, test } from "vitest";
+import { yieldToTimers } from "../../../yielding.ts";
 import { servePetFiles } from "../actor/test-pet.ts";
 import { type Block, moveIn, roomOfBlocks } from "../testing/pets-at-home.ts";
 import { petQuickActions } from "./pet-quick-actions.ts";
@@ -32,6 +33,7 @@ test("a pet that fails costs only itself, and its retry loads no other", SLOW, a
   expect(squad.getState().error).toBeUndefined();
   expect([served.read.length, squad.getPlacementOccupants().length]).toEqual([1, 3]);
   squad.dispose();
+  await yieldToTimers();
   expect([scene.children, served.images.size]).toEqual([[], 0]);
 });
 

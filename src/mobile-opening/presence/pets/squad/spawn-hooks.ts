@@ -4,6 +4,7 @@ import { abortError } from "../../../../lib/abort.ts";
 import type { PetContactPreparation } from "../../../../lib/game/pets/habitat/contact-preparation.ts";
 import type { PetHabitat } from "../../../../lib/game/pets/habitat/pet-habitat.ts";
 import type { PetSpawnOptions } from "../../../../lib/game/pets/spawn/spawn-search.ts";
+import { preparationBudget, runWithin } from "../../../geometry/presence-geometry-runtime.ts";
 import { type Controller, checkOwner } from "../controller.ts";
 import type { Owned } from "../pet-records.ts";
 import { nominatePetFloor, spreadPetSpawnCandidates } from "../placement/pet-spawn-candidates.ts";
@@ -43,7 +44,10 @@ export function createSpawnHooks(
   return {
     async spawnCandidates(selection) {
       const published = publishedSpawn.nominate(root, bounds, camera, searchOf(selection)) ?? [];
-      floor ??= nominatePetFloor(bounds, spawn.y, spawn, { limit: MAX_CANDIDATES });
+      floor ??= await runWithin(
+        nominatePetFloor(bounds, spawn.y, spawn, { limit: MAX_CANDIDATES }),
+        preparationBudget(searchOf(selection)),
+      );
       const counts = { published: published.length, floor: floor.length };
       if (stages)
         dataset.petSpawnNominations = JSON.stringify({ seed: spawn.toArray(), ...counts });
