@@ -133,6 +133,18 @@ test("each pet finds the surfaces that it can jump onto and off", () => {
   expect(habitat.autonomy.surfaces(CAT)).toEqual([]);
 });
 
+test("a second cat knows at once what the first has found, and goes on when that leaves", () => {
+  const { habitat } = habitatOf(roomOfBlocks(BED));
+  const { surfaces, retireActor } = habitat.autonomy;
+  const found = discover(habitat, CAT);
+  expect([found.length, surfaces("cat-black")]).toEqual([1, found]);
+  expect(
+    habitat.getActivityMap().actors.map(({ id, capabilities }) => [id, capabilities[0].actorId]),
+  ).toEqual([CAT, "cat-black"].map((id) => [id, id]));
+  retireActor(CAT);
+  expect(surfaces("cat-black")).toEqual(found);
+});
+
 test("the scan waits for each thing's meshes, tells of a failure once, and goes on after a cancel", async () => {
   const errors: unknown[] = [];
   let isBroken = true;

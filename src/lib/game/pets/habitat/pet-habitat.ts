@@ -81,15 +81,22 @@ function createEnvironment(
 
   function retireActor(petId: string): void {
     const cache = caches.get(petId);
-    if (cache) interruptDiscovery(cache);
     caches.delete(petId);
+    if (cache && ![...caches.values()].includes(cache)) interruptDiscovery(cache);
   }
 
   function cacheOf(pet: PetChoice, revision: number): PetDiscoveryCache {
     const known = caches.get(pet.id);
     if (known?.revision === revision) return known;
     retireActor(pet.id);
-    const cache = {
+    // What one cat can jump onto, all can.
+    const ofTwin = [...caches.values()].find(
+      (each) =>
+        each.revision === revision &&
+        each.pet.species === pet.species &&
+        each.pet.height === pet.height,
+    );
+    const cache = ofTwin ?? {
       ground,
       preparations,
       pet,
@@ -155,6 +162,7 @@ export function createPetHabitat(
     boundary,
   };
   const preparations = pathPreparation && createContactPreparations(geometry, pathPreparation);
+  /** By pet id. Pets of one kind and size share theirs. */
   const caches = new Map<string, PetDiscoveryCache>();
   const readActivityMap = createActivityMapReader();
 
@@ -173,7 +181,7 @@ export function createPetHabitat(
       geometry.batch(() => stanceAcrossStep(ground, { point, yaw, size })?.slope ?? 0),
     canOccupy: (point, yaw, size) => geometry.batch(() => clear(ground, { point, yaw, size })),
     autonomy: createEnvironment(ground, choices, caches, preparations),
-    getActivityMap: () => readActivityMap(scanner.getState(), [...caches.values()]),
+    getActivityMap: () => readActivityMap(scanner.getState(), [...caches]),
     cancelPreparation,
     dispose(): void {
       scanner.dispose();

@@ -94,7 +94,10 @@ export function advanceDiscovery(
 export type PetActivityMap = ReturnType<typeof activityMap>;
 
 /** What the scan and each pet's discovery have found, as plain data. */
-function activityMap(state: SceneActivityState, caches: readonly PetDiscoveryCache[]) {
+function activityMap(
+  state: SceneActivityState,
+  caches: readonly (readonly [petId: string, PetDiscoveryCache])[],
+) {
   const { revision, complete, objects, planes } = state;
   return {
     revision,
@@ -116,8 +119,8 @@ function activityMap(state: SceneActivityState, caches: readonly PetDiscoveryCac
         };
       },
     ),
-    actors: caches.map(({ pet, revision, index, results, targets }) => ({
-      id: pet.id,
+    actors: caches.map(([id, { revision, index, results, targets }]) => ({
+      id,
       revision,
       complete: complete && index >= planes.length,
       checkedPlanes: index,
@@ -126,7 +129,7 @@ function activityMap(state: SceneActivityState, caches: readonly PetDiscoveryCac
         .filter(({ id }) => !results.has(id))
         .map(({ id }) => ({ surfaceId: id, reason: "no-validated-roundtrip-for-this-body" })),
       targets,
-      capabilities: [...results.values()],
+      capabilities: Array.from(results.values(), (result) => ({ ...result, actorId: id })),
     })),
   };
 }
@@ -134,13 +137,16 @@ function activityMap(state: SceneActivityState, caches: readonly PetDiscoveryCac
 /** Answers the same record for as long as nothing more is found. */
 export function createActivityMapReader() {
   let last: { progress: string; map: PetActivityMap } | undefined;
-  return (state: SceneActivityState, caches: readonly PetDiscoveryCache[]): PetActivityMap => {
+  return (
+    state: SceneActivityState,
+    caches: readonly (readonly [petId: string, PetDiscoveryCache])[],
+  ): PetActivityMap => {
     const progress = JSON.stringify([
       state.revision,
       state.complete,
       state.planes.length,
       state.objects.map(({ status }) => status),
-      caches.map(({ pet, revision, index, results }) => [pet.id, revision, index, results.size]),
+      caches.map(([id, { revision, index, results }]) => [id, revision, index, results.size]),
     ]);
     if (last?.progress !== progress) last = { progress, map: activityMap(state, caches) };
     return last.map;
