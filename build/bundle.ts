@@ -89,9 +89,9 @@ async function bundle(config: InlineConfig, settings: BundleSettings): Promise<B
     plugins: [
       replacedModules(modules),
       plainImports,
+      ...(config.plugins ?? []),
       threeSources,
       decodersByAddress,
-      ...(config.plugins ?? []),
     ],
     build: {
       write: false,
@@ -184,7 +184,8 @@ export async function bundleInlineModule(
     name: "site-scripts",
     enforce: "pre",
     resolveId(id, importer) {
-      const output = importer && addresses.get(resolve(dirname(importer), id));
+      const output =
+        id === "three" ? threeDelivery : importer && addresses.get(resolve(dirname(importer), id));
       if (!output) return undefined;
       const path = posix.relative(folder, output);
       return { id: path.startsWith(".") ? path : `./${path}`, external: true };

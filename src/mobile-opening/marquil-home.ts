@@ -12,10 +12,11 @@ import { createHome } from "./home/create-home.ts";
 // Its own script has done so already, unless it was lost on the way.
 startTextRuntime();
 
-const home = createHome();
-const { ops } = home;
-
 async function start(): Promise<void> {
+  await yieldTask();
+  const home = createHome();
+  const { ops } = home;
+
   await yieldTask();
   ops.startEntry();
   ops.startRecommendations();
