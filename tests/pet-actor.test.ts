@@ -122,6 +122,7 @@ it("draws every pet outlined and in the light of the hour, and frees it", async 
       looks.push({ id: pet.getState().selectedId, day, night, hulls: hulls() });
     }
     pet.dispose();
+    look();
     // No frame may show the outline of a pet that has gone; its memory may follow.
     const left = { hulls: hulls(), textures: 0 };
     await new Promise((resolve) => setTimeout(resolve));

@@ -65,8 +65,10 @@ export async function openPetStage(roomJson: unknown) {
     nativeFootprintCalibration: true,
   });
   const viewFrom = new Vector3(-1.4, 0.65, 0.7);
-  const look = () =>
-    photograph(new Vector3(...pet.getState().position!).add({ x: 0, y: 0.22, z: 0 }), viewFrom);
+  function look(): number {
+    const [x, y, z] = pet.getState().position ?? anchor.toArray();
+    return photograph(new Vector3(x, y + 0.22, z), viewFrom);
+  }
 
   /** Runs frames until `isDone`, with a picture of every so many. Waits for packs cost no frames. */
   async function film(

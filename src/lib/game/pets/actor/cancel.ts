@@ -1,6 +1,5 @@
 /** The ways in which what a pet does comes to an end. */
 import { yieldToTimers } from "../../../yielding.ts";
-import { removePet } from "../model/pet-model.ts";
 import type { ActorState, LivePet, PetTravel } from "./actor-state.ts";
 import { play } from "./clips.ts";
 
@@ -88,6 +87,6 @@ export function release(pet: ActorState): void {
   pet.active = null;
   pet.actor = null;
   if (!actor) return;
-  removePet(actor.root);
+  actor.root.removeFromParent();
   void yieldToTimers().then(actor.dispose);
 }

@@ -122,13 +122,8 @@ export function renewOutlines(root: Object3D): void {
   attachMigratedCharacterStyle(root);
 }
 
-/** Takes the model and its outline, which stands beside it, out of the scene. */
-export function removePet(root: Object3D): void {
+export function disposePet(root: Object3D): void {
   disposeCharacterStyle(root);
   root.removeFromParent();
-}
-
-export function disposePet(root: Object3D): void {
-  removePet(root);
   disposeCharacterGltf({ scene: root });
 }
