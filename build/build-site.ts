@@ -23,6 +23,7 @@ import {
   planetSource,
   policyFile,
   presenceDelivery,
+  residentFilesSource,
 } from "./site.ts";
 import { checkLeftOut } from "./three-sources.ts";
 
@@ -65,11 +66,13 @@ export async function buildSite(options: SiteOptions = {}): Promise<BuiltSite> {
   const late = (output: string) =>
     withImports(modules, [output]).filter((script) => !openingScripts.includes(script));
   const planetScripts = late(chunkOf(modules, planetSource));
+  const residentFiles = late(chunkOf(modules, residentFilesSource));
+  const presenceScripts = [...new Set([...residentFiles, ...late(presenceDelivery)])];
   const buildPage = createPageBuilder(
     {
       first: forFilm,
       rest: openingScripts.slice(forFilm.length),
-      late: { planet: planetScripts, presence: late(presenceDelivery) },
+      late: { planet: planetScripts, presence: presenceScripts },
     },
     options,
   );
@@ -97,10 +100,10 @@ const isOpeningScript = (output: string) =>
   (output.startsWith("mobile-opening/") && output !== presenceDelivery) ||
   output === "mobile-i18n.js";
 
-/** The script that a module becomes which others import only when they need it. */
+/** The script that holds a module which others import only when they need it. */
 function chunkOf(built: readonly BuiltFile[], source: string): string {
   const chunk = built.find(
-    (file) => file.type === "chunk" && file.facadeModuleId?.endsWith(source),
+    (file) => file.type === "chunk" && file.moduleIds.some((id) => id.endsWith(source)),
   );
   if (!chunk) throw new Error(`${source} has no script of its own`);
   return chunk.fileName;

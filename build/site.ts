@@ -7,6 +7,9 @@ import { supportedLocales } from "../src/localization/locales.ts";
 /** The resident's code. The home asks for it when a room has a cast, and the page doesn't. */
 export const presenceDelivery = "mobile-opening/room-presence-delivery.js";
 
+/** The readers of a resident's files, which the home sends for as soon as these have come. */
+export const residentFilesSource = "src/lib/game/character-files/character-resources.ts";
+
 /** The planet's code, which the home imports at once unless the page was opened for a room. */
 export const planetSource = "src/mobile-opening/plaza/hex-plaza.ts";
 

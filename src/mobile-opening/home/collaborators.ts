@@ -11,6 +11,7 @@ import { acquireLoadingAudio } from "../ambience/sound/loading-audio.ts";
 import { createSceneMusic } from "../ambience/sound/scene-music.ts";
 import { createSceneSoundscape } from "../ambience/sound/scene-soundscape.ts";
 import { createTimeSnap } from "../ambience/time-snap.ts";
+import type { CharacterChoice } from "../feed/room-cast.ts";
 import { createFurnitureContextBridge } from "../furniture/furniture-context-bridge.ts";
 import { createFurnitureSocialPort } from "../furniture/furniture-social-port.ts";
 import { createRoomInteractions } from "../furniture/room-interactions.ts";
@@ -19,6 +20,7 @@ import { createHomeLocationFeed } from "../plaza/places/home-location.ts";
 import { createPlanetLaunch } from "../plaza/planet-launch.ts";
 import { createHomeDance } from "../presence/home-dance.ts";
 import { createPresenceStartupPrefetch } from "../presence/presence-startup-prefetch.ts";
+import { roamUrl } from "../presence/roam-assets.ts";
 import { createAuthorSpaceScope } from "../social/authors/author-space-scope.ts";
 import { createCommentStore } from "../social/comments/comment-store.ts";
 import { createOpeningFavorite } from "../social/favorite/opening-favorite.ts";
@@ -61,6 +63,13 @@ export const collaborators = {
     await import("../../lib/game/character-files/character-resources.ts");
     await yieldTask();
     return import("../presence/room-presence.ts");
+  },
+  /** Its files and its code are equally large, and come together. */
+  async sendForResident(choice: CharacterChoice, signal: AbortSignal) {
+    const { sendForCharacter } = await import(
+      "../../lib/game/character-files/character-resources.ts"
+    );
+    sendForCharacter(choice, roamUrl("assets/"), signal);
   },
   importWeather: () => import("../ambience/weather/room-weather.ts"),
   observeSocial,

@@ -81,14 +81,17 @@ function contactPins(block: unknown, catalog: ContactIdentity, context: RoomCont
   };
 }
 
+const importBasics = () => import("./sample-basic-catalog.ts").catch(() => undefined);
+
 async function repairSampleRoom(
   rows: RoomSemanticsRow[],
+  basics: ReturnType<typeof importBasics>,
   context: RoomContext,
   signal?: AbortSignal | null,
 ): Promise<[RoomSemanticsRow[], BasicCatalogStatus]> {
   const loaded = readLoadedRoomIdentity(context);
   if (!loaded?.modelSha256) return [rows, "loaded-identity-unavailable"];
-  const module = await import("./sample-basic-catalog.ts").catch(() => undefined);
+  const module = await basics;
   signal?.throwIfAborted();
   if (!module) return [rows, "unavailable"];
   if (readLoadedRoomIdentity(context) !== loaded) return [rows, "loaded-identity-unavailable"];
@@ -107,6 +110,7 @@ export async function readRoomSemantics(
   signal?: AbortSignal | null,
   { reader }: Pick<ContactReadOptions, "reader"> = {},
 ): Promise<RoomSemantics> {
+  const basics = importBasics();
   const { raw, identity, architectureReferences } = await readContactCatalog(context, {
     signal,
     reader,
@@ -121,7 +125,7 @@ export async function readRoomSemantics(
     ...row,
     ...contactPins(blocks.get(row.sourceInstance), identity, context),
   }));
-  const [rows, status] = await repairSampleRoom(pinned, context, signal);
+  const [rows, status] = await repairSampleRoom(pinned, basics, context, signal);
   const references = identity.loadedBytesSha256Verified
     ? validateEnvironmentReferences(architectureReferences, { architecture: true })
     : null;

@@ -9,6 +9,9 @@ import {
   transferFile,
 } from "./character-transfer.ts";
 
+/** How long a download may go without new bytes. */
+export const IDLE_TIMEOUT_MS = 45_000;
+
 export interface PrefetchBudget {
   maxBytes?: number;
   cacheOnly?: boolean;
@@ -28,6 +31,28 @@ export interface DownloadSettings {
   stages: LoadingStageDiagnostics | undefined;
   /** Whether a file may come from a scheme other than the web's. */
   isBundled(url: URL): boolean;
+}
+
+/** Files that were sent for while their reader's code was on its way, for whoever asks first. */
+const sentFor = new Map<string, Promise<ArrayBuffer>>();
+
+/** The bytes are let go when `signal` aborts, if nobody has come for them. */
+export function sendForFile(url: string, signal: AbortSignal): void {
+  if (sentFor.has(url) || signal.aborted) return;
+  const file = transferFile(new URL(url), { signal }, IDLE_TIMEOUT_MS);
+  const forget = () => {
+    if (sentFor.get(url) === file) sentFor.delete(url);
+  };
+  sentFor.set(url, file);
+  signal.addEventListener("abort", forget, { once: true });
+  file.catch(forget);
+}
+
+/** Nothing when it wasn't sent for, or hasn't come. */
+async function fileSentFor(url: string): Promise<ArrayBuffer | undefined> {
+  const file = sentFor.get(url);
+  sentFor.delete(url);
+  return file?.catch(() => undefined);
 }
 
 /** Downloaded character files: one transfer for all who wait for a URL, and the newest files kept. */
@@ -134,7 +159,9 @@ export class CharacterDownloads {
     const end = stages?.begin("raw-download", { source: "fetch" });
     try {
       const cache = this.spoilt.has(url) ? "reload" : undefined;
-      const bytes = await transferFile(target, { signal, cache }, timeoutMs, onProgress);
+      const bytes =
+        (await fileSentFor(url)) ??
+        (await transferFile(target, { signal, cache }, timeoutMs, onProgress));
       this.spoilt.delete(url);
       this.check(signal);
       this.keep(url, bytes);

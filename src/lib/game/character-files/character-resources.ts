@@ -19,8 +19,10 @@ import {
 import type { CharacterChoice } from "./character-choice.ts";
 import {
   CharacterDownloads,
+  IDLE_TIMEOUT_MS,
   type PrefetchBudget,
   type PrefetchResult,
+  sendForFile,
 } from "./character-downloads.ts";
 import { type DecodeSizes, downsizeModel } from "./character-downsize.ts";
 import { abortIf, loadCancelled, markFormatError, refusal, sceneLeft } from "./character-errors.ts";
@@ -43,7 +45,6 @@ import { stageRunner } from "./run-stage.ts";
 
 export const RAW_LIMIT = 96 * MIB;
 export const DECODED_LIMIT = 192 * MIB;
-const IDLE_TIMEOUT_MS = 45_000;
 const PROFILES = ["boy", "girl"] as const;
 
 /** A family of rigs, which has one locomotion file. */
@@ -53,6 +54,25 @@ export type LoadableChoice = Pick<
   CharacterChoice,
   "id" | "available" | "modelUrl" | "reason" | "gender"
 >;
+
+const animationFile = (assetsBaseUrl: string, profile: AnimationProfile) =>
+  `${assetsBaseUrl}characters/${profile}-locomotion.glb`;
+
+/** Whose locomotion file it surely needs, as far as one can tell without its model. */
+const knownFamily = ({ id, gender }: LoadableChoice): AnimationProfile | undefined =>
+  (gender === "boy" || gender === "girl") && !isLocalCharacterChoice(id) ? gender : undefined;
+
+/** Lets a character's files come beside the code of those who will load it. */
+export function sendForCharacter(
+  choice: LoadableChoice,
+  assetsBaseUrl: string,
+  signal: AbortSignal,
+): void {
+  const family = knownFamily(choice);
+  const model = choice.available && mobileCharacterModelUrl(choice);
+  if (model) sendForFile(model, signal);
+  if (model && family) sendForFile(animationFile(assetsBaseUrl, family), signal);
+}
 
 export interface CharacterResourcesOptions {
   /** Bytes of downloaded files that are kept. */
@@ -210,7 +230,7 @@ export class CharacterResources {
   }
 
   animationUrl(profile: AnimationProfile): string {
-    return `${this.assetsBaseUrl}characters/${profile}-locomotion.glb`;
+    return animationFile(this.assetsBaseUrl, profile);
   }
 
   /** A family's locomotion file. It isn't charged against the budget and stays until `dispose`. */
@@ -235,10 +255,10 @@ export class CharacterResources {
   }
 
   /** Beside the model, which must be parsed before it is known for sure that it needs them. */
-  private askForClips({ id, gender }: LoadableChoice, signal?: AbortSignal): void {
-    const hasFamily = (gender === "boy" || gender === "girl") && !isLocalCharacterChoice(id);
-    if (!hasFamily || this.rigs.has(gender)) return;
-    this.fetchBytes(this.animationUrl(gender), signal).catch(ignore);
+  private askForClips(choice: LoadableChoice, signal?: AbortSignal): void {
+    const family = knownFamily(choice);
+    if (!family || this.rigs.has(family)) return;
+    this.fetchBytes(this.animationUrl(family), signal).catch(ignore);
   }
 
   /** Starts when all earlier loads have ended. Without `locomotion` the clips are the model's own. */

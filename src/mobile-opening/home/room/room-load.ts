@@ -158,7 +158,14 @@ export function createRoomLoad(
       progress,
       residentGate: home.make.createPresenceStartupPrefetch({
         getPresence: () => peers.presence,
-        waitPresence: async () => roomCharacterChoice(room) && ops.presenceReady(),
+        waitPresence: async () => {
+          const resident = roomCharacterChoice(room);
+          if (!resident) return undefined;
+          const presence = ops.presenceReady();
+          // On a better line its files would compete with the room's.
+          if (isThinLine()) home.make.sendForResident(resident, signal).catch(() => {});
+          return presence;
+        },
         current: () => owned() && pageVisible(),
         signal,
       }),

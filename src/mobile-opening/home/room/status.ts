@@ -1,7 +1,8 @@
 import { makeLateParts } from "../../../lib/late-parts.ts";
+import { isThinLine } from "../../../lib/thin-line.ts";
 import { bindStaticDisplayError } from "../../../localization/display-bindings.ts";
 import { setUiText } from "../../../localization/ui-text.ts";
-import { roamPending } from "../guards.ts";
+import { castAwaited, roamPending } from "../guards.ts";
 import type { Home } from "../home.ts";
 import type { RetryOffer, StatusOperations, StatusOptions } from "../operations.ts";
 import { stackNotices } from "../view/notices.ts";
@@ -92,7 +93,8 @@ export function createStatus(home: Home<"roam">): StatusOperations {
       viewport.dataset.loadState = "ready";
       viewport.ariaBusy = "false";
       loading.hidden = true;
-      void makeLateParts();
+      // On a thin line they would take it from the resident, after whom the room is shown again.
+      if (!isThinLine() || !castAwaited(home)) void makeLateParts();
     },
     offerRetry,
   };
