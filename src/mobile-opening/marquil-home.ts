@@ -74,6 +74,7 @@ async function start(): Promise<void> {
   ops.bindNativeBack();
   ops.bindOpeningRecovery();
 
+  await ops.preparePlanet();
   await yieldTask();
   home.elements.phone.dataset.roomEntryReady = "true";
   sendPageEvent("marquil:opening-ready");

@@ -413,6 +413,8 @@ export interface PlazaOperations {
   /** Brings the plaza after a link to a room, and then tells the last who asked whether it came. */
   needPlaza(then: (isMade: boolean) => void): Promise<void>;
   startPlanetLaunch(): void;
+  /** Makes in short steps what the planet needs before it is offered. */
+  preparePlanet(): Promise<void>;
   bindOpeningRecovery(): void;
   /** Opens the planet over an ordinary start, when nothing covers the page. */
   offerPlanet(): void;

@@ -143,7 +143,7 @@ export function createHexPlaza(options: HexPlazaOptions): HexPlaza {
       return gallery.planet.dressing;
     },
     ...startup,
-    prepareSphere: () => gallery.planet.sphere().prepare(),
+    prepareSphere: gallery.planet.prepare,
     setFilter: filter.setFilter,
     refreshText: gallery.view.refreshText,
     preview: presentation.preview,

@@ -2,7 +2,7 @@ import { onPageEvent, sendPageEvent } from "../../lib/page-events.ts";
 import type { HexPlaza } from "./plaza-types.ts";
 
 export interface PlanetLaunchOptions {
-  plaza: Pick<HexPlaza, "preparePlanet" | "openPlanet">;
+  plaza: Pick<HexPlaza, "prepareSphere" | "preparePlanet" | "openPlanet">;
   events?: EventTarget;
   canShow?(): boolean;
   canPrepare?(): boolean;
@@ -33,9 +33,13 @@ export function createPlanetLaunch({
   onPageEvent("marquil:startup-finished", flush, { target, signal });
   onPageEvent("tolvane:startup-planet-request", flush, { target, signal });
 
+  const mayPrepare = () => !signal.aborted && canPrepare();
+
   return {
     flush,
-    warm: () => !signal.aborted && canPrepare() && plaza.preparePlanet(),
+    /** What of the planet can be made before it is opened, in short steps. */
+    prepare: async () => void (mayPrepare() && (await plaza.prepareSphere())),
+    warm: () => mayPrepare() && plaza.preparePlanet(),
     dispose: () => pending.abort(),
   };
 }

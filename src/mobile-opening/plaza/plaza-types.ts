@@ -87,7 +87,7 @@ export interface HexPlaza {
   /** Lays out the rooms that the start's art shows, behind it. */
   prepareStartup(): boolean;
   enterFromStartup(hooks?: StartupHooks): boolean;
-  /** Makes in short steps what the planet needs before it has rooms. */
+  /** Makes in short steps what the planet needs before it is opened, as far as its rooms are known. */
   prepareSphere(): Promise<void>;
   /** Whether the plaza is on the planet now. */
   preparePlanet(): boolean;

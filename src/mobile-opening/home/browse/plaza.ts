@@ -264,6 +264,10 @@ export function createPlaza(
     });
   }
 
+  async function preparePlanet() {
+    await peers.planetLaunch?.prepare().catch(() => {});
+  }
+
   /** The home's start offers it last, whatever rooms have come before. */
   function offerPlanet() {
     if (elements.phone.dataset.roomEntryReady !== "true") return;
@@ -283,7 +287,15 @@ export function createPlaza(
     });
   }
 
-  return { startPlaza, needPlaza, startPlanetLaunch, bindOpeningRecovery, offerPlanet, closePlaza };
+  return {
+    startPlaza,
+    needPlaza,
+    startPlanetLaunch,
+    preparePlanet,
+    bindOpeningRecovery,
+    offerPlanet,
+    closePlaza,
+  };
 }
 
 function locationRequired(message: string): Error {

@@ -1,3 +1,5 @@
+import { yieldTask } from "../../../lib/yielding.ts";
+import type { RoomEntry } from "../../feed/plaza-rooms.ts";
 import { mark } from "../elements.ts";
 import type { PlazaState } from "../plaza-state.ts";
 import type { SphereStatus, StyleSphere } from "../sphere/sphere-types.ts";
@@ -12,6 +14,12 @@ export interface PlanetParts {
   /** The sphere can't be drawn any more: the flat disc takes its place. */
   onLost(): void;
 }
+
+const keyOf = (rooms: readonly RoomEntry[]) =>
+  rooms
+    .map(({ id }) => id)
+    .sort()
+    .join();
 
 const zoomFor = (scale: number) => 0.7 + (scale - 0.06) * 2.5;
 
@@ -45,10 +53,7 @@ export function createPlanet({
 
   /** A new list means a new arrangement, so it is handed over only when the rooms differ. */
   function syncRooms() {
-    const key = comb.rooms
-      .map(({ id }) => id)
-      .sort()
-      .join();
+    const key = keyOf(comb.rooms);
     if (key === roomKey) return;
     roomKey = key;
     sphere().setRooms(comb.rooms, comb.nearestRoom?.id);
@@ -72,8 +77,23 @@ export function createPlanet({
     made?.pause();
   }
 
+  async function prepare() {
+    // Once the plaza is open, its level decides.
+    if (state.active) return;
+    if (comb.rooms.length > 0) syncRooms();
+    await sphere().prepare(comb.measure());
+  }
+
+  /** New rooms for a planet in sight get a task of their own, after the page's texts for them. */
+  async function followRooms() {
+    if (roomKey === keyOf(comb.rooms)) return;
+    await yieldTask();
+    if (isShown && !isPaused && !state.folding) syncRooms();
+  }
+
   return {
     sphere,
+    prepare,
     syncRooms,
     setShown,
     get shown() {
@@ -93,8 +113,11 @@ export function createPlanet({
     keepLevel() {
       if (!state.active || !comb.atPlanet || state.searching)
         return void (isShown && setShown(false));
-      syncRooms();
-      if (!isShown || isPaused) setShown(true);
+      if (isShown && !isPaused) void followRooms();
+      else {
+        syncRooms();
+        setShown(true);
+      }
       sphere().setZoom(zoomFor(comb.scale));
       // The list of people covers it whole.
       if (panel.dataset.nearbyOpen === "true") pause();

@@ -103,7 +103,7 @@ export class SphereController implements StyleSphere {
     if (this.state.destroyed) return;
     this.endUnfold();
     const { state, globe, stage } = this;
-    const before = globe.radius;
+    const radius = sphereRadiusForCount(globe.catalogue.length);
     const isWatched = stage?.renders && state.active && state.motionAllowed && state.unfold === 0;
     const isLonger = isWatched && globe.batch.length > 0 && globe.isPartOf(rooms ?? []);
     // The browser has cleared the last frame's buffer by now.
@@ -113,17 +113,24 @@ export class SphereController implements StyleSphere {
       this.panels.restart();
       globe.extendBatch(rooms ?? []);
     } else globe.setCatalogue(rooms ?? []);
-    const growth = sphereRadiusForCount(globe.catalogue.length) / before;
-    if (isLonger) this.dissolve.grow(growth);
-    else if (isWatched) this.dissolve.start(stage.canvas, growth);
-    if (isLonger) this.resume();
-    else this.buildBatch(preferredId);
+    if (isLonger) return this.resume();
+    const growth = sphereRadiusForCount(globe.catalogue.length) / radius;
+    if (isWatched) this.dissolve.start(stage.canvas, growth);
+    this.buildBatch(preferredId);
   }
 
-  async prepare() {
-    for (const step of [...this.globe.preparation(1), () => this.openStage()]) {
+  async prepare({ width, height }: { width: number; height: number }) {
+    const { globe, state } = this;
+    const making = [
+      ...globe.preparation(1),
+      () => this.openStage(),
+      () => this.stage?.fit(width, height),
+      () => this.stage?.compile(),
+    ];
+    const rehearsal = [() => this.uploadAtlas(), () => this.draw(performance.now())];
+    for (const step of globe.batch.length > 0 ? rehearsal : making) {
       await yieldTask();
-      if (this.state.destroyed) return;
+      if (state.destroyed || state.active) return;
       step();
     }
   }
@@ -221,8 +228,11 @@ export class SphereController implements StyleSphere {
   resize() {
     const { stage, globe, state } = this;
     if (!stage) return;
-    const isCleared = stage.fit(this.options.host) && stage.renders > 0;
-    stage.frame(state.zoom * globe.radius);
+    const { clientWidth, clientHeight } = this.options.host;
+    // A hidden host has no size, and the canvas keeps the one that it is prepared for.
+    const isResized = clientWidth > 0 && stage.fit(clientWidth, clientHeight);
+    const isCleared = isResized && stage.renders > 0;
+    this.frameGlobe(stage);
     const full = state.zoom * sphereRadiusForCount(globe.catalogue.length);
     const { radius, lift } = sphereFraming(stage.width, stage.height, full);
     this.container.style.setProperty("--sphere-radius", `${radius}px`);
@@ -291,9 +301,24 @@ export class SphereController implements StyleSphere {
     uniforms.uMotion.value = Number(state.motionAllowed);
     uniforms.uReveal.value = shuffle?.reveal ?? 1;
     uniforms.uCollapse.value = shuffle?.collapse ?? 0;
-    globe.atlas?.uploadIfDue(stage.renderer, now, this.loader.loading);
-    stage.frame(state.zoom * globe.radius);
+    this.uploadAtlas(now);
+    this.frameGlobe(stage);
     stage.draw(state.motion.quaternion);
+  }
+
+  private uploadAtlas(now = performance.now()) {
+    const { globe, stage, loader } = this;
+    if (stage) globe.atlas?.uploadIfDue(stage.renderer, now, loader.loading);
+  }
+
+  /** A globe that grows takes the air around it along. */
+  private frameGlobe(stage: SphereStage) {
+    const { globe, state } = this;
+    const { style } = this.container;
+    stage.frame(state.zoom * globe.radius);
+    const growth = String(globe.radius / sphereRadiusForCount(globe.catalogue.length));
+    const name = "--sphere-growth";
+    if (style.getPropertyValue(name) !== growth) style.setProperty(name, growth);
   }
 
   private pick(point: PointerEvent | ClientPoint) {

@@ -18,13 +18,9 @@ export class SphereDissolve {
       // Gives its memory back at once.
       picture.width = picture.height = 0;
     };
-    this.play(canvas, { opacity: [0, 1], scale: [1 / growth, 1] });
-    this.grow(growth);
-  }
-
-  /** The air alone, around a globe that grows by itself. */
-  grow(growth: number) {
-    this.play(this.container, { scale: [1 / growth, 1] }, "::before");
+    const arriving = [1 / growth, 1];
+    this.play(canvas, { opacity: [0, 1], scale: arriving });
+    this.play(this.container, { scale: arriving }, "::before");
   }
 
   finish() {

@@ -18,8 +18,8 @@ export class SphereStage {
   readonly camera = new PerspectiveCamera(FIELD_OF_VIEW, 1, 0.1, 100);
   readonly stars = createSphereStars(devicePixelRatio);
   private readonly scene = new Scene();
-  width = 0;
-  height = 0;
+  width = 1;
+  height = 1;
   renders = 0;
   bufferResizes = 0;
 
@@ -43,8 +43,8 @@ export class SphereStage {
   }
 
   /** Whether the canvas has changed its size, and so is empty. */
-  fit(host: HTMLElement): boolean {
-    const [width, height] = [Math.max(1, host.clientWidth), Math.max(1, host.clientHeight)];
+  fit(hostWidth: number, hostHeight: number): boolean {
+    const [width, height] = [Math.max(1, hostWidth), Math.max(1, hostHeight)];
     if (width === this.width && height === this.height) return false;
     this.renderer.setSize(width, height, false);
     [this.width, this.height] = [width, height];
@@ -61,6 +61,11 @@ export class SphereStage {
     camera.setViewOffset(width, height, 0, framing.lift, width, height);
     camera.updateMatrixWorld();
     this.stars.points.position.copy(camera.position);
+  }
+
+  /** Has the GPU make its programs, for which the first picture would wait. */
+  compile() {
+    this.renderer.compile(this.scene, this.camera);
   }
 
   draw(orientation: Orientation) {

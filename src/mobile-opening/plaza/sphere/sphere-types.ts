@@ -171,8 +171,11 @@ export interface SpherePerformance {
 }
 
 export interface StyleSphere {
-  /** Makes shell and renderer in short steps, so that the first globe is soon built. */
-  prepare(): Promise<void>;
+  /**
+   * Gets ready in short steps for a host that will have this size: makes shell and renderer, or, once
+   * there are rooms, draws their first picture unseen.
+   */
+  prepare(size: { width: number; height: number }): Promise<void>;
   /** Replaces the catalogue; the preferred room faces the visitor. */
   setRooms(rooms?: readonly SphereRoom[] | null, preferredId?: string | null): void;
   /** How many covers may be tried; without a value, all. */

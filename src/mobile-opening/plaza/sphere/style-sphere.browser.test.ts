@@ -88,6 +88,18 @@ it("draws in two calls, 30 times a second at rest, and not at all while hidden",
   expect(frames.size).toBe(0);
 });
 
+it("is drawn before it is shown, in the size that it will have", async () => {
+  const size = { width: SIZE, height: SIZE };
+  host.hidden = true;
+  sphere = createStyleSphere({ host });
+  await sphere.prepare(size);
+  sphere.setRooms(rooms(5));
+  await sphere.prepare(size);
+  host.hidden = false;
+  sphere.setVisible(true);
+  expect(sphere.status.performance).toMatchObject({ renderCount: 1, bufferResizes: 1 });
+});
+
 it("stays in the picture while its canvas changes size, also in a window without the focus", () => {
   show(5);
   run(64);
