@@ -32,6 +32,8 @@ async function start(): Promise<void> {
 
   await yieldTask();
   ops.startRenderer();
+
+  await yieldTask();
   ops.startFramePacing();
   ops.startAtlasResidency();
   ops.startLightingRetry();

@@ -12,11 +12,12 @@ const IN_ROOMS_PLACE = '#viewport[aria-busy="false"]:not([data-load-state="ready
 export function stackNotices(notices: readonly HTMLElement[]): void {
   function arrange() {
     let raise = 0;
-    for (const notice of notices) {
+    // All are measured before one is moved: a height read in between would lay the page out again.
+    const heights = notices.map(({ offsetHeight }) => offsetHeight);
+    for (const [at, notice] of notices.entries()) {
       notice.style.setProperty("--raise", `${raise}px`);
-      const { offsetHeight } = notice;
-      notice.style.setProperty("--height", `${offsetHeight}px`);
-      if (offsetHeight > 0 && !notice.matches(IN_ROOMS_PLACE)) raise += offsetHeight + GAP;
+      notice.style.setProperty("--height", `${heights[at]}px`);
+      if (heights[at] > 0 && !notice.matches(IN_ROOMS_PLACE)) raise += heights[at] + GAP;
     }
   }
   const sizes = new ResizeObserver(arrange);
