@@ -75,7 +75,7 @@ test("a frame in which nothing moved writes nothing", () => {
 
 test("the dots of kinds that the next room lacks let go of the last room", async () => {
   const { room, dots, offer } = setUp();
-  expect(offer({ a: [0, 0, 0] }, { evidence: { node: "piece" } })).toBe("a");
+  expect(offer({ a: [0, 0, 0], b: [1, 0, 0] }, { evidence: { node: "piece" } })).toBe("a b");
   const last = new WeakRef(room.root);
   Object.assign(room, boxRoom());
   dots.setTargets([]);

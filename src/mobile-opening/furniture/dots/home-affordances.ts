@@ -149,7 +149,8 @@ export function createHomeAffordances(options: HomeAffordancesOptions) {
     intros.follow(world, buttons.entries);
     const isOffered = world && mode !== "hidden" && offer.kinds.size > 0 && isOpen();
     const isReachable = isOffered && !layer.parentElement?.closest("[inert]");
-    show(isReachable ? select(candidatesIn(world)) : [], world);
+    // Asked without candidates too, or it would keep the last ones, and with them their room.
+    show(select(isReachable ? candidatesIn(world) : []), world);
   }
 
   function activate(clicked: DotEntry, click: MouseEvent) {
