@@ -2,6 +2,7 @@ import { Box3, Group, Mesh, PlaneGeometry, Vector3 } from "three";
 import { describe, expect, test, vi } from "vitest";
 import { createRandom } from "../../../../sample-world/random.ts";
 import { openSampleRoom } from "../../../../sample-world/testing/sample-room.ts";
+import { yieldSeatPreparation } from "../../../lib/yielding.ts";
 import type { PlantTruth } from "../../legacy-human/testing/homes/piece.ts";
 import { PLANT_FORMS } from "../../legacy-human/testing/homes/plants.ts";
 import { createActor, jointOf } from "../../legacy-human/testing/test-resident.ts";
@@ -62,13 +63,13 @@ describe("the soil", () => {
 
   test("is measured ahead, so that whoever asks next casts no ray, unless the room goes", async () => {
     const [ready, left] = ["17", "5"].map((key) => pieceOf("living", key).nodes);
-    await preparePotSoil(ready, new AbortController().signal);
+    await preparePotSoil(ready, new AbortController().signal, yieldSeatPreparation);
     const rays = vi.spyOn(pieceGeometry(ready), "rayDistance");
     expect(findPotSoil(ready)?.spots).toHaveLength(17);
     expect(rays).not.toHaveBeenCalled();
 
     const visit = new AbortController();
-    const work = preparePotSoil(left, visit.signal);
+    const work = preparePotSoil(left, visit.signal, yieldSeatPreparation);
     visit.abort();
     await expect(work).rejects.toBe(visit.signal.reason);
     expect(findPotSoil(left)?.radius).toBeCloseTo(0.195, 3);

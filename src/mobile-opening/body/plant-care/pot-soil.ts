@@ -4,8 +4,9 @@
  * cactus or of a clipped crown looks the same, but no rim rises around it. So the search begins at the
  * lowest patch, which may be a stool or a saucer, and goes up as long as the wall stays closed.
  */
-import { Box3, type Mesh, Vector3 } from "three";
+import { Box3, type Mesh, type Triangle, Vector3 } from "three";
 import { finish, STEP_ITEMS } from "../../../lib/steps.ts";
+import type { Yield } from "../../../lib/yielding.ts";
 import {
   type GeometryQueries,
   runQueriesInSlices,
@@ -49,23 +50,29 @@ const EIGHT_WAYS = COMPASS.filter((_, at) => at % 2 === 0);
 /** Directions in which a leaf or a chip may hide the wall. */
 const MAX_GAPS = 2;
 
-/** Searches pause at every ring of rays, so that a slice of them stays short. */
+/** Searches pause after some rays or triangles, so that a slice of them stays short. */
 type Search<Result> = Generator<void, Result>;
+
+function* eachTriangle(nodes: readonly Mesh[], visit: (face: Triangle) => void): Search<void> {
+  let count = 0;
+  for (const face of sampledTriangles(nodes, 60_000)) {
+    if ((count += 1) % STEP_ITEMS === 0) yield;
+    visit(face);
+  }
+}
 
 /** One point in each of the cells that hold the most level area, lowest first. */
 function* levelSeeds(nodes: readonly Mesh[]): Search<Vector3[]> {
   const cells = new Map<string, { point: Vector3; area: number }>();
   const normal = new Vector3();
-  let count = 0;
-  for (const triangle of sampledTriangles(nodes, 60_000)) {
-    if ((count += 1) % STEP_ITEMS === 0) yield;
-    if (!(triangle.getNormal(normal).y >= LEVEL_NORMAL)) continue;
-    const point = triangle.getMidpoint(new Vector3());
+  yield* eachTriangle(nodes, (face) => {
+    if (!(face.getNormal(normal).y >= LEVEL_NORMAL)) return;
+    const point = face.getMidpoint(new Vector3());
     const key = point.clone().divideScalar(SEED_CELL).floor().toArray().join();
     const cell = cells.get(key) ?? { point, area: 0 };
-    cell.area += triangle.getArea();
+    cell.area += face.getArea();
     cells.set(key, cell);
-  }
+  });
   const widest = [...cells.values()].sort((a, b) => b.area - a.area).slice(0, MAX_SEEDS);
   return widest.map(({ point }) => point).sort((a, b) => a.y - b.y);
 }
@@ -212,9 +219,8 @@ function chooseSoil(patches: readonly Patch[]): PotSoil | undefined {
 
 /** A pot that shows no soil is watered into the middle of its mouth, above the middle of its foot. */
 function* findMouth(nodes: readonly Mesh[], geometry: GeometryQueries): Search<PotSoil | null> {
-  const points = Array.from(sampledTriangles(nodes, 60_000), (face) =>
-    face.getMidpoint(new Vector3()),
-  );
+  const points: Vector3[] = [];
+  yield* eachTriangle(nodes, (face) => points.push(face.getMidpoint(new Vector3())));
   const bottom = points.reduce((lowest, { y }) => Math.min(lowest, y), Infinity);
   const foot = new Box3().setFromPoints(points.filter(({ y }) => y < bottom + WALL_DEPTH));
   const centre = foot.getCenter(new Vector3()).setY(bottom + CLIMB);
@@ -250,8 +256,14 @@ export function findPotSoil(nodes: readonly Mesh[]): PotSoil | null {
 }
 
 /** Measures the soil in short slices, so that whoever asks for it next needn't wait. */
-export async function preparePotSoil(nodes: readonly Mesh[], signal: AbortSignal): Promise<void> {
+export async function preparePotSoil(
+  nodes: readonly Mesh[],
+  signal: AbortSignal,
+  yieldControl: Yield,
+): Promise<void> {
   const geometry = pieceGeometry(nodes);
-  await geometry.prepare({ signal });
-  await runQueriesInSlices(searchSoil(nodes, geometry), geometry, () => signal.throwIfAborted());
+  const pace = { signal, yieldControl };
+  await geometry.prepare(pace);
+  const check = () => signal.throwIfAborted();
+  await runQueriesInSlices(searchSoil(nodes, geometry), geometry, check, pace);
 }

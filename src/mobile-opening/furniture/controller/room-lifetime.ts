@@ -1,6 +1,6 @@
 /** Furnishing the shown room, and leaving it again as it was baked. */
 import { abortableDelay, isAbortError } from "../../../lib/abort.ts";
-import { yieldSeatPreparation } from "../../../lib/yielding.ts";
+import { createSeatPreparationYield, yieldSeatPreparation } from "../../../lib/yielding.ts";
 import { CATEGORY } from "../../body/furniture-categories.ts";
 import { preparePotSoil } from "../../body/plant-care/pot-soil.ts";
 import { ShareReadError } from "../../reads/share-locator.ts";
@@ -93,9 +93,11 @@ async function readWorld(
 
 /** Whether a plant gets a dot depends on its soil. What fails here is measured when that is asked. */
 async function preparePlants({ furniture }: FurnitureWorld, signal: AbortSignal) {
+  // All dots wait for this: with a plain timer, a page of slow frames would do one slice a frame.
+  const yieldControl = createSeatPreparationYield();
   for (const { nodes } of furniture.filter(({ category }) => category === CATEGORY.plant)) {
-    await yieldSeatPreparation(signal);
-    await preparePotSoil(nodes, signal).catch(() => {});
+    await yieldControl(signal);
+    await preparePotSoil(nodes, signal, yieldControl).catch(() => {});
   }
 }
 
