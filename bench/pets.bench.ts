@@ -4,7 +4,7 @@ import { told } from "../tests/harness/resident-page.ts";
 import { buildBenchSite, openRoom } from "./bench-site.ts";
 import { type BenchLine, median } from "./compare.ts";
 import { type DevTools, framesMs, traceTasks } from "./phone-time.ts";
-import { takeFrames, undrawn } from "./script-time.ts";
+import { paintNothing, takeFrames, undrawn } from "./script-time.ts";
 import { openUnwatchedBrowser } from "./unwatched-visit.ts";
 
 const built = await buildBenchSite();
@@ -18,6 +18,7 @@ const FRAMES = { warmUp: 848, round: 100 };
 
 async function pictureMs(): Promise<number> {
   const page = await openRoom(site, built.home, { savesData: true });
+  await paintNothing(page);
   await page.locator(REVEALED).waitFor({ timeout: 180_000 });
   const play = await takeFrames(page);
   await undrawn(page, () => play(FRAMES.warmUp));
