@@ -145,6 +145,23 @@ test("a second cat knows at once what the first has found, and goes on when that
   expect(surfaces("cat-black")).toEqual(found);
 });
 
+test("a second cat looks for itself where the geometry has failed the first", async () => {
+  let isBroken = true;
+  const prepareGeometry = async () => {
+    if (isBroken) throw new Error("no index");
+  };
+  const { habitat } = habitatOfRoom(habitatOf(roomOfBlocks(BED)), petCatalog, {
+    pathPreparation: { prepareGeometry },
+  });
+  async function look(id: string) {
+    for (let slice = 0; slice < 3000; slice += 1) await habitat.autonomy.surfaces(id);
+    return habitat.autonomy.surfaces(id).length;
+  }
+  const first = await look(CAT);
+  isBroken = false;
+  expect([first, await look("cat-black")]).toEqual([0, 1]);
+});
+
 test("the scan waits for each thing's meshes, tells of a failure once, and goes on after a cancel", async () => {
   const errors: unknown[] = [];
   let isBroken = true;

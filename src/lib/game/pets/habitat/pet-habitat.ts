@@ -89,10 +89,11 @@ function createEnvironment(
     const known = caches.get(pet.id);
     if (known?.revision === revision) return known;
     retireActor(pet.id);
-    // What one cat can jump onto, all can.
+    // What one cat can jump onto, all can. Where the geometry has failed one, the next asks again.
     const ofTwin = [...caches.values()].find(
       (each) =>
         each.revision === revision &&
+        each.failed === undefined &&
         each.pet.species === pet.species &&
         each.pet.height === pet.height,
     );

@@ -1,4 +1,4 @@
-/** One pet's way through all planes of a room, a slice at a call. */
+/** Through all planes of a room, a slice at a call, for a pet and all others of its kind and size. */
 import { isAbortError } from "../../../abort.ts";
 import type { PetChoice } from "../catalog/pet-catalog.ts";
 import { sizeOfHeight } from "../ground/pet-size.ts";
@@ -19,6 +19,7 @@ import type { SceneActivityState } from "./scene-activity-surfaces.ts";
 export interface PetDiscoveryCache {
   readonly ground: Ground;
   readonly preparations?: ContactPreparations;
+  /** The first of those that share it. */
   readonly pet: PetChoice;
   readonly revision: number;
   /** Of the next plane. */
