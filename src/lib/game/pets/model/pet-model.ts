@@ -30,7 +30,7 @@ const MAX_COAT_BYTES = 8 * MIB;
 const standardMaterials = (root: Object3D) =>
   [...modelMaterials(root)].filter(isStylable) as MeshStandardMaterial[];
 
-/** Builds pictures, meshes and clips one after another, so that frames are drawn between them. */
+/** Builds pictures, meshes and clips in several tasks, so that touches have their turn between them. */
 function partsInSlices(parser: GLTFParser, pause: () => Promise<void>) {
   let turn = Promise.resolve();
   const inTurn = <Part>(load: () => Promise<Part>) => {
