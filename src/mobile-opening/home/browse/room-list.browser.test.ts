@@ -52,17 +52,6 @@ test("the feed goes round, and ends only among one author's rooms", () => {
   expect(list.current?.title).toBe("Room 0");
 });
 
-test("of two quick swipes only the last room's song and share card follow", async () => {
-  const { ops, list } = openList();
-  const told: unknown[] = [];
-  ops.selectMusic.mockImplementation(() => told.push(list.current?.title));
-  ops.syncShareCard.mockImplementation(() => told.push(list.current?.title));
-  ops.commitFeed(1);
-  ops.commitFeed(1);
-  expect(told).toEqual([]);
-  await expect.poll(() => told).toEqual(["Room 2", "Room 2"]);
-});
-
 test("a dialog that opened during the swipe keeps the room", () => {
   const { home, ops, list } = openList();
   home.elements.dialog.showModal();

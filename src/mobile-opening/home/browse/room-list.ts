@@ -111,34 +111,27 @@ export function createRoomList(
     ops.observe("space_foreground", { visible: 0 });
     list.current = list.filtered[list.index];
     void ops.listMore(isNearTheEnd);
-    describeRoom(feedTransition);
+    describeRoom();
     const stop = transitionAudioStop ?? (feedTransition ? () => {} : undefined);
     return ops.loadRoom(onProgress, stop).finally(transitionAudioStop);
   }
 
   /** Everything on the page that tells about the current room. */
-  function describeRoom(isSwipe: boolean) {
-    const room = list.current;
-    const describeUnseen = () => {
-      if (list.current !== room) return;
-      ops.syncShareCard();
-      ops.restoreDraft();
-      ops.selectMusic(state.lighting.displayTime);
-      peers.favorite?.refresh();
-    };
+  function describeRoom() {
     ops.resetComments();
+    ops.syncShareCard();
     peers.favorite?.roomChanged();
     peers.authorProfile?.roomChanged();
     ops.renderCaption();
     ops.renderCommunity();
+    ops.restoreDraft();
+    ops.selectMusic(state.lighting.displayTime);
     ops.showProfile();
     next.disabled = !feedNeighbor(1);
     elements.save.disabled = list.entryError !== undefined;
+    peers.favorite?.refresh();
     ops.syncAuthorSpaceUI();
-    // The frame in which a swipe ends has enough to do. A tap's song has to begin within the tap.
-    if (isSwipe) void yieldTask().then(describeUnseen);
-    else describeUnseen();
-    // The weather's board is closed by then.
+    // The frame in which a swipe ends has enough to do, and the weather's board is closed by then.
     void yieldTask().then(() => peers.weather?.show(list.current?.community?.location));
   }
 

@@ -103,8 +103,7 @@ export function createRoomLoad(
     room.furnitureOwner = undefined;
     peers.presence?.promoteNext(room);
     peers.prefetch.focus(room);
-    // After a swipe's last frame, and after the song that the room takes from those kept warm.
-    void yieldTask().then(() => peers.music?.preload([]));
+    peers.music?.preload([]);
     loads.active?.abort();
     ops.abandonLighting();
     const controller = new AbortController();
