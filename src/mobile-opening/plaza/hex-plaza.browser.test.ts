@@ -336,6 +336,14 @@ test("a launch waits for two rooms and lands once; a link never lands", () => {
   expect([plaza.active, launch.flush(), landed.mock.calls.length]).toEqual([true, false, 1]);
 });
 
+test("the planet opens without the card, also for whoever lays the page out meanwhile", () => {
+  const seen: unknown[] = [];
+  const onModeChange = () => seen.push(says.selection);
+  const { plaza, says } = startTestPlaza({ onModeChange });
+  plaza.openPlanet();
+  expect(seen).toEqual(["off"]);
+});
+
 test("the statistics hear of a room only while its card can be read", async () => {
   const { plaza, press, openPanel } = startTestPlaza();
   let last: unknown;

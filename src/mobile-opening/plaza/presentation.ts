@@ -85,6 +85,8 @@ export function createPresentation(parts: PresentationParts) {
       on: idOf(room),
     });
     comb.selected = !far;
+    // Whatever lays the panel out before it is rendered would else have the card fade out over the planet.
+    mark(panel, { selection: far ? "off" : "on" });
     state.active = true;
     keepQuiet(state, 0);
     setMode("active", 1);

@@ -103,7 +103,7 @@ export class SphereController implements StyleSphere {
     if (this.state.destroyed) return;
     this.endUnfold();
     const { state, globe, stage } = this;
-    const radius = sphereRadiusForCount(globe.catalogue.length);
+    const { radius } = globe;
     const isWatched = stage?.renders && state.active && state.motionAllowed && state.unfold === 0;
     const isLonger = isWatched && globe.batch.length > 0 && globe.isPartOf(rooms ?? []);
     // The browser has cleared the last frame's buffer by now.
