@@ -4,6 +4,7 @@ import { SphereAtlas } from "./sphere-atlas.ts";
 import {
   buildSphereColonyGeometry,
   carryColonyLife,
+  markColonyLife,
   markColonyReady,
   markColonyTint,
   NOT_ARRIVED,
@@ -106,8 +107,14 @@ export class Globe {
     return MathUtils.lerp(from, sphereRadiusForCount(this.catalogue.length), progress);
   }
 
+  /** At once, for the new islands too: an unfold shows them whole, and they would shrink after it. */
   endGrowth() {
+    if (this.grown.since === -Infinity) return;
     this.grown.since = -Infinity;
+    for (const { cell } of this.islands()) {
+      const life = readColonyCell(this.colony, cell.index, "aLife") ?? 1;
+      markColonyLife(this.colony, cell.index, life);
+    }
   }
 
   /** Whether a list has all rooms that are shown. */

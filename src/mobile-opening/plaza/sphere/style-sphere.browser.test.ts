@@ -140,7 +140,7 @@ it("lets a longer list grow on the globe, which stands in full for an unfold", (
   // What faces the visitor comes nearer than the outline.
   expect(unfolded / width).toBeGreaterThan(1 / 0.65);
   sphere.setUnfold(0);
-  run(900);
+  run(64);
   expect(drawnWidth()).toBeCloseTo(unfolded, 0);
   expect(litPixels() / lit).toBeGreaterThan(5);
 });
