@@ -32,7 +32,8 @@ test("on a thin line the room comes first, then its resident, then all else, and
   await waitForRoom(page, "ready");
   await page.locator('#viewport[data-presence="ready"]').waitFor({ timeout: 120_000 });
   expect(order.at(-1)).toBe("resident begins");
-  expect(order.indexOf("resident begins")).toBeGreaterThan(order.lastIndexOf("room comes"));
+  // Once: it is sent for before the code that loads it has come.
+  expect(order.indexOf("resident begins")).toBe(order.length - 1);
 
   const asked = (pattern: RegExp) => site.requests.findIndex((request) => pattern.test(request));
   const clips = asked(/-locomotion\.glb/);

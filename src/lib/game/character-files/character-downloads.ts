@@ -1,5 +1,5 @@
 import { createSharedReads } from "../../../scene-assets/shared-reads.ts";
-import { linkAbort } from "../../abort.ts";
+import { isAbortError, linkAbort } from "../../abort.ts";
 import { clamp } from "../../numbers.ts";
 import type { LoadingStageDiagnostics } from "../loading-stage-diagnostics.ts";
 import { abortIf, downloadCancelled, refusal, sceneLeft } from "./character-errors.ts";
@@ -48,11 +48,14 @@ export function sendForFile(url: string, signal: AbortSignal): void {
   file.catch(forget);
 }
 
-/** Nothing when it wasn't sent for, or hasn't come. */
+/** Nothing when it wasn't sent for, or was given up. Else it fails like any download, and only once. */
 async function fileSentFor(url: string): Promise<ArrayBuffer | undefined> {
   const file = sentFor.get(url);
   sentFor.delete(url);
-  return file?.catch(() => undefined);
+  return file?.catch((error) => {
+    if (!isAbortError(error)) throw error;
+    return undefined;
+  });
 }
 
 /** Downloaded character files: one transfer for all who wait for a URL, and the newest files kept. */

@@ -8,6 +8,7 @@ import {
   CharacterResources,
   type CharacterResourcesOptions,
   type LoadableChoice,
+  sendForCharacter,
 } from "./character-resources.ts";
 import { meshoptFile } from "./test-meshopt.ts";
 import { dracoModelFile, modelFile, pngHeader } from "./test-model.ts";
@@ -110,6 +111,27 @@ test("the family's clips are asked for while the model is on its way", async () 
   send(modelFile());
   await loading;
   expect(requested()).toHaveLength(2);
+});
+
+test("files that were sent for before their loader came are downloaded once, and fail once", async () => {
+  const store = "https://store.example/";
+  const room = new AbortController();
+  open({ assetsBaseUrl: store });
+  let breakOff = () => {};
+  const broken = new Promise<void>((resolve) => (breakOff = resolve));
+  const lost = streaming((controller) => broken.then(() => controller.error(new TypeError())));
+  files.set("lost.glb", lost);
+  for (const name of ["a", "lost", "b"]) sendForCharacter(choice(name), store, room.signal);
+  await resources.load(choice("a"));
+  const losing = expect(resources.load(choice("lost"))).rejects.toThrow();
+  await new Promise((resolve) => setTimeout(resolve));
+  breakOff();
+  await losing;
+  expect(requested()).toEqual(["a", "boy-locomotion", "lost", "b"]);
+  // A room that is left takes along what nobody has come for.
+  room.abort();
+  await resources.load(choice("b"));
+  expect(requested().slice(4)).toEqual(["b"]);
 });
 
 test("a model without a gender gets the family whose rig is more like its own", async () => {

@@ -20,7 +20,14 @@ import {
   renewLoadedRoomIdentity,
   roomArtifactIdentityKey,
 } from "../../room-files/loaded-room-identity.ts";
-import { canvasShown, currentRoomReady, pageVisible, panelActive, roaming } from "../guards.ts";
+import {
+  avatarStudied,
+  canvasShown,
+  currentRoomReady,
+  pageVisible,
+  panelActive,
+  roaming,
+} from "../guards.ts";
 import type { Home } from "../home.ts";
 import type { ReportProgress, RoomLoad, RoomLoadOperations, StopSound } from "../operations.ts";
 import { createRevealOwner, type LoadState, type RevealOwner } from "../state.ts";
@@ -160,7 +167,7 @@ export function createRoomLoad(
         getPresence: () => peers.presence,
         waitPresence: async () => {
           const resident = roomCharacterChoice(room);
-          if (!resident) return undefined;
+          if (!resident || avatarStudied()) return undefined;
           const presence = ops.presenceReady();
           // On a better line its files would compete with the room's.
           if (isThinLine()) home.make.sendForResident(resident, signal).catch(() => {});
