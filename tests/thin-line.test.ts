@@ -1,6 +1,7 @@
 import type { Page } from "playwright";
 import { expect, test } from "vitest";
 import { driveFrames } from "./harness/driven-frames.ts";
+import { setHidden } from "./harness/room-page.ts";
 import { shareSite, site, waitForRoom } from "./harness/site.ts";
 
 shareSite({ residents: true, pets: true });
@@ -41,6 +42,12 @@ test("on a thin line the room comes first, then its resident, then all else, and
     await expect.poll(() => asked(later)).toBeGreaterThan(Math.max(clips, asked(RESIDENT)));
   expect(asked(/\.mp4/)).toBe(-1);
 
+  // A glance at another tab, just when the seats come.
+  const seatsCome = page.waitForEvent("requestfinished", (request) => SEATS.test(request.url()));
+  await setHidden(page, true);
+  await seatsCome;
+  await page.waitForTimeout(500);
+  await setHidden(page, false);
   await page.locator('#viewport:not([data-presence-seat="none"])').waitFor();
   const frames = await driveFrames(page);
   await frames.until('#viewport[data-presence-activity="relax"]');

@@ -1,6 +1,6 @@
 /** A start-up's last stage: the candidate becomes the resident, and gets its room. */
 import type { Object3D, Vector3 } from "three";
-import { isAbortError } from "../../../lib/abort.ts";
+import { abortableDelay, isAbortError } from "../../../lib/abort.ts";
 import type { LoadedCharacter } from "../../../lib/game/character-files/character-resources.ts";
 import { yieldTask } from "../../../lib/yielding.ts";
 import { isOwnedRoomSemanticsError } from "../../room-files/owned-room-semantics.ts";
@@ -11,7 +11,7 @@ import { changed, type Host, sceneMinutes } from "../host/host.ts";
 import { reportResourceMemory } from "../host/raw-prefetch.ts";
 import { type Resident, rebuildPicker, replaceDirector } from "../host/resident.ts";
 import { createResidentLight } from "../host/resident-light.ts";
-import { messageOf } from "../shown-stage.ts";
+import { messageOf, pageShown } from "../shown-stage.ts";
 import { createPresenceFeedback } from "../taps/presence-feedback.ts";
 import type { Candidate } from "./candidate.ts";
 import { checkNavigation } from "./navigation.ts";
@@ -110,11 +110,22 @@ function reportFurniture({ status }: Host, room: ResidentRoom) {
   status.set("presenceActions", anchors.map(({ key, category }) => `${key}:${category}`).join(","));
 }
 
+const LOOK_AGAIN_MS = 250;
+
 /** The furniture of the resident's day, on a line too thin to bring it before the resident. */
-async function furnishLate({ host, context, published, navigationOwner }: StartupRun) {
+async function furnishLate(run: StartupRun): Promise<void> {
+  const { host, context, published } = run;
+  const { signal } = run.navigationOwner;
   if (published?.status !== "ready" || !published.furnish) return;
-  await context.whenVisitorIsServed?.(navigationOwner.signal);
-  if (!(await published.furnish())) return;
+  await context.whenVisitorIsServed?.(signal);
+  try {
+    if (!(await published.furnish())) return;
+  } catch (error) {
+    if (pageShown()) throw error;
+    // What was read for a page out of sight is dropped; the browser has kept the file.
+    while (!pageShown()) await abortableDelay(LOOK_AGAIN_MS, signal);
+    return furnishLate(run);
+  }
   host.furnitureRevision++;
   host.status.set("presenceBed", bedStatus(published.room));
   reportFurniture(host, published.room);
