@@ -17,6 +17,7 @@ import { optionalAssetPolicy } from "./optional-assets.ts";
 import {
   classicScripts,
   filmScripts,
+  firstRoomDelivery,
   moduleScripts,
   openingStyles,
   pages,
@@ -62,7 +63,8 @@ export async function buildSite(options: SiteOptions = {}): Promise<BuiltSite> {
 
   const forFilm = withImports(modules, filmScripts);
   const forRoom = withImports(modules, outputs.filter(isOpeningScript));
-  const openingScripts = [...new Set([...forFilm, ...forRoom])];
+  const forFiles = withImports(modules, [firstRoomDelivery]);
+  const openingScripts = [...new Set([...forFilm, ...forFiles, ...forRoom])];
   const late = (output: string) =>
     withImports(modules, [output]).filter((script) => !openingScripts.includes(script));
   const planetScripts = late(chunkOf(modules, planetSource));

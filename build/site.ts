@@ -16,13 +16,16 @@ export const planetSource = "src/mobile-opening/plaza/hex-plaza.ts";
 /** The account product, which answers what the page may not know. See the `accountShell` setting. */
 export const accountShell = "assets/opening-shell.js";
 
+/** Sends for the first room's files, while the rest of the page's scripts still come. */
+export const firstRoomDelivery = "mobile-opening/first-room-delivery.js";
+
 /** Module scripts at fixed addresses. What they share goes into common chunks beside them. */
 export const moduleScripts: Record<string, string> = {
   "mobile-i18n.js": "src/localization/mobile-i18n.ts",
   "app-version-label.js": "src/integrations/native-app/app-version-label.ts",
   "native-runtime.js": "src/integrations/native-app/native-runtime.ts",
   "mobile-opening/marquil-home-delivery.js": "src/mobile-opening/marquil-home.ts",
-  "mobile-opening/first-room-delivery.js": "src/mobile-opening/home/room/first-room.ts",
+  [firstRoomDelivery]: "src/mobile-opening/home/room/first-room.ts",
   "mobile-opening/startup-entry-delivery.js": "src/mobile-opening/startup/startup-entry.ts",
   [presenceDelivery]: "src/mobile-opening/presence/room-presence.ts",
   "mobile-opening/opening-viewport.js": "src/mobile-opening/boot/opening-viewport.ts",

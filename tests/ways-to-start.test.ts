@@ -52,6 +52,17 @@ test("the first room's files come while the visitor still decides", async () => 
   expect(shown).toBe(room?.public_share_id);
 });
 
+test("a link's room is sent for before the 3D library has come", async () => {
+  const { public_share_id: id } = site.world.rows[7]!;
+  const page = await site.visit(`/app/?source=ruskel_tool&env=prod&id=${id}`, {
+    withStartup: true,
+    before: (tab) => tab.route("**/three-delivery.js", () => {}),
+  });
+  await page.waitForFunction(() =>
+    performance.getEntriesByType("resource").some(({ name }) => name.endsWith("/scene.glb")),
+  );
+});
+
 test("a room link plays the film and leads to its room, without a question", async () => {
   const world: WorldIndex = JSON.parse(
     readFileSync(join(inject("worldDir"), "index.json"), "utf8"),

@@ -2,7 +2,7 @@ import { MIB } from "../../../lib/bytes.ts";
 import { nearestLight } from "../../../lib/lights.ts";
 import type { BakedRoomManifest } from "../../room-files/room-manifest.ts";
 import type { SceneResult } from "../../room-files/scene-result.ts";
-import { lightingStops } from "../../scene/light/lighting.ts";
+import { lightingStops } from "../../scene/light/lighting-stops.ts";
 import { isPublicationId, type RoomEntry, type RoomSource } from "../plaza-rooms.ts";
 import { availableStates } from "../scene-records.ts";
 

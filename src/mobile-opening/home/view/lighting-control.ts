@@ -7,11 +7,11 @@ import {
   advanceLighting,
   createLightingCache,
   type LightingSample,
-  lightingStops,
   type PresentedLightingSample,
   sampleLighting,
 } from "../../scene/light/lighting.ts";
 import { createLightingPresenter } from "../../scene/light/lighting-presenter.ts";
+import { lightingStops } from "../../scene/light/lighting-stops.ts";
 import { currentRoomAttached, pageVisible, panelActive, roamPending } from "../guards.ts";
 import type { Home } from "../home.ts";
 import type { LightingOperations, RoomFiles } from "../operations.ts";

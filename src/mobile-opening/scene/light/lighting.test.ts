@@ -4,10 +4,10 @@ import {
   type AtlasMapSet,
   advanceLighting,
   createLightingCache,
-  lightingStops,
   sampleLighting,
 } from "./lighting.ts";
 import { createLightingPresenter } from "./lighting-presenter.ts";
+import { lightingStops } from "./lighting-stops.ts";
 
 function atlases(): AtlasMapSet {
   return new Map([["atlas_0", new Texture()]]);

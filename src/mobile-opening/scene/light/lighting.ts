@@ -8,18 +8,12 @@ import {
   type Texture,
 } from "three";
 import { abortError } from "../../../lib/abort.ts";
-import { LIGHTS } from "../../../lib/lights.ts";
 import { displayError } from "../../../localization/display-errors.ts";
 import { applyBakedAtlasCentroid } from "../../../scene-assets/baked-room-integrity.ts";
 import { materialTextures, modelMaterials } from "../../../scene-assets/model-materials.ts";
 import { releaseRoomTextures } from "../../room-files/room-warmup.ts";
 import { prepareCoplanarFloorLayers } from "../coplanar-floor-layers.ts";
-
-/** A baked state of the room, such as "night_open_on", and the fixed place of its mode on the axis. */
-export interface LightingStop {
-  state: string;
-  position: number;
-}
+import type { LightingStop } from "./lighting-stops.ts";
 
 /** The textures of one lighting state by atlas id (`atlas_<n>`). A partial set is a usable result. */
 export type AtlasMapSet = Map<string, Texture> & {
@@ -60,14 +54,6 @@ export interface LightingCache {
 export interface LightingBlend {
   readonly current: LightingBlendState;
   update(fromMaps: AtlasMapSet, toMaps: AtlasMapSet, mix: number): void;
-}
-
-/** The first state of each mode, in the order of the day. A missing mode leaves a gap, not a shift. */
-export function lightingStops(states: readonly string[]): LightingStop[] {
-  return LIGHTS.flatMap((mode, position) => {
-    const state = states.find((name) => name.split("_", 1)[0] === mode);
-    return state === undefined ? [] : [{ state, position }];
-  });
 }
 
 /** `stops` must not be empty. */
