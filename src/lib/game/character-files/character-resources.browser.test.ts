@@ -1,4 +1,5 @@
-import type { MeshStandardMaterial } from "three";
+import { type MeshStandardMaterial, WebGLRenderer } from "three";
+import { KTX2Loader } from "three/addons/loaders/KTX2Loader.js";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { readStaticDisplayError } from "../../../localization/display-errors.ts";
 import { MIB } from "../../bytes.ts";
@@ -11,7 +12,7 @@ import {
   sendForCharacter,
 } from "./character-resources.ts";
 import { meshoptFile } from "./test-meshopt.ts";
-import { dracoModelFile, modelFile, pngHeader } from "./test-model.ts";
+import { dracoModelFile, ktx2ModelFile, modelFile, pngHeader } from "./test-model.ts";
 
 type Answer = ArrayBuffer | ((signal: AbortSignal) => Response);
 
@@ -20,9 +21,16 @@ let files: Map<string, Answer>;
 let requests: { name: string; signal: AbortSignal }[];
 let resources: CharacterResources;
 
-function open(options: CharacterResourcesOptions = {}) {
+function open(
+  options: CharacterResourcesOptions = {},
+  openKtx2: ConstructorParameters<typeof CharacterResources>[0] = null,
+) {
   const yieldControl = async () => {};
-  resources = new CharacterResources(null, { decodedLimit: 72 * MIB, yieldControl, ...options });
+  resources = new CharacterResources(openKtx2, {
+    decodedLimit: 72 * MIB,
+    yieldControl,
+    ...options,
+  });
 }
 
 beforeEach(() => {
@@ -149,6 +157,19 @@ test("a model with a Draco mesh is decoded", async () => {
   const [{ geometry, boundingBox }] = skinnedMeshes(gltf.scene);
   expect(geometry.attributes.skinWeight.count).toBe(3);
   expect(boundingBox!.max.toArray()).toEqual([1, 1, 1]);
+});
+
+test("the reader of compressed textures comes with the first model that has some", async () => {
+  const renderer = new WebGLRenderer();
+  const openKtx2 = vi.fn(async () => new KTX2Loader().detectSupport(renderer));
+  open({}, openKtx2);
+  files.set("b.glb", ktx2ModelFile());
+  await resources.load(choice("a"));
+  expect(openKtx2).not.toHaveBeenCalled();
+  const { gltf } = await resources.load(choice("b"));
+  const [{ material }] = skinnedMeshes(gltf.scene);
+  expect((material as MeshStandardMaterial).map!.image).toMatchObject({ width: 1, height: 1 });
+  renderer.dispose();
 });
 
 test("a model that Meshopt compressed is decoded, also with its picture made smaller", async () => {

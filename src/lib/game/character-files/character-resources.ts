@@ -36,6 +36,7 @@ import {
 import { prepareCharacterNeutralBounds } from "./character-neutral-bounds.ts";
 import { planReservation } from "./character-reservation.ts";
 import {
+  compressedCharacterTextures,
   configureCharacterTextureCompatibility,
   resizedCharacterTextures,
   supportsCharacterBitmapResize,
@@ -145,7 +146,10 @@ export class CharacterResources {
   private reserved = 0;
 
   /** The transcoder stays its owner's, who disposes it once `queue` has settled. */
-  constructor(ktx2: KTX2Loader | null, options: CharacterResourcesOptions = {}) {
+  constructor(
+    openKtx2: (() => Promise<KTX2Loader>) | null,
+    options: CharacterResourcesOptions = {},
+  ) {
     this.rawLimit = clamp(finiteOr(options.rawLimit, RAW_LIMIT), 0, RAW_LIMIT);
     this.decodedLimit = clamp(
       finiteOr(options.decodedLimit, DECODED_LIMIT),
@@ -164,7 +168,8 @@ export class CharacterResources {
       isBundled: (url) => this.isBundledAnimation(url),
     });
     this.draco.setWorkerLimit(1).setDecoderPath(`${this.assetsBaseUrl}draco/`);
-    this.loader.setKTX2Loader(ktx2).setDRACOLoader(this.draco).setMeshoptDecoder(meshoptDecoder);
+    this.loader.setDRACOLoader(this.draco).setMeshoptDecoder(meshoptDecoder);
+    if (openKtx2) this.loader.register(compressedCharacterTextures(openKtx2));
     configureCharacterTextureCompatibility(this.loader);
   }
 

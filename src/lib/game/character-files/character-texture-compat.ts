@@ -1,6 +1,7 @@
 /** Which way a device decodes the images of a character. */
 import { ImageBitmapLoader, type Loader, TextureLoader } from "three";
 import type { GLTFLoader, GLTFLoaderPlugin, GLTFParser } from "three/addons/loaders/GLTFLoader.js";
+import type { KTX2Loader } from "three/addons/loaders/KTX2Loader.js";
 import type { DecodeSizes } from "./character-downsize.ts";
 
 export type DeviceIdentity = Partial<Pick<Navigator, "userAgent" | "platform" | "maxTouchPoints">>;
@@ -37,6 +38,18 @@ export function configureCharacterTextureCompatibility(
   loader.register((parser) => {
     parser.textureLoader = withSettingsOf(parser, new TextureLoader(parser.options.manager));
     return { name: "MARQUIL_character_image_compatibility" };
+  });
+}
+
+/** Opens the reader of compressed textures, which is large, only for a file that has some. */
+export function compressedCharacterTextures(open: () => Promise<KTX2Loader>) {
+  return (parser: GLTFParser): GLTFLoaderPlugin => ({
+    name: "MARQUIL_compressed_character_textures",
+    async beforeRoot() {
+      const textures: { extensions?: object }[] = parser.json.textures ?? [];
+      if (textures.some(({ extensions = {} }) => "KHR_texture_basisu" in extensions))
+        parser.options.ktx2Loader = await open();
+    },
   });
 }
 

@@ -59,6 +59,21 @@ export function modelFile({ image, hips = [0, 0, 0, 1], changes }: TestModel = {
   return packGlb(json as GltfDocument, chunks);
 }
 
+/** One reddish pixel. */
+const KTX2_PIXEL =
+  "q0tUWCAyMLsNChoKKwAAAAEAAAABAAAAAQAAAAAAAAAAAAAAAQAAAAAAAAAAAAAAaAAAABwAAACEAAAAAAAAAAAAAAAAAAAAAAAAAAAAAACEAAAAAAAAAAQAAAAAAAAABAAAAAAAAAAcAAAAAAAAAAIAGAAAAQIAAAAAAAAAAAAAAAAAyGQy/w==";
+
+export function ktx2ModelFile(): ArrayBuffer {
+  const image = Uint8Array.from(atob(KTX2_PIXEL), (byte) => byte.charCodeAt(0));
+  const extensions = { KHR_texture_basisu: { source: 0 } };
+  const changes = {
+    textures: [{ extensions }],
+    images: [{ bufferView: 3, mimeType: "image/ktx2" }],
+    extensionsUsed: Object.keys(extensions),
+  };
+  return modelFile({ image, changes });
+}
+
 /** The same triangle with its skin, as a Draco encoder wrote it. */
 const DRACO_TRIANGLE =
   "RFJBQ08CAgEBAAAAAwECAQAAAQf/AREBAQABAQAD/wAAAAAAAQAAAQAJAwAAAgEEAgQAAQEBBAkEAAICAQEBAAMDVRWtKgMEcIGxUAAAAAD/PwAAAAAAAAAAAAAAAAAAAACAPw4BAQEBAQEBQAEAAAAAAAAAAAABAQEBAQEBQAEAAAAAAAAAAAAAAIA/AAAAAAAAAAAAAAAAAACAPww=";

@@ -1,5 +1,5 @@
 import type { WebGLRenderer } from "three";
-import { KTX2Loader } from "three/addons/loaders/KTX2Loader.js";
+import type { KTX2Loader } from "three/addons/loaders/KTX2Loader.js";
 import { MIB } from "../../../lib/bytes.ts";
 import { CharacterResources } from "../../../lib/game/character-files/character-resources.ts";
 import { yieldPresenceFrame } from "../../../lib/game/presence-frame.ts";
@@ -14,9 +14,14 @@ export function createResourceSet(
   renderer: WebGLRenderer | undefined,
   onLoadingStage?: StageObserver,
 ): ResidentResourceSet {
-  const decoder = new KTX2Loader().setTranscoderPath(`${assetsBaseUrl}basis/`);
-  if (renderer) decoder.detectSupport(renderer);
-  const resources = new CharacterResources(decoder, {
+  let decoder: KTX2Loader | undefined;
+  const openDecoder = async () => {
+    const { KTX2Loader } = await import("three/addons/loaders/KTX2Loader.js");
+    if (decoder) return decoder;
+    decoder = new KTX2Loader().setTranscoderPath(`${assetsBaseUrl}basis/`);
+    return renderer ? decoder.detectSupport(renderer) : decoder;
+  };
+  const resources = new CharacterResources(openDecoder, {
     rawLimit: 24 * MIB,
     decodedLimit: 72 * MIB,
     timeoutMs: 12_000,
@@ -27,5 +32,9 @@ export function createResourceSet(
   });
   const onReuse = () =>
     onLoadingStage?.({ stage: "resource-cache", edge: "reuse", source: "resident-cache" });
-  return { resources, cache: createResidentCache(resources, { onReuse }), decoder };
+  return {
+    resources,
+    cache: createResidentCache(resources, { onReuse }),
+    decoder: { dispose: () => decoder?.dispose() },
+  };
 }
