@@ -76,6 +76,7 @@ async function start(): Promise<void> {
   ops.bindNativeBack();
   ops.bindOpeningRecovery();
 
+  await yieldTask();
   await ops.preparePlanet();
   await yieldTask();
   home.elements.phone.dataset.roomEntryReady = "true";
