@@ -20,12 +20,15 @@ const SEATED = '#viewport[data-presence-routine="relax"]';
 
 const enter = () => openRoom(inhabited, built.home, { savesData: true });
 
+/** The compiler takes some 800 frames to be done with what the walks use. */
+const WALKS = { warmUp: 11, timed: 6 };
+
 /** The resident walks to and fro. */
 async function pictureMs(): Promise<number> {
   const page = await enter();
   const play = await takeFrames(page);
   const walks: number[] = [];
-  for (let walk = 0; walk < 8; walk++) {
+  for (let walk = 0; walk < WALKS.warmUp + WALKS.timed; walk++) {
     const { x, y } = walk % 2 ? AT_THE_FRONT : BY_THE_WINDOW;
     await page.touchscreen.tap(x, y);
     await page.locator(`#viewport[data-presence-tap-sequence="${walk + 1}"]`).waitFor();
@@ -34,8 +37,7 @@ async function pictureMs(): Promise<number> {
     await play(30);
   }
   await inhabited.endVisits();
-  // The first walks are the compiler's.
-  return median(walks.slice(3));
+  return median(walks.slice(WALKS.warmUp));
 }
 
 async function longestTaskAfterTaps(): Promise<number> {
