@@ -202,8 +202,20 @@ export async function bundleInlineModule(
   return codeOf(script).replace(RELATIVE_IMPORT, "import(new URL($1,document.baseURI).href)");
 }
 
-/** The small tools that all scripts of the opening page share, in one file. */
-const ground = /\/src\/(lib\/[\w-]+\.ts|localization|distribution|every-page|branding)/;
+/**
+ * Each would be a file of its own, and 0.2 kB larger for being compressed alone. None may need the 3D
+ * library, for which the first room's files would then wait.
+ */
+const SMALL_SHARED = [
+  ...["ambience/weather/weather-labels", "plaza/places/location-failures"],
+  ...["plaza/places/shell-request", "reads/share-locator"],
+  ...["social/outside-text", "startup/startup-policy"],
+];
+
+/** The small tools that the scripts of the opening page share, in one file. */
+const ground = new RegExp(
+  `/src/(lib/[\\w-]+\\.ts|localization|distribution|every-page|branding|mobile-opening/(${SMALL_SHARED.join("|")})\\.ts)`,
+);
 
 /** All of the 3D library but what plays animations, which comes with the first figure. */
 const firstUsedOfThree =
