@@ -60,9 +60,8 @@ async function arrive(page: Page, from = "") {
 
 async function visit() {
   // Drawn in software, pictures would slow the page's own thread down.
-  const page = await browser.newPage({ savesData: true, unseen: true });
+  const { page, tools } = await browser.newPage({ savesData: true, unseen: true });
   await page.evaluateOnNewDocument(countLinks);
-  const tools = (await page.createCDPSession()) as unknown as DevTools;
   let stop = await traceTasks(tools);
   await page.goto(new URL(built.home, site.origins.productWeb).href);
   await arrive(page);

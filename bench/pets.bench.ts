@@ -3,7 +3,7 @@
 import { told } from "../tests/harness/resident-page.ts";
 import { buildBenchSite, openRoom } from "./bench-site.ts";
 import { type BenchLine, median } from "./compare.ts";
-import { type DevTools, framesMs, traceTasks } from "./phone-time.ts";
+import { framesMs, longestTaskRatio } from "./phone-time.ts";
 import { paintNothing, takeFrames, undrawn } from "./script-time.ts";
 import { openUnwatchedBrowser } from "./unwatched-visit.ts";
 
@@ -32,17 +32,16 @@ async function pictureMs(): Promise<number> {
   return median(rounds);
 }
 
-/** Over 50 ms. While they roam, pets read their motions, which a watched page would copy. */
+/** While they roam, pets read their motions, which a watched page would copy. */
 async function longestTask(): Promise<number> {
   const browser = await openUnwatchedBrowser(site);
-  const page = await browser.newPage({ savesData: true, unseen: true });
+  const { page, tools } = await browser.newPage({ savesData: true, unseen: true });
   await page.goto(new URL(built.home, site.origins.productWeb).href);
   await page.waitForSelector(REVEALED, { timeout: 180_000 });
-  const stop = await traceTasks((await page.createCDPSession()) as unknown as DevTools);
-  await new Promise((resolve) => setTimeout(resolve, ROAMING_MS));
-  const { longestMs } = await stop();
+  const roam = () => new Promise((resolve) => setTimeout(resolve, ROAMING_MS));
+  const ratio = await longestTaskRatio(tools, roam);
   await browser.close();
-  return longestMs / 50;
+  return ratio;
 }
 
 export default [

@@ -32,9 +32,10 @@ function calibrate(): number {
 export interface DevTools {
   send(method: string, parameters?: object): Promise<unknown>;
   on(event: string, listener: (data: never) => void): unknown;
+  off(event: string, listener: (data: never) => void): unknown;
 }
 
-const devTools = (page: Page) =>
+export const devTools = (page: Page) =>
   page.context().newCDPSession(page) as Promise<unknown> as Promise<DevTools>;
 
 /** The main thread's clock, which stands while others have the processor; milliseconds. */
@@ -111,15 +112,17 @@ function taskTimes(events: readonly TraceEvent[]): number[] {
 /** Notes what the browser's pages do from now on. What it answers ends that. */
 async function trace(tools: DevTools, category: string): Promise<() => Promise<TraceEvent[]>> {
   const events: TraceEvent[] = [];
-  tools.on("Tracing.dataCollected", ({ value }: { value: TraceEvent[] }) => {
+  const keep = ({ value }: { value: TraceEvent[] }) => {
     for (const event of value) events.push(event);
-  });
+  };
+  tools.on("Tracing.dataCollected", keep);
   const complete = new Promise((resolve) => tools.on("Tracing.tracingComplete", resolve));
   const traceConfig = { includedCategories: [category], excludedCategories: ["*"] };
   await tools.send("Tracing.start", { transferMode: "ReportEvents", traceConfig });
   return async () => {
     await tools.send("Tracing.end");
     await complete;
+    tools.off("Tracing.dataCollected", keep);
     return events;
   };
 }
@@ -140,12 +143,14 @@ export async function traceTasks(tools: DevTools) {
   };
 }
 
-/** The longest task of `act` over 50 ms. It ends the visit. */
-export async function longestTaskRatio(page: Page, act: () => Promise<unknown>): Promise<number> {
-  const stop = await traceTasks(await devTools(page));
+/** The longest task of `act` over 50 ms. */
+export async function longestTaskRatio(
+  tools: DevTools,
+  act: () => Promise<unknown>,
+): Promise<number> {
+  const stop = await traceTasks(tools);
   await act();
   const { longestMs } = await stop();
-  await page.context().close();
   return longestMs / BLOCKING_MS;
 }
 

@@ -2,7 +2,7 @@
 import { told } from "../tests/harness/resident-page.ts";
 import { buildBenchSite, openOnce, openRoom } from "./bench-site.ts";
 import { type BenchLine, median } from "./compare.ts";
-import { framesMs, longestTaskRatio } from "./phone-time.ts";
+import { devTools, framesMs, longestTaskRatio } from "./phone-time.ts";
 import { paintNothing, takeFrames } from "./script-time.ts";
 
 const built = await buildBenchSite();
@@ -46,7 +46,7 @@ async function longestTaskAfterTaps(): Promise<number> {
   // A visit's first touch starts the sound, whatever it meets.
   await page.touchscreen.tap(195, 180);
   await page.waitForTimeout(3000);
-  return longestTaskRatio(page, async () => {
+  const ratio = await longestTaskRatio(await devTools(page), async () => {
     for (const [{ x, y }, end] of [
       [BY_THE_WINDOW, ARRIVED],
       [SOFA, SEATED],
@@ -55,6 +55,8 @@ async function longestTaskAfterTaps(): Promise<number> {
       await page.locator(end).waitFor({ timeout: 180_000 });
     }
   });
+  await inhabited.endVisits();
+  return ratio;
 }
 
 export default [

@@ -1,7 +1,8 @@
-import { launch, type Page } from "puppeteer-core";
+import { launch } from "puppeteer-core";
 import { findChromium } from "../build/chromium.ts";
 import type { LocalServer } from "../sample-world/server/server.ts";
 import { browserOptions, type VisitOptions, visitorScript } from "../tests/harness/built-site.ts";
+import type { DevTools } from "./phone-time.ts";
 
 /**
  * A browser that keeps no record of its pages' requests, as a visitor's. The record that tests have
@@ -17,10 +18,10 @@ export async function openUnwatchedBrowser(server: LocalServer) {
   });
   return {
     /** A new visitor's page, still empty. */
-    async newPage(options: VisitOptions): Promise<Page> {
+    async newPage(options: VisitOptions) {
       const page = await (await browser.createBrowserContext()).newPage();
       await page.evaluateOnNewDocument(visitorScript(options));
-      return page;
+      return { page, tools: (await page.createCDPSession()) as unknown as DevTools };
     },
     close: () => browser.close(),
   };
