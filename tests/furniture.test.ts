@@ -42,13 +42,8 @@ test("dots have the resident sit and water, which is recorded once whatever befa
   await page.locator(dot("sofa")).press("Enter");
   await frames.until(label("走过去"));
   await frames.until(label("放松中"));
-  await frames.until('[data-furniture-contact-focus="ready"]');
-  await frames.play(30);
-  expect(await page.locator(dot("sofa")).count()).toBe(0);
-  await keepScreenshot(page, "furniture-seated");
-  await page.keyboard.press("Escape");
-  await frames.until('.phone[data-furniture-active="false"]');
   await frames.until(dot("plant"));
+  expect(await page.locator(dot("sofa")).count()).toBe(0);
 
   site.faults.add(/POST \S+\/water/, "cut", 1);
   const firstWrite = page.waitForRequest(/\/water$/, { timeout: 0 });

@@ -20,19 +20,20 @@ const digestOf = (file: string) =>
 const says = (page: Page, what: string) => page.locator(`#viewport${what}`).waitFor(PATIENT);
 
 async function petComesFromTheStore(page: Page, digest: string, mend: () => void) {
-  const offer = page.getByRole("button", { name: "宠物暂未就绪，点击重试" });
-  await offer.waitFor(PATIENT);
+  const card = page.locator('.tolvane-resource-status [data-phase="failed"]');
+  await card.waitFor(PATIENT);
   await keepScreenshot(page, "pinned-file-refused");
   expect((await told(page, "pets")).selectedIds ?? []).toEqual([]);
-  expect(await page.locator(".tolvane-resource-status").count()).toBe(0);
 
   mend();
   const before = asked(digest).length;
-  await offer.click();
+  // A driver's press waits until the card has come to rest, which others may push along.
+  await card.getByRole("button", { name: "重试" }).dispatchEvent("click");
   await expect
     .poll(async () => (await told(page, "pets")).selectedIds, PATIENT)
     .toEqual(["free-shiba_inu"]);
   expect(asked(digest)).toHaveLength(before + 1);
+  expect(await card.count()).toBe(0);
   expect(asked("shiba-priority/")).toEqual([]);
 }
 
@@ -90,14 +91,14 @@ test("a first resident that arrives damaged comes after a retry", async () => {
   const [model] = pinOptionalAssets([join(inject("worldDir"), "site")]).firstRun;
   const mend = site.faults.add(model.source, "flip");
   const page = await site.visit(`/app/?room=${site.world.rows[0].public_share_id}`);
-  const offer = page.getByRole("button", { name: "人物或宠物暂未就绪，点击重试" });
-  await offer.waitFor(PATIENT);
+  const card = page.locator('.tolvane-resource-status [data-phase="failed"]');
+  await card.waitFor(PATIENT);
   await keepScreenshot(page, "first-resident-refused");
   expect(await data(page, "presence")).not.toBe("ready");
-  expect(await page.locator(".tolvane-resource-status").count()).toBe(0);
 
   mend();
-  await offer.click();
+  await card.getByRole("button", { name: "重试" }).click();
   await says(page, '[data-load-state="ready"][data-presence="ready"]');
+  expect(await card.count()).toBe(0);
   expect(site.errors).toEqual([]);
 });

@@ -79,13 +79,6 @@ test("a look at something else while a pet is on its way leaves the room shown, 
   expect(await page.locator("body[data-was-covered]").count()).toBe(0);
 });
 
-test("pets come to a room whose resident can't", { timeout: 300_000 }, async () => {
-  site.faults.add("/RiggedModel/", "cut");
-  const page = await enter(0);
-  await page.getByRole("button", { name: "人物或宠物暂未就绪，点击重试" }).waitFor(PATIENT);
-  await expect.poll(async () => (await told(page, "pets")).selectedIds, PATIENT).toHaveLength(3);
-});
-
 test("a room without pets downloads neither their code nor their files", async () => {
   const page = await enter(EMPTY_ROW);
   await waitForHost(page);

@@ -13,13 +13,13 @@ export function joinChunks(chunks: readonly Uint8Array[], length: number): Uint8
 }
 
 /**
- * Reads a stream to its end without copying. `onChunk` hears the length so far and the new bytes,
- * and may throw to end the read; a stream that isn't read to its end is cancelled. `step` runs each
- * read, which it may give a deadline.
+ * Reads a stream to its end without copying. `onChunk` hears the length so far and may throw to end
+ * the read; a stream that isn't read to its end is cancelled. `step` runs each read, which it may
+ * give a deadline.
  */
 export async function readChunks(
   stream: ReadableStream<Uint8Array<ArrayBuffer>>,
-  onChunk: (length: number, chunk: Uint8Array<ArrayBuffer>) => void,
+  onChunk: (length: number) => void,
   signal?: AbortSignal,
   step: <T>(read: () => Promise<T>) => Promise<T> = (read) => read(),
 ): Promise<{ chunks: Uint8Array<ArrayBuffer>[]; length: number }> {
@@ -37,7 +37,7 @@ export async function readChunks(
       if (done) return { chunks, length };
       chunks.push(value);
       length += value.byteLength;
-      onChunk(length, value);
+      onChunk(length);
     }
   } finally {
     signal?.removeEventListener("abort", cancel);

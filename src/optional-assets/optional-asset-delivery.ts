@@ -248,7 +248,7 @@ export function createOptionalAssetReader(
         idle = true;
         link.abort();
       }, idleTimeoutMs);
-      download.onProgress?.({ loaded, total: row.bytes, complete: false, fromCache: false });
+      download.onProgress({ loaded, total: row.bytes, complete: false, fromCache: false });
     };
     active.add(link);
     try {

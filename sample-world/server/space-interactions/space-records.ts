@@ -9,7 +9,6 @@ import type {
   WireRecord,
 } from "../../../src/mobile-opening/furniture/service/social-wire.ts";
 import type { StoryObject } from "../../../src/mobile-opening/furniture/world/furniture-world.ts";
-import { OPEN_BOOK } from "../../rooms/reviewed.ts";
 
 export interface ObjectsDocument {
   modelSha256: string;
@@ -63,7 +62,6 @@ const PROP_SURFACES = new Map([
   [STUDIO_DESK.instanceId, ["guestbook", "photo_album"]],
   [BAR_COUNTER.instanceId, ["guestbook", "photo_album"]],
   [LIFT_DESK.instanceId, ["photo_album"]],
-  [OPEN_BOOK.instanceId, ["book"]],
 ]);
 
 const surfaceTypes = ({ instanceId, category }: StoryObject) =>

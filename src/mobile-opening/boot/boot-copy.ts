@@ -45,6 +45,9 @@ export function createBootCopy(window: Window, document: Document, table: BootCo
       for (const element of document.querySelectorAll("[data-ui-text]"))
         element.textContent = say(element.getAttribute("data-ui-text")) ?? element.textContent;
       write(byId("loading"), "opening.boot.loading");
+      write(byId("roomTitle"), "plaza_roam.loading_space_781b2744");
+      const retry = byId("retryRoom");
+      write(retry?.querySelector("[data-ui-text]") ?? retry, "opening.companion.retry");
     },
   };
 }

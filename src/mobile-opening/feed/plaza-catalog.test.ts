@@ -78,9 +78,22 @@ const refusals: [string, PageFault, string][] = [
     "广场暂时无法读取，请重试",
   ],
   [
+    "another total on a later page",
+    (page, data) => (page === 2 ? answer({ ...data, total: 201 }) : undefined),
+    "广场内容已更新，请重新加载",
+  ],
+  [
     "a missing row",
     (page, data) =>
       page === 2 ? answer({ ...data, items: (data.items as []).slice(1) }) : undefined,
+    "广场数据格式异常，请重新加载",
+  ],
+  [
+    "a room that the first page held already",
+    (page, data) =>
+      page === 2
+        ? answer({ ...data, items: [plazaRow(0), ...(data.items as []).slice(1)] })
+        : undefined,
     "广场数据格式异常，请重新加载",
   ],
   ["a first page that fails", () => ({ status: 404 }), "这个空间已撤销或暂不可用"],
@@ -89,53 +102,6 @@ const refusals: [string, PageFault, string][] = [
 test.each(refusals)("%s fails the homepage catalogue", async (_, fault, message) => {
   await startList(200, fault);
   await expect(loadOpeningPlazaCatalog()).rejects.toThrow(message);
-});
-
-test("rooms that are published meanwhile cost no other room its place, and none comes twice", async () => {
-  let published = 0;
-  const { pages } = await startList(0, (page) => {
-    // Each new room comes first and moves all others along.
-    const rows = Array.from({ length: 120 + published }, (_, at) => plazaRow(200 + at - published));
-    published += 1;
-    const items = rows.slice((page - 1) * 50, page * 50);
-    return answer({ total: rows.length, page, page_size: 50, items });
-  });
-  const { rooms, complete } = await loadOpeningPlazaCatalog();
-  const ids = Array.from({ length: 120 }, (_, at) => plazaRow(200 + at).public_share_id);
-  expect(rooms.map(({ id }) => id)).toEqual(ids);
-  expect(complete).toBe(true);
-  expect(pages()).toHaveLength(3);
-});
-
-test("a start reads 1000 rooms of a long list, and more only when it is asked to", async () => {
-  const lost = [22];
-  const { pages } = await startList(2230, (page) => (page === lost[0] ? "drop" : undefined));
-  const start = await loadOpeningPlazaCatalog();
-  expect(start).toMatchObject({ total: 2230, complete: true });
-  expect(start.rooms).toHaveLength(1000);
-  expect(pages()).toHaveLength(20);
-  const lossy = await start.readOn!({});
-  expect(lossy).toMatchObject({ complete: false, error: expect.any(Error) });
-  lost.pop();
-  const whole = await lossy.readOn!({});
-  expect(new Set(whole.rooms)).toHaveLength(2230);
-  expect(whole.readOn).toBeUndefined();
-});
-
-test("a room that a link asks for comes with the first page, however far down it stands", async () => {
-  const wanted = plazaRow(900);
-  const { paths } = await startBackend(({ path, body }) => {
-    if (path.includes("/space-shares/"))
-      return answer({ id: wanted.public_share_id, publication_id: wanted.publication_id });
-    if (path.includes(wanted.publication_id)) return answer(wanted);
-    const { page } = body as { page: number };
-    const items = Array.from({ length: 50 }, (_, at) => plazaRow(page * 50 + at));
-    return answer({ total: 100, page, page_size: 50, items });
-  });
-  const onFirstPage = vi.fn();
-  await loadOpeningPlazaCatalog({ onFirstPage, requestedId: wanted.public_share_id });
-  expect(onFirstPage.mock.lastCall![0].rooms.at(-1)).toMatchObject({ id: wanted.public_share_id });
-  expect(paths()).toHaveLength(4);
 });
 
 test("no more than three pages are under way at a time", async () => {

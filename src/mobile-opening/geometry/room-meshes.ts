@@ -33,3 +33,8 @@ export function isShownUnder(node: Object3D | null, root: Object3D): boolean {
   if (!node?.visible) return false;
   return node === root || isShownUnder(node.parent, root);
 }
+
+/** A node's own source instance: negative marks the building, others a furniture instance. */
+export function ownSourceInstance({ userData }: Object3D): unknown {
+  return userData.sourceInstance ?? userData.source_instance;
+}

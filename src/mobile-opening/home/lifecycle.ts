@@ -250,13 +250,13 @@ export function createLifecycle(
     // The browser paints a canvas without a context white. The next reveal shows it again.
     if (home.stage.renderer) home.stage.renderer.domElement.hidden = true;
     elements.viewport.dataset.entryLoadStatus = "failed";
-    ops.status("空间暂时无法加载，请重试", "error");
-    ops.offerRetry({ again: gpu.contextUnavailable ? undefined : loadAfterLoss });
-  }
-
-  function loadAfterLoss() {
-    gpu.losses = 0;
-    return ops.loadRoom();
+    ops.status("空间暂时无法加载，请重试", "error", true);
+    elements.retryRoom.disabled = gpu.contextUnavailable;
+    ops.setRetryAction(() => {
+      if (gpu.contextUnavailable) return;
+      gpu.losses = 0;
+      ops.loadRoom();
+    });
   }
 
   function admitLoad(): boolean {

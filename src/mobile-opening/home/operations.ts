@@ -53,34 +53,20 @@ export interface DrawOperations {
   disposeModel(model: Object3D): void;
 }
 
-/** What the room's retry button stands for. */
-export interface RetryOffer {
-  /** Brings it back. The button waits until this has settled, and while there is no way yet. */
-  again?(): unknown;
-  /** What is missing; without it the button stands beside a sentence that says so. */
-  label?: string;
-  /** For those who look closely. */
-  reason?: string;
-}
-
-export interface StatusOptions {
-  /** What the button beside the text does; without it there is none. */
-  retry?: RetryOffer["again"];
-  /** Supplies a translated text of its own when it has one. */
-  error?: unknown;
-}
-
 /** `status.ts` */
 export interface StatusOperations {
   startNotices(): void;
   startDialog(): void;
   startRetryButton(): void;
-  /** Shows the loading cover. */
-  status(text: string, state: string, options?: StatusOptions): void;
+  /** Shows the loading cover. `error` supplies a translated text of its own when it has one. */
+  status(text: string, state: string, retry?: boolean, error?: unknown): void;
   /** Uncovers the room. Only for a frame that was drawn, or behind a product panel. */
   showRoomReady(): void;
-  /** In place of whatever was offered before; without an offer the button goes. */
-  offerRetry(offer?: RetryOffer): void;
+  /** What the room's retry button does from now on. */
+  setRetryAction(action: () => unknown): void;
+  showRetry(text: string, title?: string): void;
+  /** Hides the retry button and gives it its plain text back. */
+  hideRetry(): void;
   toast(text: string, error?: unknown): void;
   hideToast(): void;
 }
@@ -304,8 +290,6 @@ export interface RoomListOperations {
   loadOpeningCatalog(): Promise<void>;
   /** Reads the catalogue unless a read is running. */
   requireCatalog(): void;
-  /** Lists more rooms of a long catalogue behind the others, for as long as they are wanted and come. */
-  listMore(isWanted: () => boolean): Promise<void>;
   /** Settles when the live catalogue holds this room, or has been read without it. */
   whenListed(id: string): Promise<void>;
   /** Ends a running catalogue read, for a page that is left for a while. */

@@ -4,7 +4,6 @@
  */
 import type { Box3, Object3D, Texture } from "three";
 import { Vector3 } from "three";
-import type { OpeningCatalogResult } from "../feed/plaza-catalog.ts";
 import type { RoomEntry } from "../feed/plaza-rooms.ts";
 import type { TransitionCover } from "../furniture/scene-transition-covers.ts";
 import type { ShareEntry } from "../reads/share-locator.ts";
@@ -33,8 +32,6 @@ export interface ListState {
   /** The share link that opened the page, until its room was joined to the public feed. */
   entry: ShareEntry | undefined;
   entryError: Error | undefined;
-  /** Reads on where the public list was left; absent once all of it is in `rooms`. */
-  readOn: OpeningCatalogResult["readOn"];
   /** Element ids of the filter; empty shows every room. */
   openingElement: string[];
   /** How the shown visit began, for usage observations. */
@@ -229,7 +226,6 @@ export function initialHomeState(): HomeState {
       current: undefined,
       entry: undefined,
       entryError: undefined,
-      readOn: undefined,
       openingElement: [],
       socialEntry: "initial",
       recommendationIdentityReady: false,

@@ -5,6 +5,7 @@ import { readResource } from "../reads/share-client.ts";
 import {
   type FurnitureActionPlanDescriptor,
   hasPlanFormat,
+  MAX_PLAN_BYTES,
   readActionPlanDescriptor,
 } from "../room-files/action-plan-descriptor.ts";
 import {
@@ -36,6 +37,7 @@ async function download(
       signal: link.signal,
       type: "arrayBuffer",
       timeoutMs,
+      maxBytes: MAX_PLAN_BYTES,
       exactUrl: true,
     } as const;
     const bytes = await reader(url, request);

@@ -32,7 +32,6 @@ export function createHexPlaza(options: HexPlazaOptions): HexPlaza {
     visible: () => state.active && !state.entering && (options.audioEnabled?.() ?? true),
     rotationAllowed: () =>
       panel.dataset.sphereVisible === "true" && !state.folding && !state.searching,
-    musicAllowed: options.musicAllowed,
     getVolume: options.getAudioVolume,
   });
   const shared = { options, host, elements, panel, state, audio, signal };

@@ -32,25 +32,16 @@ export interface HexPlazaOptions {
   onReturn?(): void;
   onModeChange?(active: boolean): void;
   onFilterChange?(selection: ElementSelection): void;
-  /**
-   * The visitor searches among the rooms, of which there may be more than have been listed. Settles
-   * when all have come, or none is wanted any longer.
-   */
-  onSearch?(isWanted: () => boolean): Promise<void>;
   onDice?(): DiceSound | null | void;
   /** Without it the dice picks among the loaded rooms. */
   onDiceRoll?(request: DiceRequest): Promise<DiceDraw>;
   onNearby?(request: DiscoveryOptions): Promise<NearbyResult>;
   onNearbyPerson?(userId: string): void;
-  /** Opens the account's panel, where one signs in. */
-  onSignIn?(): void;
   onDistanceSettings?(): void;
   rankRooms?(rooms: RoomEntry[]): RoomEntry[];
   sphereFactory?(options: StyleSphereOptions): StyleSphere;
   audioFactory?(options: PlanetAudioOptions): PlanetAudio;
   audioEnabled?(): boolean;
-  /** Whether the plaza's music may be downloaded and played now. */
-  musicAllowed?(): boolean;
   /** 0 to 1. */
   getAudioVolume?(): number;
 }

@@ -4,7 +4,6 @@
  */
 import { onPageEvent, sendPageEvent } from "../../lib/page-events.ts";
 import { tabStorage } from "../../lib/storage.ts";
-import { isThinLine } from "../../lib/thin-line.ts";
 import { startupLocationHandoff } from "./startup-location.ts";
 import { mountDravenlyStartup, type StartupSession } from "./startup-overlay.ts";
 import { planStartup, type StartupPlan } from "./startup-plan.ts";
@@ -81,7 +80,6 @@ if (host && viewport) {
     guestChosen: tabStorage.get(GUEST_CHOICE_KEY) === "browse",
     nativeLoginPending: root.dataset.tolvaneEntryLoginPending === "true",
     nativeIntroPlayed: root.dataset.tolvaneLaunchTerminal === "true",
-    thinLine: isThinLine(),
   });
   const { allow } = startupLocationHandoff(host, plan);
   if (plan.showOverlay) showStartup(host, viewport, plan, allow);

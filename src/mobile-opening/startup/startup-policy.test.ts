@@ -35,7 +35,6 @@ test.each([
   ["", guest, [still, login, settled]],
   ["", { ...guest, ...native }, [show, still, login]],
   ["", { nativeIntroPlayed: true }, [show, still, login]],
-  ["", { thinLine: true }, [show, still, login]],
   ["?room=1", {}, [show, room, settled]],
   ["?id=1", seen, [still, room, settled]],
   ["#marquil-share=1", { ...seen, ...native }, [show, still, login, room]],
@@ -51,7 +50,6 @@ test.each([
     guestChosen: false,
     nativeLoginPending: false,
     nativeIntroPlayed: false,
-    thinLine: false,
   };
   const plan = planStartup({ address, ...nothing, ...known });
   const holds = Object.entries(plan).filter(([, value]) => value);

@@ -31,8 +31,7 @@ async function readBody(response: Response, signal: AbortSignal, report: OnProgr
   hear(0);
   let bytes: ArrayBuffer;
   try {
-    const onChunk = (loaded: number) => hear(loaded);
-    const read = response.body && (await readChunks(response.body, onChunk, signal));
+    const read = response.body && (await readChunks(response.body, hear, signal));
     bytes = read ? joinChunks(read.chunks, read.length).buffer : await response.arrayBuffer();
   } catch (error) {
     // This is how browsers tell that a connection broke in the middle of a body.

@@ -5,7 +5,6 @@ import {
   type Workshop,
 } from "../../../../sample-world/testing/foreign-person.ts";
 import { openSamplePerson } from "../../../../sample-world/testing/sample-person.ts";
-import { finish } from "../../steps.ts";
 import { Character } from "./character.ts";
 import { BINDING_BONES, rigNodes } from "./character-rig.ts";
 import { bindCharacterClips } from "./clip-binding.ts";
@@ -25,7 +24,7 @@ test("binding carries a clip onto the target's names, size and rest pose", () =>
     new QuaternionKeyframeTrack("mixamorigHead.quaternion", [0], [1, 0, 0, 0]),
     new VectorKeyframeTrack("tail.position", [0], [1, 1, 1]),
   ]);
-  const [{ tracks }] = finish(bindCharacterClips([clip], source, target));
+  const [{ tracks }] = bindCharacterClips([clip], source, target);
   expect(
     tracks.map(({ name, values }) => [
       name,
@@ -40,7 +39,7 @@ test("binding carries a clip onto the target's names, size and rest pose", () =>
 
   head.removeFromParent();
   rigNodes(source).get("LeftFoot")!.removeFromParent();
-  expect(() => finish(bindCharacterClips([], source, target))).toThrow(
+  expect(() => bindCharacterClips([], source, target)).toThrow(
     "人物骨架缺少动作关节：Head、LeftFoot",
   );
 });
@@ -110,7 +109,7 @@ test.each<[string, Workshop]>([
 test("a figure with our own bones gets each key as it was written", async () => {
   const { gltf, animations } = await openSamplePerson("ahe");
   const written = animations.animations.flatMap(({ tracks }) => tracks);
-  const bound = finish(bindCharacterClips(animations.animations, animations.scene, gltf.scene));
+  const bound = bindCharacterClips(animations.animations, animations.scene, gltf.scene);
   for (const [at, { name, values }] of bound.flatMap(({ tracks }) => tracks).entries()) {
     expect(name).toBe(written[at].name);
     const changes = values.map((value, key) => Math.abs(value - written[at].values[key]));

@@ -154,6 +154,7 @@ export class DanceRecording {
     const request = linkAbort(this.lifetime.signal, this.timeoutMs);
     const preparation = {
       signal: request.signal,
+      timeoutMs: this.timeoutMs,
       checkpoint: () => this.checkpoint(request, context),
     };
     try {

@@ -179,7 +179,10 @@ describe("admission", () => {
       { id: "read", status: "ready", anchor: { key: "3" } },
     ]);
     chair.deskSurface = null;
-    expect(seats()).toMatchObject([{ id: "relax" }]);
+    expect(seats()).toMatchObject([
+      { id: "relax" },
+      { id: "read", reason: "missing-current-desktop" },
+    ]);
   });
 });
 

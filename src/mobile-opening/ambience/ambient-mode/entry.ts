@@ -14,7 +14,6 @@ import { planAmbientShots } from "./shots/ambient-shots.ts";
 import { floorSearch, heading, interiorView } from "./shots/room-views.ts";
 import { Refusal, type Stay } from "./stay.ts";
 
-export { createAmbientControls } from "./ambient-controls.ts";
 export { createCameraDirector } from "./camera/camera-director.ts";
 export { createAmbientStory } from "./shots/ambient-story.ts";
 

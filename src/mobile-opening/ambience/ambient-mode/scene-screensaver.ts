@@ -4,7 +4,7 @@ import type { RoomEntry } from "../../feed/plaza-rooms.ts";
 import { VIEW_OCCLUDED } from "../../presence/companion-target.ts";
 import type { CompanionFocusContext } from "../../presence/presence-context.ts";
 import { readyContext } from "./ambient-context.ts";
-import type { AmbientControls } from "./ambient-controls.ts";
+import { createAmbientControls } from "./ambient-controls.ts";
 import { createAmbientOverlay } from "./ambient-overlay.ts";
 import type { AmbientTrigger } from "./ambient-trigger.ts";
 import type { AmbientRequest, ExitOptions } from "./companion/focus-records.ts";
@@ -36,8 +36,14 @@ const SILENTLY = { restoreFocus: false, restoreDialogue: false };
 export function createSceneScreensaver(options: SceneScreensaverOptions) {
   const { host, board, getContext, draw, resize, toast } = options;
   const overlay = createAmbientOverlay(host, board, options.trigger);
-  let controls: AmbientControls | undefined;
   let stay: Stay | undefined;
+  const controls = createAmbientControls({
+    overlay: overlay.element,
+    board,
+    onSelect: (index) => stay?.director?.select(index) ?? false,
+    onAuto: () => stay?.director?.resume(),
+    onPanelChange: () => stay?.director?.resetInputs(),
+  });
   let story: AmbientStory | undefined;
 
   /** True once it is active, for a performance once the camera has arrived; undefined when the room isn't ready. */
@@ -98,13 +104,6 @@ export function createSceneScreensaver(options: SceneScreensaverOptions) {
   function present(own: Stay, entry: typeof import("./entry.ts")) {
     const { focus, context } = own;
     story ??= entry.createAmbientStory();
-    controls ??= entry.createAmbientControls({
-      overlay: overlay.element,
-      board,
-      onSelect: (index) => stay?.director?.select(index) ?? false,
-      onAuto: () => stay?.director?.resume(),
-      onPanelChange: () => stay?.director?.resetInputs(),
-    });
     const { interaction } = own.request;
     own.save();
     controls.setShots(own.shots);
@@ -156,7 +155,7 @@ export function createSceneScreensaver(options: SceneScreensaverOptions) {
     focus?.close(owned);
     overlay.trigger.ariaBusy = null;
     if (director) {
-      controls?.reset();
+      controls.reset();
       if (owned) options.onExit?.();
       director.motion.stop({ restoreCamera: owned });
     }
@@ -175,7 +174,7 @@ export function createSceneScreensaver(options: SceneScreensaverOptions) {
   }
 
   function back() {
-    if (controls?.open) controls.setOpen(false);
+    if (controls.open) controls.setOpen(false);
     else exit();
   }
 

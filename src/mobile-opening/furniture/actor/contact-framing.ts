@@ -1,4 +1,4 @@
-import { type Object3D, Vector3 } from "three";
+import type { Object3D } from "three";
 import type { FurnitureActionState } from "../../presence/commands/presence-furniture-state.ts";
 import type { ResidentContext } from "../../presence/presence-operations.ts";
 import { geometryFor } from "../camera/camera-geometry.ts";
@@ -95,7 +95,6 @@ export function createContactFraming(host: ActorHost, isInContact: () => boolean
         item,
         root: cameraRoom.root,
         actorRoot,
-        hipsY: actorBones?.Hips?.getWorldPosition(new Vector3()).y,
         contactState,
       });
       if (!actor || !facing) return;

@@ -1,4 +1,3 @@
-import { CATEGORY } from "../../body/furniture-categories.ts";
 import { REVIEWED_ROOMS } from "../props/reviewed-rooms.ts";
 import type { FurnitureWorld } from "../world/furniture-world.ts";
 import type { CreateProp, PropSource } from "./room-prop.ts";
@@ -54,17 +53,14 @@ export const PROP_SOURCES: readonly PropSource[] = [
     load: async () =>
       (await import("../existing-daily/existing-daily-runtime.ts")).createExistingDailyRuntime,
   },
-  {
-    kinds: ["watering"],
-    wanted: ({ furniture }) => furniture.some(({ category }) => category === CATEGORY.plant),
-    load: async () => (await import("../plant-care/plant-care-prop.ts")).createPlantCare,
-  },
   // Pictures and films on planes and published surfaces; albums in baked frames.
   { kinds: ["album", "digital-album", "computer"] },
   // The board product, and the private boards.
   { kinds: ["original-board", "graffiti", "guestbook"] },
   // The radio product, which opens outside the object view.
   { kinds: ["radio"] },
+  // Plant care without the resident.
+  { kinds: ["watering"] },
   // Everyday things besides the reader.
   {
     kinds: [

@@ -11,7 +11,6 @@ import {
   type TextReaderController,
 } from "./reading-drinks/existing-work/existing-reader.ts";
 import { createReadingPanel } from "./reading-panel.ts";
-import { followText } from "./text-place.ts";
 
 /** The text stays for the next opening, as long as room and viewer do. */
 function createExistingSessionAdapter(
@@ -60,7 +59,6 @@ export function createExistingDailyRuntime(host: PropHost): RoomProp | undefined
   let scope = hooks.getInteractionScope();
   const reader = createTextReaderController({ ...scope, onChange: () => hooks.draw() });
   const panel = createReadingPanel(reader);
-  const leavePlace = followText(host, action, reader);
   return {
     actions: () => [action],
     capability: () => capabilityOf(action, { operation: true }),
@@ -74,7 +72,6 @@ export function createExistingDailyRuntime(host: PropHost): RoomProp | undefined
       return false;
     },
     dispose() {
-      leavePlace();
       panel.dispose();
       reader.dispose();
     },

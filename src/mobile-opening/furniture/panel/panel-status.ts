@@ -63,13 +63,6 @@ const SAVED_NOTES: readonly unknown[] = ["已保存 · 本机", "已保存 · �
 export const errorText = (error?: PanelError) =>
   (typeof error === "string" ? error : error?.message) || "";
 
-const HAND_WATERING = new Map<unknown, Verdict>([
-  ["preparing", { status: "preparing", label: "准备浇水" }],
-  ["pouring", { status: "executing", label: "浇水中" }],
-  ["completed", { status: "completed", label: "浇好了" }],
-  ["failed", { status: "rejected", label: "未完成" }],
-]);
-
 const running = (isRunning?: boolean): Verdict => (isRunning ? { status: "operating" } : READY);
 
 function wateringVerdict({ action = {}, actionState }: PanelRequest): Verdict {
@@ -89,7 +82,7 @@ function startedVerdict(request: PanelRequest): Verdict {
   const status = "executing";
   if (state?.status === "contact" && state.owned)
     return waters ? wateringVerdict(request) : { status };
-  if (state?.phase === "exit") return { status, label: "起身" };
+  if (state?.phase === "exit") return { status, label: waters ? "回到空间" : "起身" };
   if (state?.phase !== "enter") return { status, label: "走过去" };
   if (action.kind === "bed") return { status, label: "躺下" };
   return { status, label: waters ? "准备浇水" : "坐下" };
@@ -128,7 +121,7 @@ function isOperable(control: PanelControl, { draft = {}, value, availability }: 
 }
 
 const VERDICTS: Record<PanelControl, (request: PanelRequest) => Verdict> = {
-  care: ({ draft }) => HAND_WATERING.get(draft?.status) ?? UNAVAILABLE,
+  care: () => UNAVAILABLE,
   none: () => READY,
   actor: actorVerdict,
   daily: ({ operation }) => running(operation),

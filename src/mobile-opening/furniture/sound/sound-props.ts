@@ -1,11 +1,10 @@
 import type { PropHost, RoomProp } from "../controller/room-prop.ts";
 import type { ObjectSessionAdapter } from "../object-view/object-session-adapter.ts";
 import { closeUpShots } from "../props/close-up.ts";
-import { memorySoundCapability, safeSoundTracks } from "../props/media-capability.ts";
+import { memorySoundCapability } from "../props/media-capability.ts";
 import { showIn } from "../props/prop-controls.ts";
 import type { FurnitureAction } from "../world/furniture-action.ts";
 import { createCdPlayer } from "./cd-player.ts";
-import { createComputerScreen } from "./computer-screen.ts";
 import { createSoundDevice } from "./sound-device.ts";
 import { createSoundDevicePanel } from "./sound-device-panel.ts";
 import { getSoundObjectActions } from "./sound-pilots.ts";
@@ -32,35 +31,25 @@ export function createSoundProp(host: PropHost): RoomProp | undefined {
     onOwnership: hooks.onSoundOwnership,
     onChange() {
       panel.paint();
-      screen?.setTrack(device.snapshot().index);
       hooks.draw();
     },
   });
   const panel = createSoundDevicePanel(device);
   const added = action.kind === "cd-player" ? createCdPlayer(action) : undefined;
   if (added) world.root.add(added.group).updateMatrixWorld(true);
-  const screen =
-    action.kind === "computer" ? createComputerScreen(world, action, hooks.draw) : undefined;
   document.addEventListener("visibilitychange", () => document.hidden && device.suspend(), {
     signal,
   });
 
-  function open(): boolean {
-    const tracks = safeSoundTracks(hooks.getSoundTracks());
-    screen?.setPictures(tracks.map((track) => ({ src: hooks.getMusicCover(track) })));
-    return device.open(action, tracks);
-  }
-
   function close(): true {
     device.close();
-    screen?.setPictures([]);
     panel.root.remove();
     return true;
   }
 
   const adapter: ObjectSessionAdapter = {
     action,
-    enter: open,
+    enter: () => device.open(action, hooks.getSoundTracks()),
     ready(value) {
       device.setReady(value && host.allowed());
       showIn(host.controls, panel.root, value);
@@ -95,7 +84,6 @@ export function createSoundProp(host: PropHost): RoomProp | undefined {
       close();
       panel.dispose();
       added?.release();
-      screen?.dispose();
     },
   };
 }

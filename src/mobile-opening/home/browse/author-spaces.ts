@@ -172,7 +172,7 @@ export function createAuthorSpaces(
       ops.draw();
       return true;
     }
-    if (isCurrent()) ops.offerRetry({ again: () => peers.authorSpace.leave() });
+    if (isCurrent()) ops.setRetryAction(() => peers.authorSpace.leave());
     return false;
   }
 

@@ -23,7 +23,6 @@ import {
 } from "../guards.ts";
 import type { Home } from "../home.ts";
 import type { PlazaOperations, ReportProgress } from "../operations.ts";
-import { isVisitorWaiting } from "../room/visitor-first.ts";
 import type { PlazaState } from "../state.ts";
 
 declare global {
@@ -101,7 +100,6 @@ export function createPlaza(
     const made = createHexPlaza({
       host: elements.phone,
       rankRooms: ops.orderForViewer,
-      onSearch: ops.listMore,
       onDice: () => peers.soundscape?.discovery(),
       onDiceRoll: async (request) => {
         const { readDiceResponse, createLocationDiscoveryBridge } = await discovery.get();
@@ -125,15 +123,12 @@ export function createPlaza(
         if (userId)
           sendPageEvent("marquil:opening-action", { action: "public-profile", theme, userId });
       },
-      onSignIn: () =>
-        sendPageEvent("marquil:opening-action", { action: "mine", theme: ops.theme() }),
       onFilterChange: ops.syncElement,
       audioEnabled: () =>
         peers.audioLifecycle?.active === true &&
         !panelActive(home) &&
         !roaming(home) &&
         !roamPending(home),
-      musicAllowed: () => !isThinLine() || !isVisitorWaiting(home),
       getAudioVolume: () => ops.musicVolume() / MAX_MUSIC_VOLUME,
       onModeChange: (active) => (active ? onOpened() : onClosed()),
       onReturn: showOrigin,

@@ -101,7 +101,7 @@ test("a preview without a live catalogue says so and offers another read", async
   expect(ops.status).toHaveBeenLastCalledWith("加载中…", "loading");
   await expect.poll(() => ops.status.mock.lastCall?.[1]).toBe("empty");
   serveCatalog([1]);
-  await ops.status.mock.lastCall![2].retry();
+  await ops.setRetryAction.mock.lastCall![0]();
   expect(list.current?.title).toBe("Listed 1");
 });
 

@@ -19,9 +19,6 @@ import { createNextRooms } from "./next-rooms.ts";
 
 const ACCOUNT_SCOPE = /^account:[0-9a-f]{64}$/;
 
-/** Rooms before the end of the list at which more of a long catalogue is read. */
-const NEAR_THE_END = 25;
-
 /** The ordered list of rooms, the one that is shown, and every step from one to another. */
 export function createRoomList(
   home: Home<
@@ -95,10 +92,7 @@ export function createRoomList(
       ? list.rooms.filter((room) => matchesElements(room, selection))
       : list.rooms;
     list.index = Math.max(0, list.filtered.indexOf(list.current!));
-    if (selection.length) void ops.listMore(isNearTheEnd);
   }
-
-  const isNearTheEnd = () => list.filtered.length - list.index < NEAR_THE_END;
 
   // Showing a room
 
@@ -110,7 +104,6 @@ export function createRoomList(
     else peers.feed?.cancel();
     ops.observe("space_foreground", { visible: 0 });
     list.current = list.filtered[list.index];
-    void ops.listMore(isNearTheEnd);
     describeRoom();
     const stop = transitionAudioStop ?? (feedTransition ? () => {} : undefined);
     return ops.loadRoom(onProgress, stop).finally(transitionAudioStop);

@@ -3,7 +3,7 @@ import { config } from "../../../distribution/deployment-config.ts";
 import { onPageLeft } from "../../../lib/page-events.ts";
 import { reachableStorage } from "../../../lib/storage.ts";
 import { ui } from "../../../localization/ui-text.ts";
-import { musicCover, roomMusicTracks } from "../../ambience/music-sheet/room-music.ts";
+import { roomMusicTracks } from "../../ambience/music-sheet/room-music.ts";
 import type { FurnitureContextBridge } from "../../furniture/furniture-context-bridge.ts";
 import type { HomeShot, RoomInteractionsHooks } from "../../furniture/room-interactions.ts";
 import type { SceneTransitionCovers } from "../../furniture/scene-transition-covers.ts";
@@ -73,7 +73,6 @@ export function createFurnitureHooks(
       getViewerScope: () => state.list.recordingViewerScope,
       getRuntimeEnvironment: runtimeEnvironment,
       getSoundTracks: () => roomMusicTracks(state.list.current, state.list.rooms),
-      getMusicCover: (track) => musicCover(track, state.list.current, state.list.rooms),
       onSoundOwnership(active) {
         if (active) ops.pauseMusic();
       },

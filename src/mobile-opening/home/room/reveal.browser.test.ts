@@ -93,21 +93,19 @@ test("shows the room with its resident, and the retry stays away", async () => {
   expect(retry().hidden).toBe(true);
 });
 
-test("a resident that fails leaves the room and its pets, with an offer to load it again", async () => {
+test("a resident that fails leaves the room shown, with an offer to load it again", async () => {
   presence.prepareReveal = async () => {
     throw new Error("character-unavailable");
   };
-  presence.resumeBackgroundPets = vi.fn(presence.resumeBackgroundPets);
   await ops.revealRoom(load, ready);
   expect(shown()).toMatchObject({ status: "partial", reason: "character-unavailable" });
-  expect(load.owner).toMatchObject({ revealed: true, blocked: false });
-  expect(presence.resumeBackgroundPets).toHaveBeenCalledOnce();
+  expect(load.owner).toMatchObject({ revealed: true, blocked: true });
   expect(load.progress.snapshot().status).toBe("partial");
   expect(retry().textContent).toContain("人物或宠物暂未就绪，点击重试");
   ops.startRetryButton();
   retry().click();
   expect(reload).toHaveBeenCalledOnce();
-  ops.status("光照恢复失败，请重试", "error", { retry: reload });
+  ops.status("光照恢复失败，请重试", "error", true);
   expect(retry().textContent?.trim()).toBe("重试");
 });
 

@@ -14,8 +14,6 @@ import { prepareRoomReveal, type RoomRevealResult } from "./room-reveal.ts";
 
 const ACTORS_MISSING = "人物或宠物暂未就绪，点击重试";
 const CAST_PENDING = "cast-pending";
-/** The pets live in the room all the same. */
-const RESIDENT_MISSING = "character-unavailable";
 const WARM_DELAY_MS = 2000;
 
 type Selection = "pending-public-cast" | "empty-or-study" | "prepared";
@@ -149,7 +147,7 @@ export function createReveal(
     };
     mark(token, "preparation-settled");
     owner.preparing = false;
-    owner.blocked = reason !== undefined && reason !== RESIDENT_MISSING;
+    owner.blocked = reason !== undefined;
     proveFrame(owns);
     mark(token, "accepted-frame-submitted", { frame: home.stage.renderer!.info.render.frame });
     owner.revealed = true;
@@ -165,7 +163,6 @@ export function createReveal(
       complete ? { status: "prepared" } : { status: "partial", reason, roomReady: true },
     );
     if (!reason) admitPets(load, owns);
-    else if (!owner.blocked) peers.presence?.resumeBackgroundPets().catch(() => {});
     // The other times of day must not compete with the first picture, nor on a thin line with the cast.
     if (!castPending || !isThinLine())
       whenIdle(WARM_DELAY_MS).then(() => load.isCurrent() && ops.warmLighting());
@@ -185,10 +182,10 @@ export function createReveal(
   }
 
   function offerActors(load: RoomLoad, reason: string) {
+    ops.showRetry(ACTORS_MISSING);
     // Code that failed to load once fails again until the page is new.
     const reloadPage = () => sendPageEvent("marquil:reload-room-presence");
-    const again = reason === "presence-module-unavailable" ? reloadPage : load.reload;
-    ops.offerRetry({ label: ACTORS_MISSING, again });
+    ops.setRetryAction(reason === "presence-module-unavailable" ? reloadPage : load.reload);
   }
 
   function admitPets(load: RoomLoad, owns: () => boolean) {

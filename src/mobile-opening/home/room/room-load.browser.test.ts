@@ -80,7 +80,7 @@ test("atlases that don't come back offer a retry that loads the room", async () 
   ops.restoreAtlases.mockRejectedValue(new Error("decode"));
   ops.startRetryButton();
   // A shown room's button is for its pets.
-  ops.offerRetry({ again() {} });
+  ops.setRetryAction(() => {});
   ops.draw();
   await expect.poll(() => home.elements.loading.textContent).toBe("光照恢复失败，请重试");
   home.elements.retryRoom.click();

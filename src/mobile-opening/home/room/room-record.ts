@@ -1,9 +1,8 @@
 import { isThinLine } from "../../../lib/thin-line.ts";
 import { literalText } from "../../../localization/display-bindings.ts";
-import { loadOpeningPlazaCatalog } from "../../feed/plaza-catalog.ts";
+import { loadPlazaCatalog } from "../../feed/plaza-catalog.ts";
 import type { RoomEntry } from "../../feed/plaza-rooms.ts";
 import {
-  findPublicRoom,
   loadPlazaCast,
   mergePlazaSceneMetadata,
   readSharedPlazaRoom,
@@ -16,7 +15,6 @@ import { captureFurniturePublicOwner } from "../../furniture/furniture-public-ow
 import type { SceneResult } from "../../room-files/scene-result.ts";
 import type { Home } from "../home.ts";
 import type { RoomLoad, RoomRecordOperations } from "../operations.ts";
-import { untilVisitorIsServed } from "./visitor-first.ts";
 
 /** What a load learns about its room beside the model: who lives there, its texts, its neighbours. */
 export function createRoomRecord(
@@ -196,12 +194,7 @@ export function createRoomRecord(
     dataset.feedDiscovery = "loading";
     delete dataset.feedDiscoveryFailure;
     try {
-      const whenFree = () => untilVisitorIsServed(home, signal);
-      const feed = await sharedRoomFeed(room, {
-        signal,
-        readCatalog: (options) => loadOpeningPlazaCatalog({ ...options, whenFree }),
-        findRoom: findPublicRoom,
-      });
+      const feed = await sharedRoomFeed(room, { signal, readCatalog: loadPlazaCatalog });
       if (!isCurrent()) return false;
       dataset.feedDiscovery = feed ? "ready" : "unlisted";
       if (!feed) return false;
@@ -233,7 +226,7 @@ export function createRoomRecord(
     enter("ordering");
     const rooms = ops.orderForViewer(feed.rooms);
     const index = rooms.indexOf(room);
-    ops.setRoomList({ rooms, filtered: rooms, index, entry: undefined, readOn: feed.readOn });
+    ops.setRoomList({ rooms, filtered: rooms, index, entry: undefined });
     enter("plaza");
     peers.plaza?.setRooms(rooms);
     enter("controls");

@@ -17,10 +17,6 @@ function isRoomComing(home: Home): boolean {
 
 const isPlanetBare = (home: Home) => home.peers.plaza?.dressing === true;
 
-/** For the first room, whose load may not have begun, for another, or for the covers of a planet. */
-export const isVisitorWaiting = (home: Home) =>
-  !home.state.load.active || isRoomComing(home) || isPlanetBare(home);
-
 /** For downloads that nobody looks at, which on a thin line would delay all others. */
 export async function untilVisitorIsServed(home: Home, signal: AbortSignal): Promise<void> {
   const deadline = performance.now() + LONGEST_WAIT_FOR_COVERS_MS;

@@ -105,7 +105,8 @@ export function createDraw(
     stale = true;
     if (!state.gpu.atlasSuspended || !pageVisible() || panelActive(home)) return loop?.draw();
     home.ops.restoreAtlases().catch(() => {
-      home.ops.status("光照恢复失败，请重试", "error", { retry: () => home.ops.loadRoom() });
+      home.ops.setRetryAction(() => home.ops.loadRoom());
+      home.ops.status("光照恢复失败，请重试", "error", true);
     });
   }
 

@@ -162,6 +162,7 @@ describe("variants", () => {
     expect(moves.map(({ x, z }) => [-z, x].map(millimetres))).toEqual([
       [120, 0],
       [-120, 0],
+      [240, 0],
       [-240, 0],
       [0, 180],
       [0, -180],

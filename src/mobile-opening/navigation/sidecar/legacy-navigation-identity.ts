@@ -6,6 +6,8 @@ import { isRecord } from "../../../lib/strict-records.ts";
 import { LEGACY_SUPPORT_POLICY } from "../graph/legacy-navigation-support.ts";
 import { IDENTITY_INVALID, isSameData, navigationDigest } from "./canonical-json.ts";
 
+export { isSha256 as navigationHash };
+
 export const LEGACY_NAVIGATION_SCHEMA = "marquil-legacy-navigation";
 export const LEGACY_NAVIGATION_VERSION = 2;
 export const LEGACY_NAVIGATION_KERNEL = "legacy-simple-navigation/20261019-r2";

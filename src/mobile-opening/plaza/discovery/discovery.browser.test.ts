@@ -139,29 +139,6 @@ test("a selected room far down the list is told from one abroad", async () => {
   expect(find(".hex-place").textContent).toBe("杭州 · 西湖区");
 });
 
-test("who isn't signed in is offered that, not asked where they are, and then gets the list", async () => {
-  const refusal = Object.assign(new Error(), { code: "unauthenticated" });
-  const onNearby = vi.fn<() => Promise<NearbyResult>>().mockRejectedValueOnce(refusal);
-  onNearby.mockResolvedValue({ locationMode: "current", city: null, items: [] });
-  const onSignIn = vi.fn();
-  const { plaza, host, find, openPanel } = startTestPlaza({ onNearby, onSignIn });
-  plaza.open();
-  await openPanel(".hex-nearby");
-  const offered = () =>
-    [...host.querySelectorAll<HTMLElement>(".hex-nearby-panel button")].filter((button) =>
-      button.checkVisibility(),
-    );
-  await vi.waitFor(() =>
-    expect(offered().map(({ textContent }) => textContent)).toEqual(["", "登录"]),
-  );
-  offered()[1].click();
-  expect(onSignIn).toHaveBeenCalledOnce();
-  plaza.clearNearbyProfileReturn();
-  await vi.waitFor(() =>
-    expect(find(".hex-nearby-status").textContent).toBe("附近暂时没有公开用户"),
-  );
-});
-
 test("the list of people comes back as it was after a profile, but not for another account", async () => {
   const items = ["a", "b"].map((userId) => ({
     userId,

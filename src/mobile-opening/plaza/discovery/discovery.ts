@@ -17,7 +17,7 @@ export interface DiscoveryParts extends Omit<DiceParts, "options" | "onLocated">
 export function createDiscovery(parts: DiscoveryParts) {
   const { options, elements, state, gallery, filter, presentation, signal } = parts;
   const { panel } = elements;
-  const { comb, view, fold, planet } = gallery;
+  const { comb, view, fold } = gallery;
   const getRooms = () => state.catalogue;
   const isBusy = () => !state.active || state.entering || inputLocked(state);
   let measuredId: string | undefined;
@@ -37,16 +37,13 @@ export function createDiscovery(parts: DiscoveryParts) {
     isBusy: () => state.entering,
   });
 
-  function onSearchOpenChange(open: boolean, isLeft = false) {
+  function onSearchOpenChange(open: boolean) {
     state.searching = open;
     mark(panel, { searchOpen: open });
     if (open) {
       picker.close();
       presentation.pause();
-    } else if (!state.active || document.hidden) return;
-    // The planet unfolds as it is: all rooms found meanwhile would take a phone a second to put on it.
-    else if (isLeft && planet.replacesTiles()) planet.setShown(true);
-    else view.render();
+    } else if (state.active && !document.hidden) view.render();
   }
 
   const dice = createDice({ ...parts, onLocated: places.invalidate });
@@ -71,13 +68,12 @@ export function createDiscovery(parts: DiscoveryParts) {
       getRooms,
       isBusy,
       onOpenChange: onSearchOpenChange,
-      onSearch: options.onSearch,
       onChoose({ id }) {
         filter.uncover(id);
         fold.focusRoom(id);
       },
     });
-    const { onNearby, onNearbyPerson, onSignIn } = options;
+    const { onNearby, onNearbyPerson } = options;
     const nearby = createNearby({
       panel,
       trigger: elements.nearby,
@@ -85,7 +81,6 @@ export function createDiscovery(parts: DiscoveryParts) {
       bookmark,
       onNearby,
       onNearbyPerson,
-      onSignIn,
     });
     return { search, nearby };
   });

@@ -1,4 +1,3 @@
-import { isThinLine } from "../../../lib/thin-line.ts";
 import {
   createSceneMusic,
   MAX_MUSIC_VOLUME,
@@ -35,9 +34,8 @@ export function createPlanetMix(
 ) {
   const layers = MIX_LAYERS.map(({ id, name, file, weight }) => {
     const player = playerOrNone(factory, options);
-    const track = { id: `planet-mix-${id}`, name, url: new URL(file, folder).href };
-    player?.select(track);
-    return { id, weight, player, track };
+    player?.select({ id: `planet-mix-${id}`, name, url: new URL(file, folder).href });
+    return { id, weight, player };
   });
   const diagnostics = () =>
     layers.map(({ id, weight, player }) => ({
@@ -49,12 +47,7 @@ export function createPlanetMix(
 
   return {
     send(command: Command) {
-      for (const { player, track } of layers) {
-        player?.[command]();
-        // A paused player goes on downloading for a while, at the cost of the room.
-        if (command === "pause" && isThinLine()) player?.select(undefined);
-        if (command === "resume") player?.select(track);
-      }
+      for (const { player } of layers) player?.[command]();
     },
     /** Brings the players to this volume (0 to 1) and switch, where they aren't there yet. */
     follow(wantedVolume: number, enabled: boolean) {

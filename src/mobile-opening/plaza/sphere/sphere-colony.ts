@@ -335,16 +335,6 @@ export function markColonyLife(colony: MaybeColony, cellIndex: number, amount: n
   writeCell(colony, cellIndex, "aLife", [clamp(amount, 0, 1)]);
 }
 
-/** Carries a cell's life over from the colony before. Where there was no island, one grows from `now` on. */
-export function carryColonyLife(
-  colony: MaybeColony,
-  before: MaybeColony,
-  cell: number,
-  now: number,
-) {
-  writeCell(colony, cell, "aLife", [readColonyCell(before, cell, "aLife") ?? 2 + now]);
-}
-
 export function markColonyTint(colony: MaybeColony, cellIndex: number, rgb: Triple) {
   writeCell(colony, cellIndex, "aTint", rgb);
 }

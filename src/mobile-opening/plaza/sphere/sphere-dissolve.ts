@@ -1,8 +1,8 @@
 const DISSOLVE = { duration: 900, easing: "cubic-bezier(0.4, 0, 0.2, 1)" };
 
 /**
- * A list of other rooms is a new globe of another size. The old one's last picture grows into it while
- * the two cross-fade; the compositor plays that, so the covers that then pour in can't make it stutter.
+ * A new list is a new globe of another size. The old one's last picture grows into it while the two
+ * cross-fade; the compositor plays that, so the covers that then pour in can't make it stutter.
  */
 export class SphereDissolve {
   private readonly animations: Animation[] = [];

@@ -102,10 +102,7 @@ export class SphereFrames {
     this.owner.reportSpeed(onGlobe && !state.shuffle && turned ? speedOf(state.motion) : 0);
 
     if (state.motionAllowed) globe.seconds += stepMs / 1000;
-    else {
-      panels.end();
-      globe.endGrowth();
-    }
+    else panels.end();
     state.idleMs = state.resting ? state.idleMs + stepMs : 0;
     state.motion = advanceSphereAmbient(state.motion, stepMs, state.idleMs, state.ambient);
     if (state.ambient) panels.advance(stepMs, state.motion.quaternion);

@@ -2,8 +2,6 @@ import { DoubleSide, ShaderMaterial, type Texture } from "three";
 
 /** How long a photograph takes to fade in, in seconds. */
 export const ARRIVAL_SECONDS = 0.45;
-/** How long an island takes to grow on a globe that was there before it, in seconds. */
-export const GROWTH_SECONDS = 0.9;
 
 /** What is the same all over a photograph, halo or speck is worked out once for each vertex. */
 const SHARED = /* glsl */ `
@@ -21,8 +19,7 @@ uniform float uTime, uMotion, uReveal, uCollapse, uMapActive;
 attribute vec3 aCenter, aTint, aMap;
 attribute vec4 aMeta;
 attribute vec2 aLocal, aMapUv;
-attribute float aReady;
-attribute float aLife; // above 1: 2 more than the time of its birth
+attribute float aReady, aLife;
 
 const float TURN = 6.28318530718;
 const vec3 TO_LIGHT = normalize(vec3(-0.45, 0.62, 0.8));
@@ -61,12 +58,10 @@ void main() {
   float arrival = aReady < -0.5
     ? 0.32
     : mix(1.0, smoothstep(0.0, ${ARRIVAL_SECONDS}, uTime - aReady), uMotion);
-  float growth = smoothstep(0.0, ${GROWTH_SECONDS}, uTime + 2.0 - aLife);
-  float life = aLife > 1.0 ? mix(1.0, growth, uMotion * (1.0 - uMapActive)) : aLife;
   float reveal = smoothstep(0.34 * phase, 0.34 * phase + 0.66, uReveal);
   float breath = 1.0 + (wave - 0.5) * 0.10 * uMotion * (1.0 - uFlatten);
 
-  float size = breath * (0.3 + 0.7 * reveal) * (0.22 + 0.78 * life) * (1.0 - 0.25 * uCollapse);
+  float size = breath * (0.3 + 0.7 * reveal) * (0.22 + 0.78 * aLife) * (1.0 - 0.25 * uCollapse);
   vec3 point = kind < 2.5 ? aCenter + (position - aCenter) * size : position;
   vec4 world = modelMatrix * vec4(point * (1.0 - 0.14 * uCollapse), 1.0);
   gl_Position = projectionMatrix * viewMatrix * world;
@@ -81,7 +76,7 @@ void main() {
   // One draw call paints in cell order, which would lay far islands over near ones. So depth has
   // two layers: whole photographs in front, and all that is seen through at exactly zero.
   bool near = dot(centre, toEye) > 0.0 && uFlatten * uMapActive < 0.35;
-  bool solid = mapOpacity >= 0.0 || (kind < 1.5 && near && reveal * life > 0.6);
+  bool solid = mapOpacity >= 0.0 || (kind < 1.5 && near && reveal * aLife > 0.6);
   float layer = mapOpacity >= 0.0 ? 0.5 : 0.1;
   gl_Position.z = solid ? -(layer + 0.3 * phase) * gl_Position.w : 0.0;
 
@@ -91,7 +86,7 @@ void main() {
     ? photographLook(heat, pulse, arrival)
     : kind < 2.5 ? haloLook(heat, pulse, arrival) : dustLook(phase, pulse);
   if (kind < 1.5) look.z *= 0.86 + 0.14 * facing;
-  look.yz *= kind < 2.5 ? reveal * life : sqrt(facing);
+  look.yz *= kind < 2.5 ? reveal * aLife : sqrt(facing);
   if (mapOpacity < 0.0) look.yz *= 1.0 - uMapActive * smoothstep(0.0, 0.7, uFlatten);
   vTint = kind < 2.5 ? aTint : vec3(0.45, 0.72, 0.62);
   vShape = vec4(kind, aMeta.w, cosine, 1.10 + 0.20 * max(dot(outward, TO_LIGHT), 0.0));

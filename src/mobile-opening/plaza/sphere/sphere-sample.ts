@@ -149,17 +149,13 @@ export function buildRoomHeat(rooms: readonly SphereRoom[]): Map<string, RoomHea
   );
 }
 
-/**
- * Each room goes to the cell farthest from those before it, so the best spread over the globe. Rooms
- * that are `placed` already stay.
- */
+/** Each room goes to the cell farthest from those before it, so the best spread over the globe. */
 export function distributeSphereRooms(
   { cells }: Pick<SphereTopology, "cells">,
   batch: readonly SphereRoom[],
   seed: number,
-  placed: TileRooms = cells.map(() => null),
 ): TileRooms {
-  const tileRooms = [...placed];
+  const tileRooms: TileRooms = cells.map(() => null);
   const distances = cells.map(() => Infinity);
   const tieBreaks = cells.map(({ index }) => phaseFor(`${seed}-${index}`) * 0.006);
 
@@ -180,9 +176,7 @@ export function distributeSphereRooms(
   }
 
   let chosen = Math.floor(phaseFor(`${seed}-${roomKey(batch[0])}`) * cells.length);
-  for (const cell of cells) if (tileRooms[cell.index]) chosen = settle(cell);
-  const added = batch.slice(0, tileRooms.filter((room) => !room).length);
-  for (const room of added) {
+  for (const room of batch.slice(0, cells.length)) {
     tileRooms[chosen] = room;
     chosen = settle(cells[chosen]);
   }

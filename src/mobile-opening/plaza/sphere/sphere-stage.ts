@@ -61,6 +61,7 @@ export class SphereStage {
     camera.setViewOffset(width, height, 0, framing.lift, width, height);
     camera.updateMatrixWorld();
     this.stars.points.position.copy(camera.position);
+    return framing;
   }
 
   /** Has the GPU make its programs, for which the first picture would wait. */

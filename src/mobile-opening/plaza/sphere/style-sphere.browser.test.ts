@@ -111,47 +111,21 @@ it("stays in the picture while its canvas changes size, also in a window without
   }
 });
 
-/** How many of the canvas's pixels are bright enough for a photograph. */
-function litPixels() {
-  const context = new OffscreenCanvas(SIZE, SIZE).getContext("2d")!;
-  context.drawImage(canvas(), 0, 0, SIZE, SIZE);
-  const { data } = context.getImageData(0, 0, SIZE, SIZE);
-  return data.filter((value, at) => at % 4 === 3 && value > 200).length;
-}
-
-it("lets a longer list grow on the globe, which stands in full for an unfold", () => {
-  const drawnWidth = () => sphere.getProjectedTiles({ preferredId: "r0" })[0].width;
+it("takes a longer list without a jump of its size, but stands exactly for an unfold", () => {
+  const drawnRadius = () =>
+    (Number.parseFloat(getComputedStyle(canvas()).getPropertyValue("--sphere-radius")) *
+      canvas().getBoundingClientRect().width) /
+    SIZE;
   show(20);
-  run(64);
-  const [width, lit] = [drawnWidth(), litPixels()];
-  const cells = sphere.status.tileRoomIds;
+  run(100);
+  const before = drawnRadius();
   sphere.setRooms(rooms(252));
-  expect(sphere.status.tileRoomIds).toEqual(cells.map((id) => id || expect.stringMatching(/./)));
-  expect(new Set(sphere.status.tileRoomIds).size).toBe(252);
-  run(64);
-  expect([drawnWidth() / width, litPixels() / lit]).toEqual([
-    expect.closeTo(1, 1),
-    expect.closeTo(1, 0),
-  ]);
-  run(500);
-  expect(drawnWidth() / width).toBeCloseTo(1.3, 0.5);
-  sphere.setUnfold(0.1);
-  const unfolded = drawnWidth();
-  // What faces the visitor comes nearer than the outline.
-  expect(unfolded / width).toBeGreaterThan(1 / 0.65);
-  sphere.setUnfold(0);
-  run(64);
-  expect(drawnWidth()).toBeCloseTo(unfolded, 0);
-  expect(litPixels() / lit).toBeGreaterThan(5);
-});
-
-it("dissolves into a list of other rooms", () => {
-  show(20);
-  run(64);
-  sphere.setRooms(rooms(300).slice(100));
+  expect(drawnRadius()).toBeCloseTo(before, 1);
   const picture = host.querySelector<HTMLCanvasElement>(".style-sphere-afterimage")!;
   const { data } = picture.getContext("2d")!.getImageData(0, 0, picture.width, picture.height);
   expect(data.filter((value) => value > 200).length).toBeGreaterThan(50);
+  sphere.setUnfold(0.1);
+  expect(drawnRadius()).toBeCloseTo(before / 0.65, 1);
 });
 
 it("turns what is left of a list in sight: few rooms might all lie behind", () => {
@@ -196,8 +170,7 @@ it("picks on a tap, but turns on a drag and only zooms on a pinch", () => {
   expect(onPick).toHaveBeenCalledOnce();
 });
 
-it("reads 24 covers at most across a hiding, those in sight first, and leaves failed and foreign ones their placeholders", async () => {
-  vi.stubGlobal("navigator", { onLine: true, connection: { effectiveType: "4g" } });
+it("reads six covers at most across a hiding, and leaves failed and foreign ones their placeholders", async () => {
   const held = vi
     .mocked(fetch)
     .mockImplementation(
@@ -206,20 +179,17 @@ it("reads 24 covers at most across a hiding, those in sight first, and leaves fa
           init?.signal?.addEventListener("abort", () => setTimeout(reject, 20)),
         ),
     );
-  show(60, {
+  show(20, {
     getImageUrl: ({ id }) => (id === "r1" ? "https://foreign.example/a.png" : `/${id}.webp`),
   });
-  await expect.poll(() => held.mock.calls.length).toBe(24);
-  const inSight = sphere.getProjectedTiles().slice(0, 10);
-  for (const { id } of inSight)
-    if (id !== "r1") expect(String(held.mock.calls)).toContain(`/${id}.`);
+  await expect.poll(() => held.mock.calls.length).toBe(6);
   sphere.setVisible(false);
   held.mockImplementation(async (url) =>
     String(url).includes("/r2.") ? new Response("no picture") : redCover(),
   );
   sphere.setVisible(true);
   await loaded();
-  expect(sphere.status).toMatchObject({ loadedCount: 58, failedCount: 2, maxImagesInFlight: 24 });
+  expect(sphere.status).toMatchObject({ loadedCount: 18, failedCount: 2, maxImagesInFlight: 6 });
   expect(String(held.mock.calls)).not.toContain("foreign");
 });
 

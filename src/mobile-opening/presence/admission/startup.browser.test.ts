@@ -64,10 +64,6 @@ test("a model that doesn't come fails the reveal, and the visitor's retry brings
     status: "unavailable",
     error: "resources",
   });
-  const tried = stage.store.requests.length;
-  expect(presence.retireReveal("character-unavailable")).toBe(false);
-  await presence.sync();
-  expect(stage.store.requests).toHaveLength(tried);
   stage.store.answer = answer;
   sendPageEvent("marquil:retry-room-presence", { role: "visitor" });
   expect(stage.status.presence).toBe("unavailable");

@@ -100,8 +100,7 @@ async function syncCurrent(host: Host): Promise<void> {
   if (!sameIdentity(startup.retries, identity)) startup.retries = { ...identity, count: 0 };
   if (startup.retries?.exhausted) {
     reportUnavailable(host, startup.retries.exhausted);
-    trace("skip-exhausted-retry");
-    return syncPets();
+    return trace("skip-exhausted-retry");
   }
   detachResident(host);
   return attempt(beginRun(host, context, shown));

@@ -50,8 +50,7 @@ export function createFurnitureActionProgress(
 
   function proceed(state: FurnitureActionState | null, atFurniture: boolean) {
     if (state?.owned) owner = { token: state.requestToken };
-    // Whoever rests elsewhere has to leave that place first.
-    if (state?.phase === "exit") show("起身");
+    if (state?.phase === "exit") show("回到空间");
     else if (state?.status === "contact" && atFurniture) show(contactLabel);
     else show(state?.phase === "enter" ? enterLabel : "走过去");
   }

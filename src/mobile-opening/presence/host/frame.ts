@@ -46,7 +46,7 @@ function live(host: Host, resident: Resident, director: Director, dt: number) {
   const waiting = host.freeActivity.pending ? "pending" : "off";
   status.keep("presenceFreeActivity", director.freeActivity ? "active" : waiting);
   status.keep("presenceAnimating", "true");
-  followTap(host, resident, director, frame);
+  followTap(status, resident, director, frame);
   resident.figure.follow(resident.frame);
 }
 

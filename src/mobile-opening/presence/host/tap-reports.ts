@@ -1,9 +1,9 @@
 /** How each tap of the visitor's ends, as told in the status attributes. */
-import type { Vector3 } from "three";
 import type { GroundRequest } from "../../legacy-human/requests/legacy-ground-requests.ts";
 import type { Director } from "../engines/engine.ts";
 import { changed, type Host } from "./host.ts";
 import type { Resident, ResidentFrame, TapObservation } from "./resident.ts";
+import type { PresenceStatus } from "./status.ts";
 
 export const CANNOT_GET_THERE = "那里暂时走不过去";
 
@@ -31,14 +31,12 @@ export interface GroundTap {
   groundEvidence?: object;
 }
 
-type Outcome = { state: string; reason?: string | null } | undefined;
-
 function walkOutcome(
-  { token, target }: Extract<TapObservation, { target: Vector3 }>,
+  { token, target }: TapObservation,
   { character }: Resident,
   { actionRequest, actionRejection }: Director,
   frame: ResidentFrame,
-): Outcome {
+): { state: string; reason?: string | null } | undefined {
   const owns = frame.requestToken === token;
   if (actionRequest !== token) return { state: "superseded" };
   if (actionRejection && actionRejection.requestToken === token)
@@ -48,29 +46,18 @@ function walkOutcome(
   return !owns && !frame.moving && frame.phase === "free" ? { state: "stopped" } : undefined;
 }
 
-function furnitureOutcome({ engine }: Host, key: string): Outcome {
-  const { status = "ended", reason } = engine.readers.furnitureState(key) ?? {};
-  if (status === "preparing" || status === "pending") return undefined;
-  if (status === "contact") return { state: "arrived" };
-  return status === "ended" ? { state: "superseded" } : { state: "blocked", reason };
-}
-
-/** Called every frame; tells once how what the last tap began has ended. */
+/** Called every frame; tells once how the last tap's walk has ended. */
 export function followTap(
-  host: Host,
+  status: PresenceStatus,
   resident: Resident,
   director: Director,
   frame: ResidentFrame,
 ) {
   const { observation } = resident;
-  if (!observation) return;
-  const outcome =
-    "furniture" in observation
-      ? furnitureOutcome(host, observation.furniture)
-      : walkOutcome(observation, resident, director, frame);
+  const outcome = observation && walkOutcome(observation, resident, director, frame);
   if (!outcome) return;
   resident.observation = undefined;
-  host.status.json("presenceTapResult", {
+  status.json("presenceTapResult", {
     sequence: observation.sequence,
     state: outcome.state,
     position: resident.character.root.position.toArray(),

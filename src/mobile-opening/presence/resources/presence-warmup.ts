@@ -101,9 +101,7 @@ export async function warmPresenceActor(options: ActorWarmupOptions): Promise<Ac
       drawCoveredFrame(covered);
       await awaitGpu(covered, programs);
       reportFirstFrame(covered);
-    } else if (programs) await awaitPrograms(run, programs);
-    // Where nobody tells of single programs, the GPU still tells when it has come past them all.
-    else await awaitGpu(run);
+    } else await awaitPrograms(run, programs);
     run.check();
     run.result.wallMs = run.now() - begun;
     run.report(run.result);
@@ -228,7 +226,7 @@ function drawCoveredFrame({ options, nodes, result, now, check, report }: Warmup
 }
 
 /** The GPU's own word is only advice: nobody waits for it beyond the limit. */
-async function awaitGpu(run: Warmup, programs?: ProgramWatch) {
+async function awaitGpu(run: Warmup, programs: ProgramWatch | undefined) {
   const { gl, options, result, now } = run;
   const limitMs = waitLimit(options.gpuWaitMs);
   const key = options.gpuObservation ?? {};

@@ -1,10 +1,9 @@
 /** Heights at which furniture carries a body, measured on the piece's own triangles. */
 import { Vector3 } from "three";
-import { CATEGORY } from "../../body/furniture-categories.ts";
 import { UP } from "../../body/standing.ts";
 import { levelHeights } from "../../body/surfaces/lying-strip.ts";
-import { measureBedSteps } from "../../body/surfaces/measured-bed.ts";
 import { type Piece, pieceGeometry } from "../../body/surfaces/piece-geometry.ts";
+import { nominateSupportedBedSteps } from "../../body/surfaces/presence-bed-layer-nomination.ts";
 import { finish } from "../../geometry/presence-geometry-runtime.ts";
 import type { FurnitureItem } from "../resident-room.ts";
 
@@ -17,11 +16,8 @@ export const surfaceAt = (item: Piece, x: number, z: number): number | null =>
   levelHeights(item, x, z)[0] ?? null;
 
 /** The height of a mattress that carries a whole body with its head that way. */
-export function supportedBed(item: Piece & Pick<FurnitureItem, "category">, head: Vector3) {
-  if (item.category !== CATEGORY.bed) return null;
-  const bed = finish(measureBedSteps(item, { head }));
-  return typeof bed === "string" ? null : bed.surface;
-}
+export const supportedBed = (item: Piece & Pick<FurnitureItem, "category">, head: Vector3) =>
+  finish(nominateSupportedBedSteps(item, head));
 
 /** Heights of the faces to sit on under a place that is given in a turned frame. */
 export function seatHeights(

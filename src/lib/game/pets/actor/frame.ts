@@ -27,13 +27,9 @@ function act(pet: LivePet, dt: number): void {
   else behaviorStep(pet, dt);
 }
 
-export function placeModel({ actor, position, heading, jump, options }: LivePet): void {
-  const { root, bodyScale } = actor;
-  // Most pets stand most of the time, and the room needn't be asked again for how they tilt.
-  if (root.position.equals(position) && root.rotation.y === heading) return;
-  const slope = jump ? 0 : (options.slopeAt?.(position, heading, bodyScale) ?? 0);
+export function placeModel({ actor: { root }, position, heading }: LivePet): void {
   root.position.copy(position);
-  root.rotation.set(-Math.atan(slope), heading, 0, "YXZ");
+  root.rotation.set(0, heading, 0);
 }
 
 export function update(pet: LivePet, seconds: number, atmosphere: number): void {

@@ -25,7 +25,6 @@ import {
   confirmSpawn,
   createSpawnSearch,
   type PetSelectionOwner,
-  type SpawnSearch,
   searchSpawn,
   spawnAdmission,
 } from "../spawn/spawn-search.ts";
@@ -165,31 +164,22 @@ async function placeCandidate(selection: Selection, candidate: Candidate) {
     ? candidateFootprint(candidate.root, candidate.clips, size, choice.motionLibrary)
     : UNCALIBRATED;
   await pause(selection);
-  const given: Parameters<typeof createSpawnSearch>[0] = {
+  const search = createSpawnSearch({
     contact: (x, z, y, yaw, turn) => pet.nativeContact(x, z, y, yaw, size, profile, turn),
     size,
     hasProfile: profile !== null,
     options,
     owner,
-  };
-  const inPlace = (search: SpawnSearch) =>
+  });
+  const inPlace = () =>
     checkContact(search, pet.position, pet.heading) === null
       ? null
       : { point: pet.position.clone(), yaw: pet.heading };
-  const find = async (search: SpawnSearch) =>
-    pet.actor ? inPlace(search) : searchSpawn(search, pet.anchor().clone());
-
-  let search = createSpawnSearch(given);
-  const found = await find(search);
+  const found = pet.actor ? inPlace() : await searchSpawn(search, pet.anchor().clone());
   if (!found) throw noRoom();
   selection.endStage?.();
   await warmUp(selection, candidate, found);
-  let stance = await confirmSpawn(search, found);
-  if (!stance) {
-    // Somebody has come to stand there meanwhile.
-    search = createSpawnSearch(given);
-    stance = await find(search);
-  }
+  const stance = await confirmSpawn(search, found);
   if (!stance) throw noRoom();
   return {
     stance,

@@ -1,5 +1,5 @@
 /** Path searches, which a decision waits for while the frames advance them. */
-import { copyPoint, finitePetPoint, HIGHEST_STEP, type PetPoint } from "../ground/ground-step.ts";
+import { copyPoint, finitePetPoint, type PetPoint } from "../ground/ground-step.ts";
 import { sizeOfHeight } from "../ground/pet-size.ts";
 import {
   createPetPathSearch,
@@ -8,7 +8,6 @@ import {
   type PetPathResult,
   type PetPathSearch,
   type PetPose,
-  SAME_FLOOR,
   type WayOut,
 } from "../paths/path-search.ts";
 import { planningCancelled } from "./conduct.ts";
@@ -36,7 +35,6 @@ const bodyOf = (member: Member) => ({
   size: sizeOfHeight(member.choice.height),
   initialYaw: member.actor.getState().yaw,
   nativeFootprint: hasNativeFootprint(member),
-  highestStep: HIGHEST_STEP,
   preparation: member.autonomy.environment.pathPreparation?.(),
 });
 
@@ -58,15 +56,6 @@ async function awaitRoute<Point extends PetPoint>(
   return route;
 }
 
-/** A visitor has sent the pet to another floor. */
-const isAway = ({ homeY }: Member, { y }: PetPoint) => Math.abs(y - homeY) > 2 * SAME_FLOOR;
-
-/** By itself no pet leaves the floor that it came to: what lies a step lower may be the garden. */
-const staysHome = (member: Member, from: PetPoint, route: readonly PetPoint[]) =>
-  member.mode !== "auto" ||
-  isAway(member, from) ||
-  route.every(({ y }) => Math.abs(y - member.homeY) <= SAME_FLOOR);
-
 /** Fails with an `AbortError` when the pet is called off meanwhile, so callers needn't ask. */
 export async function pathFrom(
   member: Member,
@@ -77,8 +66,7 @@ export async function pathFrom(
   if (!finitePetPoint(from) || !clearOfOthers(member, to)) return undefined;
   const options = { ...bodyOf(member), ...extra };
   const search = createPetPathSearch(from, to, member.contact, options);
-  const route = await awaitRoute(member, search, { from, to }, PACE.path);
-  return route && staysHome(member, from, route) ? route : undefined;
+  return awaitRoute(member, search, { from, to }, PACE.path);
 }
 
 /** From where the pet stands. */
@@ -93,8 +81,7 @@ export async function planWayOut(
 ): Route<PetPose> {
   const from = positionOf(member);
   if (!from) return undefined;
-  const floorY = isAway(member, from) ? from.y : member.homeY;
-  const goal = { ...wayOut, floorY, forwardOnly: !canReverse(member) };
+  const goal = { ...wayOut, forwardOnly: !canReverse(member) };
   const search = createWayOutSearch(from, goal, member.contact, bodyOf(member));
   return awaitRoute(member, search, { from, to: wayOut.from }, PACE.wayOut);
 }

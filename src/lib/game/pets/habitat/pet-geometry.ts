@@ -54,7 +54,7 @@ export interface PetGeometry {
     minY: number,
     filter?: PetHitFilter,
   ): PetSurfaceHit[];
-  upwardFaces(box: Box3, minNormalY: number, only?: MeshKind): PetFace[];
+  upwardFaces(box: Box3, minNormalY: number): PetFace[];
   capsuleClear(start: Vector3, end: Vector3, radius: number, maxContactDepth?: number): boolean;
   verticalRange(): { min: number; max: number };
   beginPreparation?(options: {

@@ -17,7 +17,6 @@ import {
 } from "./path-edges.ts";
 import {
   type PetPose,
-  SAME_FLOOR,
   searchWayOut,
   searchWayTo,
   type WayOut,
@@ -25,7 +24,6 @@ import {
 } from "./way-out-search.ts";
 
 export type { PetPathOptions, PetPose, WayOut };
-export { SAME_FLOOR };
 
 export interface PetPathResult<Point extends PetPoint = PetPoint> {
   status: "reachable" | "blocked" | "budget" | "invalid";
@@ -56,8 +54,7 @@ function endSearch<Point extends PetPoint>(
 }
 
 function* findRoute(state: PathState, from: PetPoint, to: PetPoint): PathSteps<PetPathResult> {
-  const isLevel = Math.abs(from.y - to.y) <= Math.max(MAX_RISE, state.highestStep ?? 0);
-  const isNear = groundDistance(from, to) <= MAX_PATH_REACH && isLevel;
+  const isNear = groundDistance(from, to) <= MAX_PATH_REACH && Math.abs(from.y - to.y) <= MAX_RISE;
   if (!finitePetPoint(from) || !finitePetPoint(to) || !isNear)
     return endSearch(state, null, "invalid");
   if (state.escapeSegment)

@@ -24,8 +24,6 @@ export interface WayOut {
   /** The way ends so many metres from this point. */
   from: PetPoint;
   distance: number;
-  /** That on which the way ends. */
-  floorY: number;
   forwardOnly?: boolean;
 }
 
@@ -43,8 +41,6 @@ const COSTS = { backward: 1.3 * STEP, turn: 0.6 * TURN, change: 0.2 };
 const OUTWARD = { greed: 1.5, horizon: 3 };
 /** No leg is longer: a pet backs away by a metre at most, and turns the shorter way round. */
 const MAX_LEG = { metres: 0.9, turn: 2.5 };
-/** So much thicker may a rug be, in metres, but no step. */
-export const SAME_FLOOR = 0.04;
 const HALF_TURNS = [0.99 * Math.PI, -0.99 * Math.PI];
 /** Spent on finding a place to turn round once the pet would be away. */
 const PREFERENCE_QUERIES = 1500;
@@ -165,7 +161,7 @@ export function* searchWayTo(
 /** To the nearest place where the pet can turn round, or else to the nearest that is far enough. */
 export function* searchWayOut(
   state: PathState,
-  { from, distance, floorY, forwardOnly }: WayOut,
+  { from, distance, forwardOnly }: WayOut,
   start: PetPoint,
 ): PathSteps<PetPose[] | null> {
   const { greed, horizon } = OUTWARD;
@@ -175,8 +171,7 @@ export function* searchWayOut(
   let maxQueries = state.maxQueries;
   let fallback: Node | undefined;
   for (let node = yield* takeNext(); node; node = yield* takeNext()) {
-    const isLevel = Math.abs(node.pose.y - floorY) <= SAME_FLOOR;
-    if (isLevel && groundDistance(node.pose, from) >= distance) {
+    if (groundDistance(node.pose, from) >= distance) {
       if (yield* canTurnRound(state, node)) return cornersTo(node);
       if (!fallback) {
         fallback = node;

@@ -46,8 +46,6 @@ const RING_RADII = [0.85, 1.25, 1.65, 2.05];
 const RING_POSITIONS = 12;
 const HEADINGS = 8;
 const KEEP_AWAY = 0.65;
-/** A rug, but no step to another floor; metres. */
-const MAX_UNEVENNESS = 0.05;
 const CONNECTION_TURN = Math.PI / 6;
 const CONNECTION_WALK = 0.3;
 
@@ -145,7 +143,7 @@ export function* findSpawn(search: StanceSearch, places: SpawnPlace[]): StanceSt
   for (const { at, angle } of places) {
     for (const yaw of headingsAt(search, at, angle)) {
       const y = yield* probe(search, at, yaw);
-      if (y === null || Math.abs(y - at.y) > MAX_UNEVENNESS) continue;
+      if (y === null) continue;
       const stance = { point: new Vector3(at.x, y, at.z), yaw };
       const end = yield* walk(search, stance.point, yaw, reach);
       if (!end) continue;

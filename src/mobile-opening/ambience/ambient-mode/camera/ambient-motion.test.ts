@@ -48,21 +48,6 @@ test("the tour flies in, and cuts in the dark on its schedule", () => {
   expect(Math.max(...fades)).toBeGreaterThan(0.9);
 });
 
-test("a shot that was replaced is cut to under cover, and the tour's clock waits", () => {
-  const { run, camera, shots, motion, fades } = setUp();
-  run(2);
-  shots[0] = { ...shots[0], eye: new Vector3(-3, 1, 0) };
-  motion.cut();
-  run(0.15);
-  expect(camera.position.x).toBeGreaterThan(-0.1);
-  run(0.25);
-  expect([camera.position.x, motion.elapsed, fades.at(-1)]).toEqual([
-    expect.closeTo(-3, 1),
-    expect.closeTo(2, 1),
-    0,
-  ]);
-});
-
 test("a chosen composition is cut to under cover, and then costs no frames", () => {
   const { run, camera, motion, waiting, fades } = setUp();
   run(2);

@@ -111,7 +111,6 @@ export function createAmbientMotion(options: AmbientMotionOptions) {
     if (dissolve && dissolve.time < DISSOLVE) return draw();
     if (index !== shown) {
       shown = index;
-      shot.compose?.();
       options.onShot?.(shot, index, timing);
     }
     const arrival = chosen || reduced ? 1 : elapsed / Math.max(0.1, entranceDuration);
@@ -155,12 +154,6 @@ export function createAmbientMotion(options: AmbientMotionOptions) {
     start,
     pause: chain.stop,
     blendTo,
-    /** Goes over to what the shots have become behind a short fade. */
-    cut() {
-      if (stopped || mode !== "auto" || reduced) return;
-      blend = undefined;
-      dissolve = { time: 0 };
-    },
     takeOver() {
       if (!stopped) switchTo("free");
     },

@@ -76,9 +76,7 @@ export function createCameraDirector(stay: Stay, options: DirectorOptions) {
         activity,
         minutes: Number(sceneMinutes),
       });
-      // The first one waits for the camera.
-      const late = sequence === 0 ? ENTRANCE : 0;
-      overlay.tell(caption, Math.min(8, duration - late - 0.5));
+      overlay.tell(caption, Math.min(8, duration - 0.5));
     }
     synchronise();
   }

@@ -15,8 +15,6 @@ export interface AmbientShot {
   up?: Vector3;
   /** Vertical, in degrees. */
   fov?: number;
-  /** Moves the shot, in place, to where it shows most as the room is now. Called at each cut to it. */
-  compose?(): void;
   /** Without sway and drift. */
   steady?: boolean;
   framing?: "partial" | "overview";

@@ -1,4 +1,3 @@
-import { Vector3 } from "three";
 import { publishedPointFallback } from "../../../legacy-human/placement/legacy-published-point-fallback.ts";
 import { anchorOf, labelOf } from "../../host/commands.ts";
 import { changed, type Host } from "../../host/host.ts";
@@ -6,33 +5,6 @@ import type { Engine, FurnitureCommand, Settled } from "../engine.ts";
 import type { LegacyParts } from "./legacy-engine.ts";
 import type { LegacyResident } from "./legacy-resident.ts";
 import { isInUse } from "./shared-room.ts";
-
-/** How far from furniture somebody waits for their place on it; metres. */
-const BESIDE = 0.45;
-
-/**
- * Sends the resident to the near side of furniture: to find a place on it takes seconds in a heavy
- * room. Who sits or lies stays until there is one.
- */
-function setOut({ room, director }: Settled<LegacyResident>, key: string) {
-  const held = director.actionRequest?.targetKey;
-  if (held != null && director.atFurniture(held)) return;
-  const box = room.furniture.find((item) => item.key === key)?.bounds.clone();
-  if (!box || room.movementPolicy !== "walk") return;
-  box.expandByVector(new Vector3(BESIDE, 0, BESIDE));
-  const { min, max } = box;
-  const from = director.navigationOrigin;
-  const middle = box.getCenter(new Vector3());
-  // The visitor never asked for the walk alone: whoever sets out in vain goes on with the day.
-  const walk = { id: "idle", label: "到啦", automatic: true, userIntent: true };
-  const sides = [min.x, max.x].map((x) => new Vector3(x, from.y, middle.z));
-  sides.push(...[min.z, max.z].map((z) => new Vector3(middle.x, from.y, z)));
-  sides.sort((a, b) => a.distanceTo(from) - b.distanceTo(from));
-  sides.some((side) => {
-    const destination = room.graph?.destination?.(side);
-    return destination && director.dispatch({ ...walk, destination }).accepted;
-  });
-}
 
 /** Straight to the driver where the room has an anchor that it admits; else a target is prepared. */
 export function commandLegacy(
@@ -56,7 +28,6 @@ export function commandLegacy(
   if (!anchor) {
     if (given.anchor || !publishedPointFallback(room)?.availableAction(id, String(given.key)))
       return false;
-    setOut(resident, String(given.key));
     return prepare();
   }
   if (isInUse(anchor, host.options.getHumanPlacementOccupants?.())) return false;

@@ -110,7 +110,6 @@ export async function createRoomSquad(
       ...createSpawnHooks(pets, { context, owner, spawn, habitat }),
       assetBase: roamUrl(""),
       autonomy: habitat.autonomy,
-      slopeAt: habitat.slopeAt,
       nativeFootprintCalibration: pets.options.nativeFootprintCalibration ?? true,
       allowHumanOverlap: true,
       sampleLighting: (model, base) => sampleLighting(pets, model, base),
