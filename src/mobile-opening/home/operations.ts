@@ -219,7 +219,7 @@ export interface RevealOperations {
   /** Settles at once but under `?presenceTasks`, where the first load must not begin without them. */
   startRevealDiagnostics(): Promise<void>;
   /** Shows the attached room, with its actors if they are ready in time. */
-  revealRoom(load: RoomLoad, cast: Promise<boolean>): Promise<void>;
+  revealPreparedRoom(load: RoomLoad, cast: Promise<boolean>): Promise<void>;
 }
 
 /** `lifecycle.ts` */
@@ -296,7 +296,7 @@ export interface RoomListOperations {
   suspendCatalog(): void;
   /** Starts the read again that a suspension has ended; for every return to the page. */
   resumeCatalog(): void;
-  renderCatalogNotice(): void;
+  renderOpeningCatalogNotice(): void;
   /** Puts other rooms, another position or another link in force, without loading anything. */
   setRoomList(
     next: Partial<Omit<ListState, "recommendationIdentityReady" | "recordingViewerScope">>,

@@ -69,7 +69,7 @@ export function createAuthorSpaces(
       onResult: (detail) => sendPageEvent("marquil:author-spaces-result", detail),
       onReturn(detail) {
         ops.resumeCatalog();
-        ops.renderCatalogNotice();
+        ops.renderOpeningCatalogNotice();
         sendPageEvent("marquil:author-spaces-return", detail);
       },
       onChange: syncAuthorSpaceUI,

@@ -37,7 +37,7 @@ export function createCatalogReading(
   | "whenListed"
   | "suspendCatalog"
   | "resumeCatalog"
-  | "renderCatalogNotice"
+  | "renderOpeningCatalogNotice"
 > {
   const { elements, peers, ops, state } = home;
   const notice = document.createElement("div");
@@ -71,8 +71,8 @@ export function createCatalogReading(
         offline: true,
       },
       read: readCatalog,
-      onCommit: commitCatalog,
-      onChange: renderCatalogNotice,
+      onCommit: commitOpeningCatalog,
+      onChange: renderOpeningCatalogNotice,
     });
     onPageEvent("marquil:display-locale-changed", onLocaleChange);
   }
@@ -157,7 +157,7 @@ export function createCatalogReading(
   // Taking over
 
   /** A catalogue read before the visitor entered or left an author's rooms is of no use afterwards. */
-  function commitCatalog(result: OpeningCatalogResult) {
+  function commitOpeningCatalog(result: OpeningCatalogResult) {
     if (!peers.authorSpace.isDiscoveryEpoch(result.authorScopeEpoch ?? 0)) return;
     peers.feed?.cancel();
     const { openingElement } = state.list;
@@ -232,7 +232,7 @@ export function createCatalogReading(
 
   // What the page says about it
 
-  function renderCatalogNotice() {
+  function renderOpeningCatalogNotice() {
     if (authorSpaceBlocks(home)) return;
     const { catalog, loading, error } = peers.catalog?.snapshot() ?? {};
     const isUnfinished = !catalog?.offline && (loading || !catalog?.complete);
@@ -261,7 +261,7 @@ export function createCatalogReading(
     if (catalog?.offline)
       for (const room of catalog.rooms) refreshOpeningOfflineRoomLocale(room, locale);
     ops.renderCaption();
-    renderCatalogNotice();
+    renderOpeningCatalogNotice();
     if (readLocale && readLocale !== locale) loadOpeningCatalog();
   }
 
@@ -300,6 +300,6 @@ export function createCatalogReading(
     whenListed,
     suspendCatalog,
     resumeCatalog,
-    renderCatalogNotice,
+    renderOpeningCatalogNotice,
   };
 }

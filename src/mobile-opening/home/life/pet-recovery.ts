@@ -113,7 +113,7 @@ export function createPetRecovery(home: Home<"draw" | "status" | "room-load">) {
     return true;
   }
 
-  function bind(recovery: Recovery) {
+  function bindPetRecovery(recovery: Recovery) {
     const { owner, onRecovered } = recovery;
     owner.refreshPets = () => refresh(recovery);
     owner.resumePetRecovery = (retained = () => true) => resume(owner, retained, onRecovered);
@@ -137,10 +137,10 @@ export function createPetRecovery(home: Home<"draw" | "status" | "room-load">) {
     if (!owns()) return false;
     ops.adoptActiveLoad(controller);
     const recovery = { owner, owns, signal, onRecovered };
-    bind(recovery);
+    bindPetRecovery(recovery);
     refresh(recovery);
     return true;
   }
 
-  return { ownership, publish, bind };
+  return { ownership, publish, bindPetRecovery };
 }

@@ -47,7 +47,7 @@ export function createPresenceHost(
       "pageshow",
       () => {
         page = "shown";
-        createHost();
+        loadPresence();
         if (failed) notify();
       },
       { signal },
@@ -64,11 +64,11 @@ export function createPresenceHost(
       if (page === "left") return;
       presenceModule = loaded;
       loaded.installOptionalAssetStatus({ place: elements.downloads });
-      createHost();
-    }, fail);
+      loadPresence();
+    }, presenceFailure);
   }
 
-  function createHost() {
+  function loadPresence() {
     if (!presenceModule || failed || peers.presence || page !== "shown") return;
     try {
       peers.presence = presenceModule.createRoomPresenceGroup({
@@ -94,7 +94,7 @@ export function createPresenceHost(
       });
       dataset.presenceModule = "ready";
     } catch (error) {
-      fail(error);
+      presenceFailure(error);
     }
   }
 
@@ -108,7 +108,7 @@ export function createPresenceHost(
     ops.loadFurniture();
   }
 
-  function fail(error: unknown) {
+  function presenceFailure(error: unknown) {
     if (page === "left") return;
     failed = true;
     dataset.presenceModule = "unavailable";

@@ -85,7 +85,7 @@ const ready = Promise.resolve(true);
 const retry = () => home.elements.retryRoom;
 
 test("shows the room with its resident, and the retry stays away", async () => {
-  await ops.revealRoom(load, ready);
+  await ops.revealPreparedRoom(load, ready);
   expect(shown()).toEqual({ status: "prepared", generation: 1 });
   expect(home.elements.viewport.dataset.loadState).toBe("ready");
   expect(load.owner).toMatchObject({ revealed: true, blocked: false });
@@ -97,7 +97,7 @@ test("a resident that fails leaves the room shown, with an offer to load it agai
   presence.prepareReveal = async () => {
     throw new Error("character-unavailable");
   };
-  await ops.revealRoom(load, ready);
+  await ops.revealPreparedRoom(load, ready);
   expect(shown()).toMatchObject({ status: "partial", reason: "character-unavailable" });
   expect(load.owner).toMatchObject({ revealed: true, blocked: true });
   expect(load.progress.snapshot().status).toBe("partial");
@@ -112,7 +112,7 @@ test("a resident that fails leaves the room shown, with an offer to load it agai
 test("behind a panel the room is only drawn; its resident comes when the panel goes", async () => {
   Object.assign(home.state.page, { productPanelActive: true, productSceneRetained: true });
   presence.prepareReveal = vi.fn(presence.prepareReveal);
-  await ops.revealRoom(load, ready);
+  await ops.revealPreparedRoom(load, ready);
   expect(ops.drawShown).toHaveBeenCalled();
   expect(home.elements.viewport.dataset.loadState).toBe("ready");
   expect(load.owner.revealed).toBe(false);
@@ -134,7 +134,7 @@ test("a room whose cast is still read is shown at once; its resident follows und
   vi.spyOn(cover, "release");
   home.peers.covers.create = () => cover;
   presence.prepareReveal = vi.fn(presence.prepareReveal);
-  await ops.revealRoom(load, cast);
+  await ops.revealPreparedRoom(load, cast);
   expect(shown()).toMatchObject({ reason: "cast-pending" });
   expect(load.progress.snapshot().status).toBe("ready");
   expect(retry().hidden).toBe(true);
@@ -158,14 +158,14 @@ test("a change of light on its way to the GPU delays the room instead of failing
     Object.assign(home.state.lighting, { presenter: { settled: () => arrival.then(() => true) } });
     return { petsDeferred: false };
   };
-  await ops.revealRoom(load, ready);
+  await ops.revealPreparedRoom(load, ready);
   expect(shown()).toMatchObject({ status: "prepared" });
 });
 
 test("only pets that failed are offered again, and come by one retry, however often it is pressed", async () => {
   const status = petStatus({ loading: true });
   presence.petRevealStatus = () => status;
-  await ops.revealRoom(load, ready);
+  await ops.revealPreparedRoom(load, ready);
   for (const state of [{ loading: true }, { loading: false }]) {
     Object.assign(status, state);
     load.owner.refreshPets?.();
@@ -187,11 +187,11 @@ test("only pets that failed are offered again, and come by one retry, however of
 
 test("fails when no frame is drawn, and ends silently when the page is left", async () => {
   ops.drawProvenFrame.mockReturnValueOnce(false);
-  await expect(ops.revealRoom(load, ready)).rejects.toThrow("空间画面暂未绘制，请重试");
+  await expect(ops.revealPreparedRoom(load, ready)).rejects.toThrow("空间画面暂未绘制，请重试");
   presence.prepareReveal = async () => {
     load.controller.abort(abortError());
     throw new Error("too late");
   };
-  await expect(ops.revealRoom(load, ready)).rejects.toMatchObject({ name: "AbortError" });
+  await expect(ops.revealPreparedRoom(load, ready)).rejects.toMatchObject({ name: "AbortError" });
   expect(home.elements.viewport.dataset.loadState).toBeUndefined();
 });

@@ -46,7 +46,7 @@ export function createReveal(
     });
   }
 
-  async function revealRoom(load: RoomLoad, cast: Promise<boolean>): Promise<void> {
+  async function revealPreparedRoom(load: RoomLoad, cast: Promise<boolean>): Promise<void> {
     const { owner } = load;
     owner.root = state.attached.root;
     const owns = pets.ownership(owner, load.isCurrent);
@@ -191,7 +191,7 @@ export function createReveal(
   function admitPets(load: RoomLoad, owns: () => boolean) {
     const { owner } = load;
     const onRecovered = () => load.complete({ status: "prepared" });
-    pets.bind({ owner, owns, signal: load.signal, onRecovered });
+    pets.bindPetRecovery({ owner, owns, signal: load.signal, onRecovered });
     peers.presence?.resumeBackgroundPets().catch(() => {});
     owner.refreshPets?.();
   }
@@ -204,7 +204,7 @@ export function createReveal(
       const covered = panelActive(home) || plazaActive(home) || roamHeld(home);
       if (owner.castPending || covered || !owns()) return;
       owner.resumeCast = undefined;
-      owner.castContinuation = revealRoom(load, cast).catch((error) => {
+      owner.castContinuation = revealPreparedRoom(load, cast).catch((error) => {
         if (!owns()) return;
         retire(owner, error?.message);
         viewport.dataset.roomCastError = "unavailable";
@@ -214,5 +214,5 @@ export function createReveal(
     if (!owner.castPending) queueMicrotask(() => owner.resumeCast?.());
   }
 
-  return { startRevealDiagnostics, revealRoom };
+  return { startRevealDiagnostics, revealPreparedRoom };
 }

@@ -63,7 +63,7 @@ test("the share cover is asked for once the room is shown", async () => {
   const result = { model_url: `${files}/scene.glb`, manifest_url: `${files}/manifest.json` };
   const { ops, done } = openShared({ state: "ready", result });
   ops.prepareLighting.mockResolvedValue(true);
-  ops.revealRoom.mockImplementation(async () => {
+  ops.revealPreparedRoom.mockImplementation(async () => {
     await new Promise((resolve) => setTimeout(resolve));
     ops.showRoomReady();
   });

@@ -280,7 +280,7 @@ export function createRoomLoad(
     ops.refreshRoomRecord(load, scene);
     if (reuseRoom(load, scene)) {
       ops.prepareLighting(load.token);
-      await ops.revealRoom(load, cast);
+      await ops.revealPreparedRoom(load, cast);
       ops.connectSharedRoomFeed(load.room, load.token, load.signal);
     } else {
       load.owner.revealed = false;
@@ -290,7 +290,7 @@ export function createRoomLoad(
       await ops.downloadRoom(load, scene, fingerprint(scene));
       await load.pause();
       showNewRoom(load);
-      await ops.revealRoom(load, cast);
+      await ops.revealPreparedRoom(load, cast);
       fadeIn();
     }
     // Only a room that is lit and shown can be pictured.
