@@ -33,10 +33,12 @@ beforeEach(async () => {
   );
   ops.startTimePanel();
   ops.startLightingRetry();
-  await lightRoom();
+  attachRoom();
+  expect(await ops.prepareLighting()).toBe(true);
 });
 
-async function lightRoom() {
+/** Its first light is the day's. */
+function attachRoom() {
   const root = new Object3D();
   const material = new MeshBasicMaterial({ name: "atlas_0_baked_unlit" });
   root.add(new Mesh(undefined, material));
@@ -52,7 +54,6 @@ async function lightRoom() {
   ops.configureLighting(STATES);
   const blend = createLightingBlend(root, maps);
   ops.installLighting(room, { state: "day_open", maps, blend });
-  expect(await ops.prepareLighting()).toBe(true);
 }
 
 const shown = () => home.state.lighting.activeState;
@@ -77,7 +78,8 @@ test("never eases backwards when a pair of lights is slow to reach the GPU", asy
     commit?.();
   };
   Object.assign(home.peers, { residency: { activate } });
-  await lightRoom();
+  attachRoom();
+  await ops.prepareLighting();
   ops.requestLighting(0.7, true);
   await expect.poll(() => home.state.lighting.displayTime).toBe(0.7);
   const positions: number[] = [];
@@ -140,4 +142,17 @@ test("a key moves the light on from where the live clock has put it", async () =
   home.elements.timeSlider.dispatchEvent(new KeyboardEvent("keydown", { key: "ArrowRight" }));
   expect(home.state.lighting.targetTime).toBe(0.65);
   ops.stopLightingAnimation();
+});
+
+test("page and slider stay at the live clock's time while a new room's lights come", async () => {
+  home.peers.clock.state = () => ({ mode: "live", position: 0.25, minutes: 457, time: "07:37" });
+  const { timeSlider } = home.elements;
+  attachRoom();
+  expect(timeSlider.value).toBe("0.25");
+  await ops.prepareLighting();
+  expect([home.state.lighting.displayTime, timeSlider.value]).toEqual([0.25, "0.25"]);
+  attachRoom();
+  offline = ["evening_open"];
+  expect(await ops.prepareLighting()).toBe(false);
+  expect(timeSlider.value).toBe("0");
 });

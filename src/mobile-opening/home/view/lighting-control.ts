@@ -1,4 +1,5 @@
 import { LAST_LIGHT, LIGHTS } from "../../../lib/lights.ts";
+import { displayError } from "../../../localization/display-errors.ts";
 import { setUiText } from "../../../localization/ui-text.ts";
 import { availableStates } from "../../feed/scene-records.ts";
 import { releaseRoomTextures } from "../../room-files/room-warmup.ts";
@@ -99,8 +100,9 @@ export function createLighting(
     elements.viewport.dataset.lighting = state;
     lighting.sample = { from: state, to: state, mix: 0 };
     lighting.textures = [...maps.values()];
-    showStop(lightingStops([state])[0]?.position);
+    syncTimeUI(state);
     if (blend) {
+      keepLiveTime();
       lighting.cache = createLightingCache(state, maps, (next, signal) =>
         loadWholeLight(room, next, signal!),
       );
@@ -110,7 +112,7 @@ export function createLighting(
     }
     lighting.presenter = createLightingPresenter({
       residency: peers.residency,
-      commit,
+      commit: commitLighting,
       onSettled() {
         home.ops.publishAtlasMemory();
         home.ops.drawShown();
@@ -123,10 +125,21 @@ export function createLighting(
     });
   }
 
-  function showStop(position = 0) {
-    lighting.displayTime = position;
-    lighting.targetTime = position;
-    home.ops.renderTimeUI(position, true);
+  function syncTimeUI(state: string) {
+    const stop = lightingStops([state])[0];
+    if (!stop) return;
+    lighting.displayTime = stop.position;
+    lighting.targetTime = stop.position;
+    home.ops.renderTimeUI(stop.position, true);
+  }
+
+  /**
+   * Between two lights the live clock's follows as soon as it is there: page and slider, left at the
+   * first light's stop until then, would jump to noon and back with each new room.
+   */
+  function keepLiveTime() {
+    if (peers.clock.state().mode !== "live") return;
+    home.ops.renderTimeUI(sampleLighting(stops(), wantedPosition()).position, true);
   }
 
   /** A light with holes would stay in the cache and leave white surfaces; failing lets it be retried. */
@@ -165,11 +178,11 @@ export function createLighting(
       animation = 0;
       lighting.targetTime = target;
       home.ops.renderTimeUI(target, true);
-      render(target);
+      renderLighting(target);
     } else if (matchMedia("(prefers-reduced-motion: reduce)").matches) {
       stopLightingAnimation();
       lighting.targetTime = target;
-      render(target);
+      renderLighting(target);
     } else {
       lighting.targetTime = target;
       if (!animation) animate(performance.now());
@@ -183,7 +196,7 @@ export function createLighting(
   function animate(previous: number) {
     const frame = requestAnimationFrame(async (now) => {
       const seconds = Math.max(0, now - previous) / 1000;
-      await render(advanceLighting(lighting.displayTime, lighting.targetTime, seconds));
+      await renderLighting(advanceLighting(lighting.displayTime, lighting.targetTime, seconds));
       await lighting.presenter?.settled();
       if (animation !== frame) return;
       animation = 0;
@@ -193,7 +206,7 @@ export function createLighting(
   }
 
   /** False when the light was not shown: superseded, or its files could not be loaded. */
-  async function render(position: number): Promise<boolean> {
+  async function renderLighting(position: number): Promise<boolean> {
     const { cache, blend, presenter } = lighting;
     const { root } = home.state.attached;
     if (!cache || !blend || !presenter) return true;
@@ -227,7 +240,7 @@ export function createLighting(
   }
 
   /** Runs once both lights of the sample are on the GPU. */
-  function commit({ from, to, mix, position, fromMaps, toMaps }: PresentedLightingSample) {
+  function commitLighting({ from, to, mix, position, fromMaps, toMaps }: PresentedLightingSample) {
     if (!lighting.blend) return;
     peers.presence?.beforeLightingChange({ from, to, mix });
     lighting.sample = { from, to, mix };
@@ -286,7 +299,7 @@ export function createLighting(
     try {
       const states = attachedStates();
       configureLighting(states);
-      if (!stops().length) throw new Error("The room has no light");
+      if (!stops().length) throw displayError("空间没有可用光照状态");
       const { from, to } = sampleLighting(stops(), wantedPosition());
       trace("pair-start");
       await cache.prepare([from, to], signal);
@@ -297,7 +310,7 @@ export function createLighting(
       trace("render-start");
       // The slider's keys go on from the light that is shown, not from the room's first stop.
       lighting.targetTime = sampleLighting(stops(), wantedPosition()).position;
-      const shown = await render(lighting.targetTime);
+      const shown = await renderLighting(lighting.targetTime);
       trace("render-settled");
       await presenter?.settled();
       trace("presenter-settled");
@@ -308,6 +321,7 @@ export function createLighting(
       if (!owned()) return false;
       configureLighting(lighting.states);
       elements.timePanel.ariaBusy = "false";
+      if (peers.clock.state().mode === "live") home.ops.renderTimeUI(lighting.displayTime, true);
       showHint("昼夜光照暂未加载完成", true);
       return false;
     }
@@ -337,7 +351,7 @@ export function createLighting(
     const wanted = clock.mode === "live" ? clock.position : time;
     const available = stops();
     if (available.length) lighting.targetTime = sampleLighting(available, wanted).position;
-    const shown = await render(lighting.targetTime);
+    const shown = await renderLighting(lighting.targetTime);
     await lighting.presenter?.settled();
     return shown;
   }
@@ -347,12 +361,12 @@ export function createLighting(
   function startLightingRetry() {
     elements.retryLighting.addEventListener("click", () => {
       if (roamPending(home)) home.ops.resumeOpeningRoom();
-      else retry();
+      else retryRoomLighting();
     });
   }
 
   /** Repeated clicks share one retry. */
-  function retry() {
+  function retryRoomLighting() {
     const { load, attached } = home.state;
     const { root } = attached;
     if (load.revealOwner?.lightingRetry?.root === root) return;
