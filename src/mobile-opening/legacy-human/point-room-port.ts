@@ -1,7 +1,7 @@
 /** What the driver, the director and the transfers ask of a room that places the resident. */
 import type { Vector3 } from "three";
 import type { Character } from "../../lib/game/character/character.ts";
-import type { ActionAnchor } from "./action-request.ts";
+import type { ActionAnchor } from "../room-model/action-request.ts";
 
 export interface PlacementQuestion {
   character: Character;

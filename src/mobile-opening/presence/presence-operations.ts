@@ -6,9 +6,11 @@ import type { StageFrame } from "../../lib/game/motion/motion-definition.ts";
 import type { FurnitureAction } from "../body/furniture-categories.ts";
 import type { createNextCompanionPreparation } from "../feed/prefetch/next-companions.ts";
 import type { CharacterChoice } from "../feed/room-cast.ts";
-import type { RequestToken } from "../legacy-human/action-request.ts";
-import type { PreparedRequestStatus } from "../legacy-human/driver/driver-types.ts";
-import type { PlantWateringFact } from "../legacy-human/watering/legacy-plant-watering.ts";
+import type {
+  PlantWateringFact,
+  PreparedRequestStatus,
+  RequestToken,
+} from "../room-model/action-request.ts";
 import type { ResidentRoom } from "../room-model/resident-room.ts";
 import type { MovedInstance, PlacementOccupant } from "../room-model/room-context.ts";
 import type { TapPosition } from "../scene/input/scene-gestures.ts";

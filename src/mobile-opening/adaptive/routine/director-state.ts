@@ -1,6 +1,7 @@
 /** The one record that all routines of a director work on, and the questions they all ask of it. */
 import type { Object3D, Vector3 } from "three";
 import type { Character } from "../../../lib/game/character/character.ts";
+import type { RequestToken } from "../../room-model/action-request.ts";
 import type { ContactAnchor, FloorAnchor } from "../contact-pose/anchors.ts";
 import type { MotionFrame } from "../contact-pose/motion-frame.ts";
 import { roomFloor } from "../contact-pose/room-floor.ts";
@@ -9,7 +10,6 @@ import { resolveEnvironmentAction } from "../planning/presence-action-plan.ts";
 import type {
   ActionRejection,
   ContactRetirement,
-  RequestToken,
   RoutineDirectorOptions,
   RoutineRequest,
 } from "./director-types.ts";

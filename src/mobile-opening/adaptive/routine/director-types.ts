@@ -1,6 +1,7 @@
 /** The director as its host sees it. */
 import type { Quaternion, Vector3 } from "three";
 import type { Refusal } from "../../body/pose/verdict.ts";
+import type { ActivityDetails, RequestToken } from "../../room-model/action-request.ts";
 import type { ContactAnchor } from "../contact-pose/anchors.ts";
 import type { StandingStopCertificate } from "../contact-pose/components.ts";
 import type { MotionFrame } from "../contact-pose/motion-frame.ts";
@@ -13,14 +14,6 @@ import type {
 } from "./ports.ts";
 
 export type { MicroActionPort };
-
-/** Stands for one command; compare it by identity. */
-export interface RequestToken {
-  readonly sequence: number;
-  readonly sessionId: string;
-  readonly id: string;
-  readonly targetKey: string | null;
-}
 
 /** A command is manual, leisure is automatic, and an entry of the day schedule is neither. */
 export interface RoutineRequest {
@@ -42,13 +35,6 @@ export interface RoutineRequest {
   readonly preparedOnly?: boolean;
   readonly requestToken?: RequestToken | null;
   readonly sessionId?: string;
-}
-
-export interface ActivityDetails {
-  manual: boolean;
-  targetKey: string | null;
-  /** Show the label as it is, instead of a phrase for the activity. */
-  verbatim: boolean;
 }
 
 export interface RoutineDirectorOptions {

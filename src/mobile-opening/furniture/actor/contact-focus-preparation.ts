@@ -1,5 +1,5 @@
 import { isAbortError, type LinkedAbort, linkAbort } from "../../../lib/abort.ts";
-import { passes } from "../../legacy-human/placement/placement-lookups.ts";
+import { passes } from "../../../lib/passes.ts";
 import {
   type CameraTargetRequest,
   prepareCameraTargetGeometry,

@@ -1,8 +1,8 @@
 import { type Object3D, type Quaternion, Vector3 } from "three";
 import { useOfAction } from "../../body/furniture-categories.ts";
 import { isShownUnder } from "../../geometry/room-meshes.ts";
-import type { RequestToken } from "../../legacy-human/action-request.ts";
 import type { FurnitureActionState } from "../../presence/commands/presence-furniture-state.ts";
+import type { RequestToken } from "../../room-model/action-request.ts";
 import type {
   AdaptiveBedAnchor,
   AdaptiveSeatAnchor,

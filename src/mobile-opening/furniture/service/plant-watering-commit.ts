@@ -1,4 +1,4 @@
-import { passes } from "../../legacy-human/placement/placement-lookups.ts";
+import { passes } from "../../../lib/passes.ts";
 import type { FurnitureAction } from "../world/furniture-action.ts";
 import type { FurnitureSocialSession } from "./furniture-social-session.ts";
 import {

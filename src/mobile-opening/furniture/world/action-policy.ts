@@ -1,12 +1,12 @@
 /** Which actions are worth a dot. That permits nothing: an opened command is admitted afresh. */
 import { isTriple } from "../../../lib/numbers.ts";
+import { passes } from "../../../lib/passes.ts";
 import {
   type AnchorGroup,
   type BasicAction,
   CATEGORY,
   useOfCategory,
 } from "../../body/furniture-categories.ts";
-import { passes } from "../../legacy-human/placement/placement-lookups.ts";
 import { isPointPlacementRoom } from "../../legacy-human/placement/placement-types.ts";
 import { furnitureCommandAvailability } from "../../presence/commands/presence-furniture-state.ts";
 import type { ResidentContext } from "../../presence/presence-operations.ts";

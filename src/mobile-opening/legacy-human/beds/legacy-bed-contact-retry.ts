@@ -5,9 +5,10 @@
 import { type Object3D, Vector3 } from "three";
 import type { Character } from "../../../lib/game/character/character.ts";
 import { updateWorld } from "../../../lib/game/character/rig-space.ts";
+import { passes } from "../../../lib/passes.ts";
 import { CATEGORY } from "../../body/furniture-categories.ts";
+import { type ActionAnchor, type ActionRequest, keyOf } from "../../room-model/action-request.ts";
 import type { ResidentRoom } from "../../room-model/resident-room.ts";
-import { type ActionAnchor, type ActionRequest, keyOf } from "../action-request.ts";
 import { pinActor } from "../actor-pin.ts";
 import { SOURCE_UNAVAILABLE } from "../director/director-state.ts";
 import { NO_BED_SUPPORT, refusedPose } from "../motion/motion-placement.ts";
@@ -18,7 +19,6 @@ import type {
   SettleRequest,
   SettleResult,
 } from "../motion/motion-types.ts";
-import { passes } from "../placement/placement-lookups.ts";
 import type {
   BedContactRetryProposal,
   BodySegment,

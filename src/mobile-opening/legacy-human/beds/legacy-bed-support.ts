@@ -5,7 +5,7 @@ import { SIDES } from "../../../lib/game/character/character-rig.ts";
 import { ANY_UPWARD, BODY_SPREAD, HEAD_RISE } from "../../body/surfaces/lying-strip.ts";
 import { pieceGeometry } from "../../body/surfaces/piece-geometry.ts";
 import { turnBone } from "../../body/two-bone.ts";
-import { type ActionAnchor, anchorRotation } from "../action-request.ts";
+import { type ActionAnchor, anchorRotation } from "../../room-model/action-request.ts";
 import type { BedPlacement, BedSample } from "../motion/motion-types.ts";
 import { createRestFrame, pinRestSkin, restVertices } from "../rest-frame.ts";
 

@@ -1,7 +1,7 @@
 /** From a queued request to a running command. */
 import type { Vector3 } from "three";
 import { walkLabel } from "../../body/day-schedule.ts";
-import type { ActionRequest } from "../action-request.ts";
+import type { ActionRequest } from "../../room-model/action-request.ts";
 import { goalOf, placingRoom, REQUEST_DELAY, standUp } from "./director-commands.ts";
 import { routeTo } from "./director-origin.ts";
 import { place } from "./director-placement.ts";

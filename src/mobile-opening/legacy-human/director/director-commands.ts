@@ -1,8 +1,8 @@
 /** Taking a command: placing it at once, or queueing it for the next tick. */
 import type { Vector3 } from "three";
 import { yawRotation } from "../../body/standing.ts";
+import type { ActionAnchor, ActionRequest } from "../../room-model/action-request.ts";
 import { isFinitePoint } from "../../room-model/floor-graph-port.ts";
-import type { ActionAnchor, ActionRequest } from "../action-request.ts";
 import type { ProbeAnswer } from "../driver/driver-types.ts";
 import type { PlacementInspector, PointRoom } from "../point-room-port.ts";
 import { inspectFurniturePoseStructure } from "../transfers/pose-structure.ts";

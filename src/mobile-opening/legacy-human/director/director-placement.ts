@@ -1,8 +1,8 @@
 /** Putting the actor into a pose at once. It vouches for that place, not for a way to it. */
 import type { Quaternion, Vector3 } from "three";
 import { yawRotation } from "../../body/standing.ts";
+import type { ActionRequest } from "../../room-model/action-request.ts";
 import { isFinitePoint } from "../../room-model/floor-graph-port.ts";
-import type { ActionRequest } from "../action-request.ts";
 import type { PlacementPreparation, PreparedPlacement } from "../motion/motion-types.ts";
 import type { PlacementInspector, PlacementQuestion } from "../point-room-port.ts";
 import { inspectFurniturePoseStructure } from "../transfers/pose-structure.ts";

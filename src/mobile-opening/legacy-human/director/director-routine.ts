@@ -1,6 +1,6 @@
 /** What the resident does unasked: the day's schedule, and a round of leisure in between. */
 import { AMBIENT_CYCLE_SECONDS, ambientRoutine, routineAt } from "../../body/day-schedule.ts";
-import { type ActionAnchor, type ActionRequest, keyOf } from "../action-request.ts";
+import { type ActionAnchor, type ActionRequest, keyOf } from "../../room-model/action-request.ts";
 import { applyRequest } from "./command-start.ts";
 import {
   AT_EASE,

@@ -2,8 +2,8 @@
 import type { Quaternion, Vector3 } from "three";
 import type { Character } from "../../../lib/game/character/character.ts";
 import type { RoutineAnchors } from "../../body/day-schedule.ts";
+import { type ActionAnchor, type ActionRequest, keyOf } from "../../room-model/action-request.ts";
 import type { FloorVerdict, ResidentRoom } from "../../room-model/resident-room.ts";
-import { type ActionAnchor, type ActionRequest, keyOf } from "../action-request.ts";
 import type { ActivityListener, AutomaticRefusal, MovementPolicy } from "../driver/driver-types.ts";
 import type { LegacyHumanMotion } from "../motion/motion-types.ts";
 import type { PlacementInspector, PointRoom } from "../point-room-port.ts";

@@ -2,8 +2,8 @@
 import { MathUtils, type Quaternion, type Vector3 } from "three";
 import { smooth } from "../../body/pose-curves.ts";
 import { yawRotation } from "../../body/standing.ts";
+import type { ActionAnchor } from "../../room-model/action-request.ts";
 import { isFinitePoint } from "../../room-model/floor-graph-port.ts";
-import type { ActionAnchor } from "../action-request.ts";
 import type { PointRoom } from "../point-room-port.ts";
 import type { FurnitureTransfer, RefusedTransfer } from "../transfers/furniture-transfer.ts";
 import { prepareFurnitureWalkContact } from "../transfers/furniture-walk-contact.ts";

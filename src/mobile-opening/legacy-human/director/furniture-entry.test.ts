@@ -1,6 +1,6 @@
 import { Euler, Quaternion, Vector3 } from "three";
 import { describe, expect, it, vi } from "vitest";
-import type { ActionAnchor } from "../action-request.ts";
+import type { ActionAnchor } from "../../room-model/action-request.ts";
 import { createLegacyHumanMotion } from "../motion/legacy-human-motion.ts";
 import type { PlacementQuestion } from "../point-room-port.ts";
 import {

@@ -1,7 +1,7 @@
 import type { Vector3 } from "three";
 import type { Character } from "../../../lib/game/character/character.ts";
+import type { ActionRequest } from "../../room-model/action-request.ts";
 import type { ResidentRoom } from "../../room-model/resident-room.ts";
-import type { ActionRequest } from "../action-request.ts";
 import { pinActor } from "../actor-pin.ts";
 import type { DirectorFrame } from "../driver/driver-types.ts";
 import { createLegacyHumanMotion } from "../motion/legacy-human-motion.ts";

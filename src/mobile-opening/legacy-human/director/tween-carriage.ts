@@ -4,7 +4,7 @@ import { finiteOr } from "../../../lib/numbers.ts";
 import { CATEGORY } from "../../body/furniture-categories.ts";
 import { smooth } from "../../body/pose-curves.ts";
 import { STANDING_LIFT, yawOf } from "../../body/standing.ts";
-import type { ActionAnchor } from "../action-request.ts";
+import type { ActionAnchor } from "../../room-model/action-request.ts";
 import { isSeatedOn } from "../motion/seated-legs.ts";
 import { createBedClimb } from "../transfers/bed-climb.ts";
 import { createStepping, readStance, type Stance } from "../transfers/footholds.ts";

@@ -2,8 +2,8 @@
 import type { Vector3 } from "three";
 import { presenceHumanMotion } from "../../../lib/game/human-motions.ts";
 import { useOfAction } from "../../body/furniture-categories.ts";
+import { type ActionAnchor, type ActionRequest, keyOf } from "../../room-model/action-request.ts";
 import { isFinitePoint } from "../../room-model/floor-graph-port.ts";
-import { type ActionAnchor, type ActionRequest, keyOf } from "../action-request.ts";
 import { goalOf } from "../director/director-commands.ts";
 import {
   asPointRoom,

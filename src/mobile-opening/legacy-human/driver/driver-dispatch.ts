@@ -1,6 +1,6 @@
 /** Commanding the director, and asking it without commanding. */
 import { useOfAction } from "../../body/furniture-categories.ts";
-import { type ActionRequest, keyOf } from "../action-request.ts";
+import { type ActionRequest, keyOf } from "../../room-model/action-request.ts";
 import { refusedProbe } from "../director/director-commands.ts";
 import { AT_EASE, SOURCE_UNAVAILABLE } from "../director/director-state.ts";
 import type { PointRoom, RefusedPresentation } from "../point-room-port.ts";

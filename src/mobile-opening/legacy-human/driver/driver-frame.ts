@@ -1,7 +1,7 @@
 /** One frame: the director's tick, between the checks that stop the actor on unsafe floor. */
 import { finiteOr } from "../../../lib/numbers.ts";
+import { keyOf } from "../../room-model/action-request.ts";
 import type { FloorVerdict } from "../../room-model/resident-room.ts";
-import { keyOf } from "../action-request.ts";
 import { AT_EASE, type CommandFailure } from "../director/director-state.ts";
 import { dispatch, placeInsteadOfWalking } from "./driver-dispatch.ts";
 import { block, openLease, rejectLease } from "./driver-leases.ts";

@@ -1,6 +1,6 @@
 /** The course of each command, and what is told of it. */
 import { presenceHumanMotion } from "../../../lib/game/human-motions.ts";
-import { type ActionRequest, keyOf } from "../action-request.ts";
+import { type ActionRequest, keyOf } from "../../room-model/action-request.ts";
 import { type Driver, isSourceCurrent, phaseOf, queryFloor } from "./driver-state.ts";
 import {
   type BlockStage,

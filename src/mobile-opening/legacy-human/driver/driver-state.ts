@@ -1,12 +1,12 @@
 /** The record that all steps of the driver work on. */
 import type { Vector3 } from "three";
 import type { Character } from "../../../lib/game/character/character.ts";
+import type { ActionAnchor, ActionRequest, RequestToken } from "../../room-model/action-request.ts";
 import type {
   FloorInspection,
   FloorVerdict,
   ResidentRoom,
 } from "../../room-model/resident-room.ts";
-import type { ActionAnchor, ActionRequest, RequestToken } from "../action-request.ts";
 import type { BedContactRetry } from "../beds/legacy-bed-contact-retry.ts";
 import type { LegacySimpleRoutineDirector } from "../director/legacy-simple-routine.ts";
 import type { LegacyHumanMotion } from "../motion/motion-types.ts";

@@ -2,10 +2,16 @@
 import type { Vector3 } from "three";
 import type { Character } from "../../../lib/game/character/character.ts";
 import type { RoutineAnchors } from "../../body/day-schedule.ts";
+import type {
+  ActionAnchor,
+  ActionRequest,
+  ActivityDetails,
+  PlantWateringFact,
+  PreparedRequestStatus,
+  RequestToken,
+} from "../../room-model/action-request.ts";
 import type { FloorVerdict, ResidentRoom } from "../../room-model/resident-room.ts";
-import type { ActionAnchor, ActionRequest, RequestToken } from "../action-request.ts";
 import type { LegacyHumanMotion } from "../motion/motion-types.ts";
-import type { PlantWateringFact } from "../watering/legacy-plant-watering.ts";
 
 export const EVIDENCE = "legacy-driver-state";
 export const ENGINE = "legacy-simple";
@@ -13,13 +19,6 @@ export const ENGINE = "legacy-simple";
 export type MovementPolicy = "walk" | "placement";
 export type DriverPhase = "free" | "approach" | "enter" | "exit" | "contact" | "blocked";
 export type BlockStage = "exit" | "route-waypoint" | "standing" | "transfer" | "movement";
-
-export interface ActivityDetails {
-  manual: boolean;
-  targetKey: string | null;
-  /** Show the label as it is, instead of a phrase for the activity. */
-  verbatim: boolean;
-}
 
 /** `label` is a source text. */
 export type ActivityListener = (id: string, label: string, details: ActivityDetails) => void;
@@ -64,15 +63,6 @@ export interface ActionRejection {
   /** Of the command that was running. */
   requestToken: RequestToken | null;
   engine: typeof ENGINE;
-}
-
-export interface PreparedRequestStatus {
-  status: "ready" | "blocked" | "pending" | "unavailable" | "not-prepared";
-  ready: boolean;
-  preparable: boolean;
-  pending: boolean;
-  reason?: string | null;
-  preparationToken?: object;
 }
 
 export interface LeaseOutcome {

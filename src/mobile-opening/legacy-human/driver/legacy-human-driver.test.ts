@@ -1,5 +1,5 @@
 import { describe, expect, it } from "vitest";
-import type { ActionRequest } from "../action-request.ts";
+import type { ActionRequest } from "../../room-model/action-request.ts";
 import {
   benchRoom,
   createActor,

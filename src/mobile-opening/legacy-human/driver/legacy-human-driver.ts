@@ -1,5 +1,9 @@
 // The resident's engine that ships: every page of ours drives its people through this module.
-import type { ActionAnchor, ActionRequest } from "../action-request.ts";
+import type {
+  ActionAnchor,
+  ActionRequest,
+  PreparedRequestStatus,
+} from "../../room-model/action-request.ts";
 import { pinActor } from "../actor-pin.ts";
 import { createLegacyBedContactRetry } from "../beds/legacy-bed-contact-retry.ts";
 import { asPointRoom, SOURCE_UNAVAILABLE } from "../director/director-state.ts";
@@ -34,7 +38,6 @@ import {
   type LegacyHumanDriver,
   type LegacyHumanDriverOptions,
   type PointFallbackDispatch,
-  type PreparedRequestStatus,
 } from "./driver-types.ts";
 
 export type { LegacyHumanDriver };

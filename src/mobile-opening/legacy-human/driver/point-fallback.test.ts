@@ -1,5 +1,5 @@
 import { describe, expect, it, vi } from "vitest";
-import type { ActionAnchor } from "../action-request.ts";
+import type { ActionAnchor } from "../../room-model/action-request.ts";
 import type { PreparedTargets } from "../point-room-port.ts";
 import { benchRoom, onFloor, scriptedPointRoom, startResident } from "../testing/test-resident.ts";
 

@@ -2,7 +2,7 @@ import { Matrix4, type Object3D, Quaternion, Vector3 } from "three";
 import type { Character } from "../../../lib/game/character/character.ts";
 import { SIDES } from "../../../lib/game/character/character-rig.ts";
 import type { GeometryQueries } from "../../geometry/presence-geometry-runtime.ts";
-import { type ActionAnchor, anchorRotation } from "../action-request.ts";
+import { type ActionAnchor, anchorRotation } from "../../room-model/action-request.ts";
 import { createRestFrame, pinRestSkin, type RestVertex, restVertices } from "../rest-frame.ts";
 import type { SeatContactFit, SeatedLegChain } from "./motion-types.ts";
 

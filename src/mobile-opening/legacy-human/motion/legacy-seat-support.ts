@@ -1,7 +1,7 @@
 import { Vector3 } from "three";
 import { clamp } from "../../../lib/numbers.ts";
 import type { GeometryQueries } from "../../geometry/presence-geometry-runtime.ts";
-import { anchorRotation } from "../action-request.ts";
+import { anchorRotation } from "../../room-model/action-request.ts";
 import { cushionAt } from "./legacy-seat-contact.ts";
 import type {
   FootSupportReport,

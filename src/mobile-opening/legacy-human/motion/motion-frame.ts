@@ -14,7 +14,7 @@ import {
   restHands,
 } from "../../body/home-overlays.ts";
 import { smooth } from "../../body/pose-curves.ts";
-import type { ActionAnchor } from "../action-request.ts";
+import type { ActionAnchor } from "../../room-model/action-request.ts";
 import { raiseHead } from "../beds/legacy-bed-support.ts";
 import { type MotionState, sampleAuthored } from "./motion-state.ts";
 import type { MotionFrame, MotionTransition } from "./motion-types.ts";

@@ -5,7 +5,7 @@ import type {
   LegacyPlantCarePose,
   WateringToolTarget,
 } from "../../body/plant-care/legacy-plant-care-pose.ts";
-import type { ActionAnchor } from "../action-request.ts";
+import type { ActionAnchor } from "../../room-model/action-request.ts";
 import type { LegacyBedSupport } from "../beds/legacy-bed-support.ts";
 import type { LegacyPlantWatering } from "../watering/legacy-plant-watering.ts";
 import type { BodyMeasures } from "./body-measures.ts";

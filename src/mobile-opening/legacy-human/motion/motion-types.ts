@@ -2,9 +2,13 @@ import type { Quaternion, Vector3 } from "three";
 import type { Side } from "../../../lib/game/character/character-rig.ts";
 import type { PlantCareDiagnostic } from "../../body/plant-care/legacy-plant-care-pose.ts";
 import type { GeometryQueries } from "../../geometry/presence-geometry-runtime.ts";
+import type {
+  ActionAnchor,
+  ActionRequest,
+  PlantWateringFact,
+  RequestToken,
+} from "../../room-model/action-request.ts";
 import type { StructuralCollision } from "../../room-model/resident-room.ts";
-import type { ActionAnchor, ActionRequest, RequestToken } from "../action-request.ts";
-import type { PlantWateringFact } from "../watering/legacy-plant-watering.ts";
 
 export interface MotionTransition {
   /** From 0 to 1, on the way out too. */

@@ -1,7 +1,7 @@
 import type { Vector3 } from "three";
 import type { Character } from "../../../lib/game/character/character.ts";
 import type { GeometryQueries } from "../../geometry/presence-geometry-runtime.ts";
-import { anchorRotation } from "../action-request.ts";
+import { anchorRotation } from "../../room-model/action-request.ts";
 import { type BodyMeasures, seatedRootY } from "./body-measures.ts";
 import { createLegacySeatContact, type LegacySeatContact } from "./legacy-seat-contact.ts";
 import { refineLegacySeatSupport, type SeatProjection } from "./legacy-seat-support.ts";

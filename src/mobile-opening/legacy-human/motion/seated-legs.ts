@@ -6,8 +6,8 @@ import {
   worldRotation,
 } from "../../../lib/game/character/rig-space.ts";
 import { clamp, finiteOr } from "../../../lib/numbers.ts";
+import type { ActionAnchor } from "../../room-model/action-request.ts";
 import { STANDING_LIFT } from "../../room-model/floor-graph-port.ts";
-import type { ActionAnchor } from "../action-request.ts";
 import { type BodyMeasures, type Leg, seatedRootY } from "./body-measures.ts";
 import type { SeatedLegChain } from "./motion-types.ts";
 

@@ -4,6 +4,7 @@
  */
 import type { Mesh, Object3D, Vector3 } from "three";
 import { abortError } from "../../../lib/abort.ts";
+import { passes } from "../../../lib/passes.ts";
 import { createSeatPreparationYield, yieldToTimers } from "../../../lib/yielding.ts";
 import { displayError } from "../../../localization/display-errors.ts";
 import { includesBed } from "../../body/furniture-categories.ts";
@@ -15,6 +16,7 @@ import {
 import { readLoadedRoomIdentity } from "../../room-files/loaded-room-identity.ts";
 import { isOwnedRoomSemanticsError } from "../../room-files/owned-room-semantics.ts";
 import { isFinitePoint } from "../../room-model/floor-graph-port.ts";
+import { itemFor } from "../../room-model/furniture-lookups.ts";
 import { roomGeometryObjects } from "../../room-model/geometry-objects.ts";
 import { createPresencePreparation } from "../../room-model/presence-preparation.ts";
 import { geometryRootOf, type RoomContext } from "../../room-model/room-context.ts";
@@ -26,7 +28,6 @@ import {
   installLegacyPlacementGeometryWorker,
   observeLegacyPlacementGeometryPreparation,
 } from "./legacy-placement-geometry.ts";
-import { itemFor, passes } from "./placement-lookups.ts";
 import type { PlacementRoomOptions, PointPlacementRoom } from "./placement-types.ts";
 import { exitFor, inspectPresentationExit, withFurniturePresentation } from "./presentation.ts";
 import { inspectFloor, inspectPreparedFloor } from "./room-floor.ts";

@@ -3,16 +3,17 @@
  * point room, which stands on the walking room's floor and is built when the first is asked for.
  */
 import { abortError } from "../../../lib/abort.ts";
+import { passes } from "../../../lib/passes.ts";
+import type { ActionAnchor } from "../../room-model/action-request.ts";
+import { anchorOf, anchorsFor, itemFor } from "../../room-model/furniture-lookups.ts";
 import {
   floorHeightAt,
   type ResidentRoom,
   type WalkingRoom,
 } from "../../room-model/resident-room.ts";
 import { geometryRootOf, type RoomContext } from "../../room-model/room-context.ts";
-import type { ActionAnchor } from "../action-request.ts";
 import type { LegacyHumanDriver } from "../driver/driver-types.ts";
 import { prepareLegacyHumanPlacementRoom } from "./legacy-human-placement-room.ts";
-import { anchorOf, anchorsFor, itemFor, passes } from "./placement-lookups.ts";
 import type {
   PlacementDiagnostics,
   PlacementRoomOptions,

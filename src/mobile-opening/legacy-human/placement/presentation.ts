@@ -4,12 +4,12 @@
  */
 import type { Vector3 } from "three";
 import type { Character } from "../../../lib/game/character/character.ts";
+import { passes } from "../../../lib/passes.ts";
 import { isRecord } from "../../../lib/strict-records.ts";
+import type { ActionAnchor } from "../../room-model/action-request.ts";
 import { isFinitePoint } from "../../room-model/floor-graph-port.ts";
-import type { ActionAnchor } from "../action-request.ts";
 import type { RefusedPresentation } from "../point-room-port.ts";
 import { PLAN_EVIDENCE } from "./legacy-placement-standing.ts";
-import { passes } from "./placement-lookups.ts";
 import type { StandingVerdict } from "./placement-types.ts";
 import { vouchedFor } from "./room-floor.ts";
 import type { PointRoomState } from "./room-state.ts";

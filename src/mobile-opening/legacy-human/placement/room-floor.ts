@@ -1,4 +1,5 @@
 import { Box3, Vector3 } from "three";
+import { passes } from "../../../lib/passes.ts";
 import { scanFloor } from "../../geometry/presence-geometry-runtime.ts";
 import { isFinitePoint, STANDING_LIFT } from "../../room-model/floor-graph-port.ts";
 import {
@@ -11,7 +12,6 @@ import {
   isWellInside,
   PLAN_EVIDENCE,
 } from "./legacy-placement-standing.ts";
-import { passes } from "./placement-lookups.ts";
 import type { StandingVerdict } from "./placement-types.ts";
 import { type PlacementSite, type RoomTask, slicing } from "./room-state.ts";
 

@@ -3,8 +3,8 @@ import type { Box3, Object3D, Vector3 } from "three";
 import type { Character } from "../../../lib/game/character/character.ts";
 import type { AnchorGroup } from "../../body/furniture-categories.ts";
 import type { GeometryQueries } from "../../geometry/presence-geometry-runtime.ts";
+import type { ActionAnchor } from "../../room-model/action-request.ts";
 import type { FurnitureItem, UnavailableAction } from "../../room-model/resident-room.ts";
-import type { ActionAnchor } from "../action-request.ts";
 import type { FurnitureActionPlanNomination } from "../furniture-action-plan-artifact.ts";
 import { yieldLegacyPlacementPreparation } from "./legacy-placement-geometry.ts";
 import type {

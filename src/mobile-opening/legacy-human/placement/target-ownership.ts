@@ -1,8 +1,8 @@
 /** A room knows its targets by identity, and refuses one that is no longer as it took it in. */
 import { abortError } from "../../../lib/abort.ts";
+import { passes } from "../../../lib/passes.ts";
 import { type AnchorGroup, useOfAction } from "../../body/furniture-categories.ts";
-import type { ActionAnchor } from "../action-request.ts";
-import { passes } from "./placement-lookups.ts";
+import type { ActionAnchor } from "../../room-model/action-request.ts";
 import type {
   GroupTarget,
   PlacementTarget,

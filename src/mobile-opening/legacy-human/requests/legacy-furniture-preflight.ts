@@ -1,6 +1,6 @@
 import { CATEGORY } from "../../body/furniture-categories.ts";
+import type { ActionAnchor } from "../../room-model/action-request.ts";
 import type { ResidentRoom } from "../../room-model/resident-room.ts";
-import type { ActionAnchor } from "../action-request.ts";
 import type { LegacyHumanDriver } from "../driver/driver-types.ts";
 import { isPointPlacementRoom } from "../placement/placement-types.ts";
 import {

@@ -1,7 +1,7 @@
 import type { Vector3 } from "three";
 import { isAbortError } from "../../../lib/abort.ts";
+import type { ActionRequest, RequestToken } from "../../room-model/action-request.ts";
 import { isFinitePoint } from "../../room-model/floor-graph-port.ts";
-import type { ActionRequest, RequestToken } from "../action-request.ts";
 import type { ActionTicket, LegacyHumanDriver } from "../driver/driver-types.ts";
 import {
   isActive,

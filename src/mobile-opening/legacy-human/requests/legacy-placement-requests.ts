@@ -1,8 +1,11 @@
+import type {
+  ActionAnchor,
+  PreparedRequestStatus,
+  RequestToken,
+} from "../../room-model/action-request.ts";
+import { anchorOf, anchorsFor } from "../../room-model/furniture-lookups.ts";
 import type { ResidentRoom } from "../../room-model/resident-room.ts";
-import type { ActionAnchor, RequestToken } from "../action-request.ts";
-import type { PreparedRequestStatus } from "../driver/driver-types.ts";
 import { publishedPointFallback } from "../placement/legacy-published-point-fallback.ts";
-import { anchorOf, anchorsFor } from "../placement/placement-lookups.ts";
 import { isPointPlacementRoom } from "../placement/placement-types.ts";
 import {
   isActive,

@@ -3,7 +3,7 @@
  * the way or for a lost owner: no variant would mend those.
  */
 import type { Character } from "../../../lib/game/character/character.ts";
-import type { ActionAnchor } from "../action-request.ts";
+import type { ActionAnchor } from "../../room-model/action-request.ts";
 import { NO_BED_SUPPORT } from "../motion/motion-placement.ts";
 import type {
   PlacementTarget,

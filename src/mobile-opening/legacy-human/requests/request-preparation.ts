@@ -1,7 +1,7 @@
 /** The work of one furniture request: find a target, offer it to the driver, record the outcome. */
 import { abortError } from "../../../lib/abort.ts";
+import type { ActionAnchor } from "../../room-model/action-request.ts";
 import type { ResidentRoom } from "../../room-model/resident-room.ts";
-import type { ActionAnchor } from "../action-request.ts";
 import {
   publishedPointFallback,
   wasEntryRefused,

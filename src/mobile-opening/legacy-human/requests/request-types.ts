@@ -1,4 +1,4 @@
-import type { ActionAnchor, ActionRequest, RequestToken } from "../action-request.ts";
+import type { ActionAnchor, ActionRequest, RequestToken } from "../../room-model/action-request.ts";
 import type { LegacyHumanDriver, MovementPolicy } from "../driver/driver-types.ts";
 import type { RequestOwner } from "./request-owner.ts";
 

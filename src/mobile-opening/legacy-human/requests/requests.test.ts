@@ -1,5 +1,5 @@
 import { describe, expect, it, vi } from "vitest";
-import type { ActionAnchor } from "../action-request.ts";
+import type { ActionAnchor } from "../../room-model/action-request.ts";
 import { publishedPointFallback } from "../placement/legacy-published-point-fallback.ts";
 import type { PointTargetSource } from "../placement/placement-types.ts";
 import { KEYS, moveIn, personAt, plainRoom } from "../testing/furnished-home.ts";

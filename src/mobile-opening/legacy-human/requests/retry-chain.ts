@@ -1,4 +1,4 @@
-import type { ActionAnchor } from "../action-request.ts";
+import type { ActionAnchor } from "../../room-model/action-request.ts";
 import {
   isFitRefusal,
   isTransferRefusal,

@@ -1,8 +1,8 @@
 import { describe, expect, it } from "vitest";
 import type { RoomKey } from "../../../../sample-world/rooms/index.ts";
 import { yieldToTimers } from "../../../lib/yielding.ts";
+import type { ActionAnchor } from "../../room-model/action-request.ts";
 import { planDistance } from "../../room-model/floor/floor-samples.ts";
-import type { ActionAnchor } from "../action-request.ts";
 import { isPointPlacementRoom } from "../placement/placement-types.ts";
 import { moveIn, moveIntoMeasured, sampleRoom } from "../testing/furnished-home.ts";
 import { jointOf } from "../testing/test-resident.ts";

@@ -6,7 +6,7 @@ import {
   snapshotPose,
 } from "../../../lib/game/character/character-pose.ts";
 import { nodesOf } from "../../../lib/game/character/character-rig.ts";
-import type { ActionAnchor } from "../action-request.ts";
+import type { ActionAnchor } from "../../room-model/action-request.ts";
 import type { PreparedPlacement } from "../motion/motion-types.ts";
 import { liesUnder } from "./pose-structure.ts";
 

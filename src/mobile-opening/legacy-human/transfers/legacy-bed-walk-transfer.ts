@@ -1,7 +1,7 @@
 import type { PoseSnapshot } from "../../../lib/game/character/character-pose.ts";
 import { updateWorld } from "../../../lib/game/character/rig-space.ts";
+import { anchorRotation } from "../../room-model/action-request.ts";
 import { isFinitePoint } from "../../room-model/floor-graph-port.ts";
-import { anchorRotation } from "../action-request.ts";
 import { pinActor } from "../actor-pin.ts";
 import { NO_BED_SUPPORT } from "../motion/motion-placement.ts";
 import type { PreparedPlacement } from "../motion/motion-types.ts";

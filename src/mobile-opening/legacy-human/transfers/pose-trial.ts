@@ -2,8 +2,8 @@
 import type { Quaternion, Vector3 } from "three";
 import type { Character } from "../../../lib/game/character/character.ts";
 import { updateWorld } from "../../../lib/game/character/rig-space.ts";
+import { type ActionAnchor, anchorRotation } from "../../room-model/action-request.ts";
 import { isFinitePoint } from "../../room-model/floor-graph-port.ts";
-import { type ActionAnchor, anchorRotation } from "../action-request.ts";
 import { refusedPose } from "../motion/motion-placement.ts";
 import type {
   LegacyHumanMotion,

@@ -20,7 +20,6 @@ import {
   type PourProgress,
   pourAmount,
   pourWater,
-  type WateringStage,
 } from "../../body/plant-care/watering/pour-progress.ts";
 import {
   createWateringCan,
@@ -32,34 +31,15 @@ import {
   type ActionAnchor,
   type ActionRequest,
   keyOf,
+  type PlantWateringFact,
   type RequestToken,
-} from "../action-request.ts";
+} from "../../room-model/action-request.ts";
 import { createWateringPlanner, type WateringPlan } from "./watering-plan.ts";
 
 export interface PlantWateringOptions extends WateringCanOptions {
   roomRoot?: Object3D | null;
   /** Where can and water hang; the actor's parent by default. */
   scene?: Object3D | null;
-}
-
-/** Plain data, which is replaced rather than changed from one frame to the next. */
-export interface PlantWateringFact {
-  phase: WateringStage | "approach" | "exit" | "completed" | "cancelled" | "failed";
-  reason: string | null;
-  traceReason?: string | null;
-  targetKey?: string | null;
-  requestToken?: RequestToken | null;
-  completed: boolean;
-  /** Of water on the plant. */
-  contactSeconds: number;
-  /** Whether it lands there in this frame. */
-  qualified: boolean;
-  streamVisible: boolean;
-  impact?: "soil" | "leaves" | null;
-  traceQueries?: number;
-  cachedTraceFrames?: number;
-  palmSource?: Palm["source"];
-  palmSamples?: number;
 }
 
 export interface WateringFrame {

@@ -7,7 +7,7 @@ import {
   openTraceScope,
   type TraceScope,
 } from "../../body/plant-care/watering/stream-trace.ts";
-import type { ActionAnchor } from "../action-request.ts";
+import type { ActionAnchor } from "../../room-model/action-request.ts";
 
 export type ReadyPlan = Extract<PlantCarePlan, { status: "ready" }>;
 

@@ -1,8 +1,9 @@
 import type { Object3D } from "three";
+import { passes } from "../../../lib/passes.ts";
 import { type FurnitureAction, useOfAction } from "../../body/furniture-categories.ts";
-import type { PreparedRequestStatus } from "../../legacy-human/driver/driver-types.ts";
-import { anchorOf, passes } from "../../legacy-human/placement/placement-lookups.ts";
 import { isPointPlacementRoom } from "../../legacy-human/placement/placement-types.ts";
+import type { PreparedRequestStatus } from "../../room-model/action-request.ts";
+import { anchorOf } from "../../room-model/furniture-lookups.ts";
 import type { FurnitureAnchor, ResidentRoom } from "../../room-model/resident-room.ts";
 import { PREPARING_LABEL, UNAVAILABLE_LABEL } from "./furniture-recipes.ts";
 import { plantOf, plantRefusal } from "./plant-reach.ts";

@@ -1,9 +1,9 @@
 import { Group, Vector3 } from "three";
 import { describe, expect, test, vi } from "vitest";
 import { openSampleRoom } from "../../../../sample-world/testing/sample-room.ts";
-import type { PreparedRequestStatus } from "../../legacy-human/driver/driver-types.ts";
 import { benchRoom, onFloor, startResident } from "../../legacy-human/testing/test-resident.ts";
 import { actorProfileCheck } from "../../navigation/movement-checks.ts";
+import type { PreparedRequestStatus } from "../../room-model/action-request.ts";
 import type { ResidentRoom } from "../../room-model/resident-room.ts";
 import { collectFurniture } from "../../room-model/room-furniture.ts";
 import { createPresenceFreeActivity } from "./presence-free-activity.ts";

@@ -1,7 +1,7 @@
 import { Vector3 } from "three";
 import type { Plant } from "../../body/plant-care/care-surface.ts";
 import { inspectPlantWateringReach } from "../../body/plant-care/presence-plant-care-pose.ts";
-import { anchorOf } from "../../legacy-human/placement/placement-lookups.ts";
+import { anchorOf } from "../../room-model/furniture-lookups.ts";
 import {
   type FurnitureAnchor,
   floorHeightAt,

@@ -1,7 +1,8 @@
 import { Vector3 } from "three";
+import { passes } from "../../../lib/passes.ts";
 import { useOfAction } from "../../body/furniture-categories.ts";
-import { anchorOf, passes } from "../../legacy-human/placement/placement-lookups.ts";
 import { pointTargetSource } from "../../legacy-human/requests/request-preparation.ts";
+import { anchorOf } from "../../room-model/furniture-lookups.ts";
 import type { FurnitureAnchor, ResidentRoom, RoomWalker } from "../../room-model/resident-room.ts";
 import type { FurnitureCommandStatus } from "./furniture-command-availability.ts";
 import { plantOf, plantWithinReach } from "./plant-reach.ts";

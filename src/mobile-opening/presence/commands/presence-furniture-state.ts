@@ -1,5 +1,6 @@
+import type { PlantWateringFact } from "../../room-model/action-request.ts";
+
 /** What a furniture panel knows of its command. Nothing here commands the resident. */
-import type { PlantWateringFact } from "../../legacy-human/watering/legacy-plant-watering.ts";
 
 export {
   createFurnitureActionProgress,

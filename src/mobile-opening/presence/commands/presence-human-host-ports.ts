@@ -3,16 +3,12 @@ import { Vector3 } from "three";
 import { englishOrder } from "../../../lib/english-order.ts";
 import type { FurnitureAction } from "../../body/furniture-categories.ts";
 import { isFinitePoint } from "../../body/standing.ts";
-import type { ActionAnchor } from "../../legacy-human/action-request.ts";
-import {
-  EVIDENCE,
-  type LegacyHumanDriver,
-  type PreparedRequestStatus,
-} from "../../legacy-human/driver/driver-types.ts";
+import { EVIDENCE, type LegacyHumanDriver } from "../../legacy-human/driver/driver-types.ts";
 import { publishedPointFallback } from "../../legacy-human/placement/legacy-published-point-fallback.ts";
-import { anchorsFor } from "../../legacy-human/placement/placement-lookups.ts";
 import type { PlacementRequests } from "../../legacy-human/requests/legacy-placement-requests.ts";
 import { pointTargetSource } from "../../legacy-human/requests/request-preparation.ts";
+import type { ActionAnchor, PreparedRequestStatus } from "../../room-model/action-request.ts";
+import { anchorsFor } from "../../room-model/furniture-lookups.ts";
 import type { FurnitureItem, ResidentRoom } from "../../room-model/resident-room.ts";
 import type { ResidentFrame } from "../host/resident.ts";
 

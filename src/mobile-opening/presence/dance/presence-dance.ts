@@ -4,7 +4,7 @@ import type { CapturedMotion } from "../../../lib/game/motion/captured-motion.ts
 import type { MotionDefinition, StageFrame } from "../../../lib/game/motion/motion-definition.ts";
 import { clamp, finiteOr } from "../../../lib/numbers.ts";
 import { displayError } from "../../../localization/display-errors.ts";
-import type { ActionRequest } from "../../legacy-human/action-request.ts";
+import type { ActionRequest } from "../../room-model/action-request.ts";
 import { motionUrl } from "../roam-assets.ts";
 import { clipFile, danceFrame, fitsDancer, isDanceWithMusic } from "./dance-clip.ts";
 import {

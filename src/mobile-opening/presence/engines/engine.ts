@@ -7,13 +7,10 @@ import type {
   SessionSnapshot,
 } from "../../adaptive/routine/director-types.ts";
 import type { FurnitureAction } from "../../body/furniture-categories.ts";
-import type { ActionRequest } from "../../legacy-human/action-request.ts";
-import type {
-  LegacyCommandLease,
-  PreparedRequestStatus,
-} from "../../legacy-human/driver/driver-types.ts";
+import type { LegacyCommandLease } from "../../legacy-human/driver/driver-types.ts";
 import type { LegacyHumanMotion } from "../../legacy-human/motion/motion-types.ts";
 import type { FurnitureCommand } from "../../legacy-human/requests/request-types.ts";
+import type { ActionRequest, PreparedRequestStatus } from "../../room-model/action-request.ts";
 import type { ResidentRoom } from "../../room-model/resident-room.ts";
 import type { ReportStage } from "../admission/candidate.ts";
 import type { StartupRun } from "../admission/startup-run.ts";

@@ -1,7 +1,6 @@
 /** The one way from a tap, a dot or a menu to the resident's use of furniture, and back. */
 import { type FurnitureAction, useOfAction } from "../../body/furniture-categories.ts";
-import type { ActionAnchor } from "../../legacy-human/action-request.ts";
-import type { PreparedRequestStatus } from "../../legacy-human/driver/driver-types.ts";
+import type { ActionAnchor, PreparedRequestStatus } from "../../room-model/action-request.ts";
 import type { ResidentRoom } from "../../room-model/resident-room.ts";
 import { plantWithinReach } from "../commands/plant-reach.ts";
 import { type FurnitureCommand, isSettled } from "../engines/engine.ts";

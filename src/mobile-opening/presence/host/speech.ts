@@ -1,7 +1,7 @@
 import type { Camera } from "three";
 import { setUiText } from "../../../localization/ui-text.ts";
 import { roomElementIds } from "../../feed/room-elements.ts";
-import type { ActivityDetails } from "../../legacy-human/driver/driver-types.ts";
+import type { ActivityDetails } from "../../room-model/action-request.ts";
 import { createPresenceLanguage, presenceLanguagePeriod } from "../presence-language.ts";
 import { createPresenceCueProjector } from "../taps/presence-cue.ts";
 import { type Host, sceneMinutes } from "./host.ts";

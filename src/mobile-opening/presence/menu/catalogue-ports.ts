@@ -3,7 +3,7 @@ import type { Vector3 } from "three";
 import type { Character } from "../../../lib/game/character/character.ts";
 import type { CapturedMotion } from "../../../lib/game/motion/captured-motion.ts";
 import type { MotionDefinition } from "../../../lib/game/motion/motion-definition.ts";
-import type { ActionAnchor, ActionRequest } from "../../legacy-human/action-request.ts";
+import type { ActionAnchor, ActionRequest } from "../../room-model/action-request.ts";
 
 export interface CatalogueDirector {
   readonly activity: string;

@@ -1,6 +1,6 @@
 import type { Character } from "../../../lib/game/character/character.ts";
 import { displayError } from "../../../localization/display-errors.ts";
-import type { ActionRequest } from "../../legacy-human/action-request.ts";
+import type { ActionRequest } from "../../room-model/action-request.ts";
 import type {
   CandidateQuery,
   CatalogueActionContext,

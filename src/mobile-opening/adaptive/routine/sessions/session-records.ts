@@ -1,5 +1,6 @@
 import type { Quaternion, Vector3 } from "three";
 import type { Refusal } from "../../../body/pose/verdict.ts";
+import type { RequestToken } from "../../../room-model/action-request.ts";
 import type { RoutePoseAvoidance } from "../../../room-model/presence-route-pose-avoidance.ts";
 import type { ContactAnchor, FloorAnchor } from "../../contact-pose/anchors.ts";
 import type { StandingStopCertificate } from "../../contact-pose/components.ts";
@@ -18,7 +19,6 @@ import type {
   Departure,
   FramePhase,
   FrameState,
-  RequestToken,
   RoutineRequest,
   SessionOutcome,
   SessionPhase,

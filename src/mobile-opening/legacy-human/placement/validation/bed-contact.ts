@@ -1,10 +1,10 @@
 /** Where a lying body may touch its own bed, and when lifting it a little would end a touch. */
 import { Vector3 } from "three";
+import { passes } from "../../../../lib/passes.ts";
 import { BODY_SPREAD, HEAD_RISE } from "../../../body/surfaces/lying-strip.ts";
 import type { GeometryQueries } from "../../../geometry/presence-geometry-runtime.ts";
 import { topOf, within } from "../furniture-measures.ts";
 import { CONTACT_DEPTH } from "../legacy-placement-standing.ts";
-import { passes } from "../placement-lookups.ts";
 import type {
   BedContactRetryProposal,
   BedContactRetryQuestion,

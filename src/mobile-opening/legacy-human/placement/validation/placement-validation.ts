@@ -1,10 +1,10 @@
 /** The one test for putting the resident somewhere. A refusal changes nothing but the diagnostics. */
 import type { Character } from "../../../../lib/game/character/character.ts";
 import { finiteOr } from "../../../../lib/numbers.ts";
+import { passes } from "../../../../lib/passes.ts";
 import type { PlacementQuestion } from "../../point-room-port.ts";
 import { blocked, GEOMETRY_EVIDENCE, PLAN_EVIDENCE } from "../legacy-placement-standing.ts";
 import { OCCUPIED, occupancyClear, standingBox, targetBox } from "../occupancy.ts";
-import { passes } from "../placement-lookups.ts";
 import type { PlacementTarget, PlacementVerdict, RefusedPlacement } from "../placement-types.ts";
 import { inspectPresentationExit, presentationExit } from "../presentation.ts";
 import { inspectFloor, OWNER_CHANGED } from "../room-floor.ts";

@@ -1,7 +1,7 @@
 /** A resident that is placed starts on the furniture that suits the hour. */
-import type { ActionAnchor } from "../../../legacy-human/action-request.ts";
 import { isPointPlacementRoom } from "../../../legacy-human/placement/placement-types.ts";
 import { prepareFailedLegacyBedVariant } from "../../../legacy-human/requests/legacy-variant-retries.ts";
+import type { ActionAnchor } from "../../../room-model/action-request.ts";
 import { changed, type Host, sceneMinutes, visible } from "../../host/host.ts";
 import { type Resident, rebuildPicker } from "../../host/resident.ts";
 

@@ -1,6 +1,9 @@
+/** The words in which the host and either engine speak of a command. */
 import type { Vector3 } from "three";
+import type { Palm } from "../body/plant-care/watering/palm.ts";
+import type { WateringStage } from "../body/plant-care/watering/pour-progress.ts";
 import { yawRotation } from "../body/standing.ts";
-import type { FurnitureAnchor } from "../room-model/resident-room.ts";
+import type { FurnitureAnchor } from "./resident-room.ts";
 
 /** The furniture of a command: a room's own anchor, or a target that a point room has prepared. */
 export interface ActionAnchor extends FurnitureAnchor {
@@ -32,6 +35,43 @@ export interface RequestToken {
   readonly sessionId: string;
   readonly id: string;
   readonly targetKey: string | null;
+}
+
+export interface ActivityDetails {
+  manual: boolean;
+  targetKey: string | null;
+  /** Show the label as it is, instead of a phrase for the activity. */
+  verbatim: boolean;
+}
+
+/** Whether a furniture command could be carried out now, as far as that is known. */
+export interface PreparedRequestStatus {
+  status: "ready" | "blocked" | "pending" | "unavailable" | "not-prepared";
+  ready: boolean;
+  preparable: boolean;
+  pending: boolean;
+  reason?: string | null;
+  preparationToken?: object;
+}
+
+/** Plain data, which is replaced rather than changed from one frame to the next. */
+export interface PlantWateringFact {
+  phase: WateringStage | "approach" | "exit" | "completed" | "cancelled" | "failed";
+  reason: string | null;
+  traceReason?: string | null;
+  targetKey?: string | null;
+  requestToken?: RequestToken | null;
+  completed: boolean;
+  /** Of water on the plant. */
+  contactSeconds: number;
+  /** Whether it lands there in this frame. */
+  qualified: boolean;
+  streamVisible: boolean;
+  impact?: "soil" | "leaves" | null;
+  traceQueries?: number;
+  cachedTraceFrames?: number;
+  palmSource?: Palm["source"];
+  palmSamples?: number;
 }
 
 export const keyOf = (anchor?: { key: string | number } | null): string | null =>

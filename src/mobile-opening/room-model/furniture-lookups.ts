@@ -1,6 +1,6 @@
-import { type AnchorGroup, useOfAction, useOfCategory } from "../../body/furniture-categories.ts";
-import type { FurnitureItem } from "../../room-model/resident-room.ts";
-import type { ActionAnchor } from "../action-request.ts";
+import { type AnchorGroup, useOfAction, useOfCategory } from "../body/furniture-categories.ts";
+import type { ActionAnchor } from "./action-request.ts";
+import type { FurnitureItem } from "./resident-room.ts";
 
 /** The furniture of this key, if it is of a kind that serves the action. */
 export function itemFor(furniture: readonly FurnitureItem[], id: string, key: string | number) {
@@ -26,12 +26,3 @@ export const anchorOf = <Anchor extends { key: string }>(
   key: string | number,
 ): Anchor | null =>
   anchorsFor<Anchor>(anchors, id).find((anchor) => anchor.key === String(key)) ?? null;
-
-/** Whether a test neither throws nor answers false. */
-export function passes(test: () => unknown): boolean {
-  try {
-    return test() !== false;
-  } catch {
-    return false;
-  }
-}
