@@ -60,27 +60,9 @@ test("only a transfer that takes a while is shown, with its progress", async () 
   expect(card()).toBeNull();
 });
 
-/** A slow transfer that the visitor has cancelled. */
-async function cancelled(more: Partial<OptionalAssetEvent> = {}) {
-  tell("loading", more);
-  await expect.poll(() => button("取消")).toBeDefined();
-  reader.cancel.mockImplementationOnce(() => tell("cancelled", more));
-  button("取消").click();
-}
-
-test("a file that fails is told by its reader, and only a visitor's own cancellation here", async () => {
-  tell("failed");
-  tell("cancelled", { code: "ASSET_CANCELLED" });
-  tell("loading", { path: "mobile-assets/model-fallbacks/x.glb" });
-  expect(card()).toBeNull();
-  await cancelled();
-  expect(reader.cancel).toHaveBeenCalledWith(husky);
-  expect(captions()).toEqual(["操作已取消"]);
-  expect(button("重试")).toBeDefined();
-});
-
-test("the last three cancellations are shown", async () => {
-  for (const path of ["a", "b", "c", "d"]) await cancelled({ path });
+test("the last three failures are shown, furniture's own never", () => {
+  for (const name of ["a", "b", "c", "d"]) tell("failed", { path: name });
+  tell("failed", { path: "mobile-assets/model-fallbacks/x.glb" });
   expect(captions()).toHaveLength(3);
   const counts = [1, 2, 3, 4].map(() => {
     button("关闭").click();
@@ -89,41 +71,51 @@ test("the last three cancellations are shown", async () => {
   expect(counts).toEqual([3, 2, 1, 0]);
 });
 
+test("a visitor's cancellation stays on offer, any other is forgotten", () => {
+  tell("failed");
+  tell("cancelled", { code: "ASSET_CANCELLED" });
+  expect(card()).toBeNull();
+  tell("failed");
+  button("重试").click();
+  reader.cancel.mockImplementationOnce(() => tell("cancelled"));
+  button("取消").click();
+  expect(reader.cancel).toHaveBeenCalledWith(husky);
+  expect(captions()).toEqual(["操作已取消"]);
+  expect(button("重试")).toBeDefined();
+});
+
 test("a retry that brought the file tells those who wait for it", async () => {
   const heard: unknown[] = [];
   const stop = new AbortController();
   onPageEvent("tolvane-resource-retry", (detail) => heard.push(detail), stop);
   onPageEvent("marquil:retry-room-presence", () => heard.push("presence"), stop);
-  await cancelled({ firstRun: true });
+  tell("failed", { firstRun: true });
   button("重试").click();
   expect(captions()).toEqual(["加载中…"]);
   await expect.poll(() => heard).toEqual([{ path: husky }, "presence"]);
   stop.abort();
 });
 
-test("a retry that fails is told here, whether or not its transfer had begun", async () => {
-  await cancelled();
-  reader.retryDownload.mockRejectedValueOnce(new Error("no policy"));
-  button("重试").click();
-  await expect.poll(captions).toEqual(["加载失败，请重试"]);
-  button("重试").click();
+test("a retry that ends before any transfer is shown as failed, or as cancelled by its visitor", async () => {
   tell("failed");
-  expect(captions()).toEqual(["加载失败，请重试"]);
-  reader.retryDownload.mockRejectedValueOnce(new Error("no policy"));
+  const unread = new Error("no policy");
+  reader.retryDownload.mockRejectedValueOnce(unread).mockRejectedValueOnce(unread);
+  button("重试").click();
+  await expect.poll(() => captions()).toEqual(["加载失败，请重试"]);
   button("重试").click();
   button("取消").click();
   await new Promise((next) => setTimeout(next));
   expect(captions()).toEqual(["操作已取消"]);
 });
 
-test("the card follows the language and the page's visibility, once a window", async () => {
+test("the card follows the language and the page's visibility, once a window", () => {
   expect(installOptionalAssetStatus({ reader })).toBe(dispose);
   expect(reader.resume).toHaveBeenCalledTimes(1);
   window.dispatchEvent(new Event("pagehide"));
   expect(reader.suspend).toHaveBeenCalledTimes(1);
   window.dispatchEvent(new Event("pageshow"));
   expect(reader.resume).toHaveBeenCalledTimes(2);
-  await cancelled();
+  tell("failed");
   button("关闭").textContent = "Close";
   sendPageEvent("marquil:display-locale-changed");
   expect(button("关闭").textContent).toBe("关闭");
