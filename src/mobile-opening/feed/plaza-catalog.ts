@@ -125,7 +125,8 @@ function createPageCollector() {
         `share ${room.id}`,
         `publication ${room.publicationId}`,
       ]);
-      if (new Set([...seen, ...ids]).size !== seen.size + ids.length) throw plazaFormatError();
+      const isRepeated = new Set(ids).size !== ids.length || ids.some((id) => seen.has(id));
+      if (isRepeated) throw plazaFormatError();
       for (const id of ids) seen.add(id);
       pages[page - 1] = rooms;
     },
