@@ -1,4 +1,5 @@
 import { product } from "../branding/product.ts";
+import { appIds } from "./app-ids.ts";
 import {
   type BackendDeployment,
   type BackendEnvironment,
@@ -31,13 +32,6 @@ export interface ResolvedDistribution extends DistributionProfile {
   readonly id: DistributionId;
   readonly backendService: BackendService;
 }
-
-/** Ids that the stores and platforms give out; a deployment puts its own here. */
-const registered = {
-  wechatAppId: "wx0000000000000000",
-  cnAppleTeamId: "0000000000",
-  globalAppleTeamId: "0000000001",
-};
 
 const APP_ID = "com.halvorn.tolvane";
 
@@ -83,7 +77,7 @@ export const distributions = Object.freeze({
     ...globalTest,
   }),
   "web-global": profile("web", "GLOBAL", "web", null),
-  "wechat-cn": profile("wechat", "CN", "wechat", registered.wechatAppId),
+  "wechat-cn": profile("wechat", "CN", "wechat", appIds.wechat),
   "android-cn": profile("android", "CN", "direct", APP_ID, { displayName: "曜汀" }),
   "android-global": profile("android", "GLOBAL", "google_play", APP_ID),
   "android-global-direct": profile("android", "GLOBAL", "direct", APP_ID),
@@ -92,10 +86,10 @@ export const distributions = Object.freeze({
     ...globalTest,
   }),
   "ios-cn": profile("ios", "CN", "app_store", `${APP_ID}.cn`, {
-    appleTeamId: registered.cnAppleTeamId,
+    appleTeamId: appIds.cnAppleTeam,
   }),
   "ios-global": profile("ios", "GLOBAL", "app_store", APP_ID, {
-    appleTeamId: registered.globalAppleTeamId,
+    appleTeamId: appIds.globalAppleTeam,
   }),
 });
 
