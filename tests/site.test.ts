@@ -16,7 +16,7 @@ function resources(page: string): string[] {
   return [...named].map(([, address]) => new URL(address, `https://site.example${base}`).pathname);
 }
 
-test("every page finds the scripts and styles that it names", () => {
+test("every page has an icon, and finds the scripts and styles that it names", () => {
   const names = readdirSync(siteDir, { recursive: true, encoding: "utf8" });
   const pages = names.filter((name) => name.endsWith(".html"));
   expect(pages).toContain("app/index.html");
@@ -26,6 +26,9 @@ test("every page finds the scripts and styles that it names", () => {
       .map((path) => `${page}: ${path}`),
   );
   expect(missing).toEqual([]);
+  // Browsers ask for one in any case.
+  const bare = pages.filter((page) => !resources(page).some((path) => /icon-64\.png$/.test(path)));
+  expect(bare).toEqual([]);
 });
 
 test("no script needs more than a phone on iOS 15 can read", () => {
