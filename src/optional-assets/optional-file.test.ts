@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from "vitest";
-import { decodeFile, readOptionalFile } from "./optional-file.ts";
+import { contentType, decodeFile, readOptionalFile } from "./optional-file.ts";
 
 const PAGE = "\n<!DOCTYPE html><title>Hotel</title>";
 const LOST = "资源加载失败，请重试";
@@ -37,6 +37,31 @@ test.each([
     expect(await read(url, { fetcher })).toBe("glTF");
     expect(await read(url, { fetcher })).toBe("glTF");
     expect(modes).toEqual(["reload", "default"]);
+  },
+);
+
+test("whoever tells pages apart is asked only about the server's own answer", async () => {
+  const admit = (response: Response) => {
+    if (contentType(response) === "text/html") throw new Error("A page");
+  };
+  expect(await read("kept", { ...serve(declaredPage, file), admit })).toBe("glTF");
+  await expect(read("answered", { ...serve(declaredPage), admit })).rejects.toThrow("A page");
+});
+
+const broken = () =>
+  new Response(new ReadableStream({ start: (body) => body.error(new Error("Cut")) }));
+const missing = () => new Response(null, { status: 404 });
+
+test.each([
+  ["broke off", broken],
+  ["was missing", missing],
+])(
+  "a file that %s is read anew, past what the browser may have kept of it",
+  async (url, answer) => {
+    const { fetcher, modes } = serve(answer, file);
+    await expect(read(url, { fetcher })).rejects.toThrow();
+    await read(url, { fetcher });
+    expect(modes).toEqual(["default", "reload"]);
   },
 );
 
@@ -79,7 +104,15 @@ test("a caller's abort is its own, and a refused answer keeps its reason", async
   });
   life.abort("left");
   await expect(left).rejects.toBe("left");
-  const { fetcher } = serve(() => new Response(null, { status: 404 }));
   const failure = () => new Error("No cat");
-  await expect(read("missing", { fetcher, failure })).rejects.toThrow("No cat");
+  await expect(read("missing", { ...serve(missing), failure })).rejects.toThrow("No cat");
+
+  const { fetcher, modes } = serve(file);
+  const second = new AbortController();
+  const { signal } = second;
+  await expect(
+    read("cat", { fetcher, signal, onProgress: () => second.abort() }),
+  ).rejects.toThrow();
+  await read("cat", { fetcher });
+  expect(modes).toEqual(["default", "default"]);
 });
