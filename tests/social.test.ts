@@ -76,23 +76,25 @@ test("a shared link opens the same room, and is offered by hand when the clipboa
   expect(await data(page, "roomId")).toBe(row(1).public_share_id);
 });
 
-test("the heart leads a guest to the sign-in, and a like survives a lost answer and a reload", async () => {
+test("a guest's like waits through the sign-in; taken back, it survives a lost answer and a reload", async () => {
   const before = row(0).favorite_count;
   const page = await enter(0);
   await page.locator("#save").click();
   await press(page, "使用示例账号");
-  await heart(page).toBe("ready");
-  expect(row(0).favorite_count).toBe(before);
+  await isLiked(page).toBe("true");
+  await text(page, "#favoriteCount").toBe(String(before + 1));
 
   site.faults.add("/favorite", "cut", 1);
   await page.locator("#save").click();
   await heart(page).toBe("unknown");
   await page.locator("#save").click();
-  await isLiked(page).toBe("true");
+  await heart(page).toBe("ready");
+  await isLiked(page).toBe("false");
 
   await page.reload();
-  await isLiked(page).toBe("true");
-  await text(page, "#favoriteCount").toBe(String(before + 1));
+  await heart(page).toBe("ready");
+  await isLiked(page).toBe("false");
+  await text(page, "#favoriteCount").toBe(String(before));
 });
 
 test("a comment whose answer is lost is confirmed once, shown as text, and deleted in two presses", async () => {
@@ -124,7 +126,7 @@ test("a guest's comment waits through the sign-in, and leaves no draft when conf
   await openComments(page);
   await say(page, "好看");
   await press(page, "使用示例账号");
-  await openComments(page);
+  await page.locator("#commentsDialog[open]").waitFor();
   expect(await page.locator("#commentText").inputValue()).toBe("好看");
 
   const held = new Promise<() => Promise<void>>((hold) => {
@@ -146,9 +148,10 @@ test("a guest's comment waits through the sign-in, and leaves no draft when conf
 });
 
 test("an unpublished room keeps a note on the device, and is liked through its inspiration box", async () => {
-  const page = await enter(0, { query: `id=${UNPUBLISHED_ROOM_ID}`, signedIn: true });
-  await heart(page).toBe("ready");
+  const page = await enter(0, { query: `id=${UNPUBLISHED_ROOM_ID}` });
+  await heart(page).toBe("anonymous");
   await page.locator("#save").click();
+  await press(page, "使用示例账号");
   await isLiked(page).toBe("true");
   await openComments(page);
   await say(page, "留给自己");

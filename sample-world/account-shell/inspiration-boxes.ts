@@ -36,10 +36,17 @@ async function report(target: FavoriteTarget, desired?: boolean): Promise<void> 
   else tell(isWrite && outcome.code === "unknown" ? "unknown" : "error");
 }
 
+const isWrite = ({ mode, expiresAt }: FavoriteRequest) => mode === "set" && Date.now() < expiresAt;
+
 export async function likeThroughBox(request: FavoriteRequest): Promise<void> {
-  const writes = request.mode === "set" && Date.now() < request.expiresAt;
-  await report(request, writes ? request.desired : undefined);
-  if (!isSignedIn()) await askToSignIn();
+  const { inspirationId, desired } = request;
+  await report(request, isWrite(request) ? desired : undefined);
+  if (isSignedIn()) return;
+  await askToSignIn();
+  if (!isSignedIn() || !isWrite(request)) return;
+  await callAccountService(inspirationId, "favorite", { desired });
+  // The account is another one, and so is the page's target.
+  sendPageEvent("marquil:opening-favorite-probe");
 }
 
 export function answerInspirationBoxes(): void {

@@ -121,7 +121,7 @@ export async function createNativeNotifications(
   function capture(event: NotificationEvent | null): void {
     if (!event) return;
     pending = event;
-    taps.tell(event);
+    taps.tellAll(event);
     sendPageEvent("marquil:notification-open", undefined, { target: events });
   }
 

@@ -54,7 +54,7 @@ export async function createRemoteNotifications(
     const event = notificationEvent(payload);
     if (event) onTap(event);
   });
-  await push.addListener("pushTokenChanged", () => tokenListeners.tell());
+  await push.addListener("pushTokenChanged", () => tokenListeners.tellAll());
   return {
     provider,
     register: () => push.registerForPush(),

@@ -1,6 +1,7 @@
 import { onPageEvent, sendPageEvent } from "../../../lib/page-events.ts";
 import { literalText } from "../../../localization/display-bindings.ts";
 import { setUiText } from "../../../localization/ui-text.ts";
+import type { RoomEntry } from "../../feed/plaza-rooms.ts";
 import { fitCommentField } from "../../social/comments/comment-field.ts";
 import {
   bindCommentSheet,
@@ -18,6 +19,7 @@ import {
   sharedCommentsUnavailable,
 } from "../../social/comments/plaza-comments.ts";
 import { characterCount } from "../../social/outside-text.ts";
+import { panelActive, roomCovered } from "../guards.ts";
 import type { Home } from "../home.ts";
 import { createCommentList } from "./comment-list.ts";
 
@@ -56,6 +58,8 @@ export function createCommentSheet(
   const sheet = findSheet(dialog);
   const drafts = new Map<string, string>();
   let live = noLiveComments;
+  /** Where the sign-in has closed the sheet. */
+  let interruptedRoom: RoomEntry | undefined;
   /** Places the sheet anew, above a software keyboard for one. */
   const placeSheet = bindCommentSheet(dialog, phone).update;
 
@@ -99,11 +103,19 @@ export function createCommentSheet(
     sheet.form.addEventListener("submit", onSubmit);
     dialog.addEventListener("click", closeOutside);
     dialog.addEventListener("close", onClosed);
-    onPageEvent("marquil:plaza-login", close);
+    onPageEvent("marquil:plaza-login", () => {
+      if (dialog.open) interruptedRoom = room();
+      close();
+    });
     onPageEvent("marquil:plaza-account-changed", () => {
       translations.reset();
       comments.accountChanged();
       readOpenList();
+      returnFromSignIn();
+    });
+    onPageEvent("marquil:opening-panel", returnFromSignIn);
+    onPageEvent("marquil:opening-shell-error", (failure) => {
+      if (failure?.passive !== true) returnFromSignIn();
     });
     onPageEvent("marquil:display-locale-changed", () => {
       if (!dialog.open) return;
@@ -132,6 +144,14 @@ export function createCommentSheet(
     sheet.close.focus({ preventScroll: true });
     placeSheet();
     comments.load();
+  }
+
+  /** Whoever was sent to the sign-in finds the sheet as they left it, signed in or not. */
+  function returnFromSignIn() {
+    if (panelActive(home)) return;
+    const isBack = interruptedRoom !== undefined && interruptedRoom === room();
+    interruptedRoom = undefined;
+    if (isBack && !roomCovered(home)) open();
   }
 
   /** After a reset: an open sheet would stay empty under its count. */

@@ -152,3 +152,25 @@ test("rows that stay keep the focus and what was asked in them; that of a delete
   await ops.openComments();
   await expect.poll(() => deletion()?.textContent).toBe("删除");
 });
+
+test("the sheet that a sign-in closed comes back with its text, but over no other room", async () => {
+  const { commentsDialog } = home.elements;
+  const { current } = home.state.list;
+  ops.bindProductShell();
+  const signIn = () => {
+    sendPageEvent("marquil:plaza-login");
+    sendPageEvent("marquil:opening-panel", true);
+    sendPageEvent("marquil:plaza-account-changed");
+    expect(commentsDialog.open).toBe(false);
+  };
+  await ops.openComments();
+  signIn();
+  sendPageEvent("marquil:opening-panel", false);
+  expect(commentsDialog.open).toBe(true);
+  signIn();
+  Object.assign(home.state.list, { current: { ...current, id: "b" } });
+  sendPageEvent("marquil:opening-panel", false);
+  Object.assign(home.state.list, { current });
+  sendPageEvent("marquil:plaza-account-changed");
+  expect(commentsDialog.open).toBe(false);
+});

@@ -63,6 +63,28 @@ test("a double press writes once, and the opposite of the server's fresh answer"
   expect([shown(), toast.mock.calls]).toEqual([["ready", "false", "7"], [["已取消喜欢"]]]);
 });
 
+test.each([
+  { what: "likes the room once signed in", liked: false, writes: [{ desired: true }] },
+  { what: "keeps a like that the account has", liked: true, writes: [] },
+  { what: "likes no other room", liked: false, room: publishedRoom("b"), writes: [] },
+])("a guest who presses the heart $what", async ({ liked, room, writes }) => {
+  const { page, button, favorite, target, requests, answer, shown } = start(publishedRoom());
+  const tell = (authenticated: boolean) =>
+    sendPageEvent("marquil:plaza-account-state", { ready: true, authenticated }, { target });
+  tell(false);
+  button.click();
+  requests.at(-1)!.reject({ code: "login", message: "" });
+  await settle();
+  if (room) page.room = room;
+  sendPageEvent("marquil:plaza-account-changed", undefined, { target });
+  favorite.roomChanged();
+  tell(true);
+  for (const isLiked of [liked, liked, true, true]) await answer(isLiked);
+  const written = requests.filter(({ operation }) => operation === "favorite");
+  expect(written.map(({ body }) => body)).toEqual(writes);
+  expect(shown()[1]).toBe(String(liked || writes.length > 0));
+});
+
 test("the heart has the keyboard's focus again after a press", async () => {
   const { button, answer } = start(publishedRoom());
   document.body.append(button);

@@ -41,6 +41,7 @@ function startVisit(heart: Heart, phase: "mapping" | "idle"): void {
   heart.clock.clearTimeout(heart.visit.answerTimer);
   const room = heart.getCurrentRoom();
   heart.visit = { room, publicationId: room?.publicationId };
+  if (heart.wish !== heart.visit.publicationId) heart.wish = undefined;
   show(heart, phase, null);
   announceTarget(heart);
 }

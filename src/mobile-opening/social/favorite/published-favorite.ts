@@ -72,8 +72,11 @@ export async function readInBackground(heart: Heart): Promise<void> {
   const detail = await exchange.readDetail(true).catch(() => undefined);
   exchange.end();
   if (!exchange.isCurrent()) return;
-  if (detail) adopt(heart, detail);
-  else show(heart, "error", null);
+  if (!detail) return show(heart, "error", null);
+  adopt(heart, detail);
+  const isWished = heart.wish === publicationId && !detail.isFavorited;
+  heart.wish = undefined;
+  if (isWished) await pressPublished(heart, publicationId);
 }
 
 export function followAccount(
@@ -127,6 +130,7 @@ export async function pressPublished(heart: Heart, publicationId: string): Promi
     if (!exchange.isCurrent()) return;
     const code = accountErrorCode(error);
     if (desired !== undefined) report?.(desired, code === "rejected" ? code : "unknown", "unknown");
+    if (code === "login") heart.wish = publicationId;
     show(heart, code === "login" ? "idle" : "unknown", null);
     heart.toast((error as Error).message);
   } finally {
