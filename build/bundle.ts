@@ -143,6 +143,7 @@ export function bundleModules(
               groups: [
                 { name: "three", test: firstUsedOfThree },
                 { name: "ground", test: ground, tags: ["$initial"] },
+                { name: "first-reads", test: firstReads, tags: ["$initial"] },
               ],
             },
           },
@@ -216,6 +217,18 @@ const SMALL_SHARED = [
 const ground = new RegExp(
   `/src/(lib/[\\w-]+\\.ts|localization|distribution|every-page|branding|mobile-opening/(${SMALL_SHARED.join("|")})\\.ts)`,
 );
+
+/**
+ * What brings the first room's files, and is used elsewhere in other selections: eight files of their
+ * own would be 5 kB more. None may need the 3D library.
+ */
+const FIRST_READS = [
+  "mobile-opening/(feed|reads)/[\\w-]+",
+  "mobile-opening/room-files/(action-plan-descriptor|baked-revisions|damaged-files|opening-assets|room-document|sidecar-reads)",
+  "scene-assets/(asset-store|baked-room-integrity|day-room-prefetch|scene-asset-cache|scene-loading|shared-reads)",
+];
+
+const firstReads = new RegExp(`/src/(${FIRST_READS.join("|")})\\.ts`);
 
 /** All of the 3D library but what plays animations, which comes with the first figure. */
 const firstUsedOfThree =
