@@ -7,6 +7,8 @@ test.each([
   ["a type from above", "mobile-opening/feed/a.ts", 'import type { B } from "../home/b.ts";', 1],
   ["later, from above", "lib/a.ts", 'await import("./game/b.ts");', 1],
   ["passed on from above", "localization/a.ts", 'export * from "../scene-assets/b.ts";', 1],
+  ["past a door", "mobile-opening/presence/host/a.ts", 'import "../../adaptive/b.ts";', 1],
+  ["behind it", "mobile-opening/presence/engines/a.ts", 'import "../../adaptive/b.ts";', 0],
   ["out of the sources", "lib/a.ts", 'import "../../sample-world/b.ts";', 1],
   ["in a folder without a floor", "mobile-opening/attic/a.ts", "", 1],
 ])("an import %s", (_, path, source, faults) => {

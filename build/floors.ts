@@ -3,6 +3,15 @@ import { join, posix } from "node:path";
 
 const opening = (...folders: string[]) => folders.map((folder) => `mobile-opening/${folder}`);
 
+/** The resident's two engines, which the rest of `presence/` reaches through its `engines/` only. */
+const engines = opening(
+  "adaptive",
+  "published-floor",
+  "grounded-navigation",
+  "navigation",
+  "legacy-human",
+);
+
 /**
  * The folders of `src/` from the top of the house down: each may import only from those after it,
  * types included. A file belongs to the longest of these paths that it lies in.
@@ -17,8 +26,7 @@ export const floors = [
   ...opening("plaza", "studies"),
   ...opening("ambience", "furniture"),
   ...opening("presence", "social"),
-  ...opening("adaptive"),
-  ...opening("published-floor", "grounded-navigation", "navigation", "legacy-human"),
+  ...engines,
   ...opening("room-model", "body"),
   ...opening("feed", "scene"),
   ...opening("geometry", "room-files", "reads"),
@@ -43,14 +51,23 @@ function floorOf(path: string): string | undefined {
     .sort((a, b) => b.length - a.length)[0];
 }
 
+function faultOf(path: string, target: string): string | undefined {
+  const [own, its] = [floorOf(path) ?? "", floorOf(target) ?? ""];
+  if (floors.indexOf(its) < floors.indexOf(own)) return "which stands above it";
+  const [presence, door] = opening("presence", "presence/engines");
+  const isPastDoor = own === presence && !path.startsWith(`${door}/`) && engines.includes(its);
+  return isPastDoor ? `past src/${door}` : undefined;
+}
+
 /** What is wrong with the imports of the module at this path below `src/`, a sentence each. */
 export function importFaults(path: string, source: string): string[] {
-  const own = floorOf(path);
-  if (!own) return [`src/${path} lies on no floor: add its folder to build/floors.ts`];
-  const imports = source.matchAll(/(?:from |import |import\()"(\.[^"]*)"/g);
-  return Array.from(imports, ([, to]) => posix.join(posix.dirname(path), to))
-    .filter((target) => floors.indexOf(floorOf(target) ?? "") < floors.indexOf(own))
-    .map((target) => `src/${path} imports ${posix.join("src", target)}, which stands above it`);
+  if (!floorOf(path)) return [`src/${path} lies on no floor: add its folder to build/floors.ts`];
+  const imports = source.matchAll(/(?:from |import |import\(\s*)"(\.[^"]*)"/g);
+  return Array.from(imports).flatMap(([, to]) => {
+    const target = posix.join(posix.dirname(path), to);
+    const fault = faultOf(path, target);
+    return fault ? `src/${path} imports ${posix.join("src", target)}, ${fault}` : [];
+  });
 }
 
 /** Tests, and what only tests import, may reach anywhere. */

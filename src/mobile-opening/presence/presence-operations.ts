@@ -21,9 +21,8 @@ import type {
 } from "./commands/environment-effect.ts";
 import type { FurnitureCommandStatus } from "./commands/furniture-command-availability.ts";
 import type { FurnitureActionState } from "./commands/presence-furniture-state.ts";
-import type { FurnitureRuntimeState } from "./commands/presence-human-host-ports.ts";
 import type { DanceOperations, DanceReport } from "./dance/dance-records.ts";
-import type { Director } from "./engines/engine.ts";
+import type { Director, FurnitureRuntimeState } from "./engines/engine-parts.ts";
 import type { createPresenceFrameLoop } from "./frame-loop.ts";
 import type { ActorInteraction, PresenceMenuAction } from "./menu/menu-records.ts";
 import type { PetDanceCue, PetInteraction, PetRevealStatus, RoomPets } from "./pets/room-pets.ts";

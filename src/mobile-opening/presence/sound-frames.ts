@@ -1,4 +1,3 @@
-import type { SoundFrame as MotionSoundFrame } from "../legacy-human/motion/motion-types.ts";
 import type { PetSoundFrame } from "./pets/pet-vocalization.ts";
 
 /** A floor's name or record. */
@@ -8,7 +7,12 @@ export type FloorMaterial = string | Record<string, unknown>;
 export type SurfaceSource = FloorMaterial | (() => FloorMaterial | undefined);
 
 /** What the resident did in one frame. */
-export interface ResidentSoundFrame extends Partial<MotionSoundFrame> {
+export interface ResidentSoundFrame {
+  /** "walk", "transition:in", "transition:out", or the action and its furniture, as "read:12". */
+  mode?: string;
+  /** Seconds in this mode. */
+  phase?: number;
+  stepCycle?: number;
   /** Metres over the ground since the last frame. Without it `stepCycle` paces the steps. */
   moved?: number;
   surface?: SurfaceSource;

@@ -29,6 +29,11 @@ export interface ActionRequest {
   inPlace?: boolean;
 }
 
+export interface FurnitureCommand extends ActionRequest {
+  /** A copy of an anchor names the one that it was made from. */
+  anchor?: (ActionAnchor & { environmentSource?: ActionAnchor }) | null;
+}
+
 /** Stands for one accepted command; compare it by identity. */
 export interface RequestToken {
   readonly sequence: number;

@@ -220,6 +220,8 @@ export interface ResidentRoom {
   grounded?: boolean;
   /** Absent means walking. */
   movementPolicy?: "walk" | "placement";
+  /** Whether furniture without an anchor can be prepared for the action. Absent, none can. */
+  availableAction?(id: string, key: string | number): boolean;
   /** Absent means current. */
   isCurrent?(): boolean;
   inspectFloor?(point: Vector3, options?: FloorInspection): FloorVerdict;

@@ -1,7 +1,7 @@
 /** Short as it stands. `WHOLE=1` gives ten minutes and a thousand commands, `SEED` other ones. */
 import { expect, test, vi } from "vitest";
 import { linearCongruence } from "../../../lib/linear-congruence.ts";
-import { createPresenceFurniturePreparation } from "../../presence/commands/presence-furniture-preparation.ts";
+import { createPresenceFurniturePreparation } from "../../presence/engines/adaptive/presence-furniture-preparation.ts";
 import { openAdaptiveRoom } from "../../room-model/testing/adaptive-room.ts";
 import { createContextState } from "../planning/context-state.ts";
 import { createPlanningActor } from "../planning-copy/presence-planning-actor.ts";

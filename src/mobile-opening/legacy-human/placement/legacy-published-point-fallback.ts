@@ -229,5 +229,6 @@ export function installPublishedPointFallback(
     },
   });
   capabilities.set(room, capability);
+  room.availableAction = availableAction;
   return capability;
 }

@@ -188,6 +188,7 @@ export interface PointPlacementRoom extends ResidentRoom, PointRoom, PointTarget
   movementPolicy: "placement";
   readonly walkingContact: boolean;
   anchors: PlacementAnchors;
+  availableAction: PointTargetSource["availableAction"];
   actionGeometry: GeometryQueries;
   readonly diagnostics: PlacementDiagnostics;
   geometryPreparationStatus(): GeometryPreparationStatus;

@@ -1,5 +1,6 @@
 import type {
   ActionAnchor,
+  FurnitureCommand,
   PreparedRequestStatus,
   RequestToken,
 } from "../../room-model/action-request.ts";
@@ -20,7 +21,7 @@ import {
   pointTargetSource,
   prepareRequest,
 } from "./request-preparation.ts";
-import type { FurnitureCommand, ManualFurnitureRequest, RequestDriver } from "./request-types.ts";
+import type { ManualFurnitureRequest, RequestDriver } from "./request-types.ts";
 
 export type { ManualFurnitureRequest };
 

@@ -1,6 +1,6 @@
 /** The work of one furniture request: find a target, offer it to the driver, record the outcome. */
 import { abortError } from "../../../lib/abort.ts";
-import type { ActionAnchor } from "../../room-model/action-request.ts";
+import type { ActionAnchor, FurnitureCommand } from "../../room-model/action-request.ts";
 import type { ResidentRoom } from "../../room-model/resident-room.ts";
 import {
   publishedPointFallback,
@@ -8,12 +8,7 @@ import {
 } from "../placement/legacy-published-point-fallback.ts";
 import { isPointPlacementRoom, type PointTargetSource } from "../placement/placement-types.ts";
 import { rememberLegacySeatVariantContact } from "./legacy-variant-retries.ts";
-import type {
-  Admission,
-  FurnitureCommand,
-  ManualFurnitureRequest,
-  PlacementFailure,
-} from "./request-types.ts";
+import type { Admission, ManualFurnitureRequest, PlacementFailure } from "./request-types.ts";
 import { runRetryChain } from "./retry-chain.ts";
 
 export interface Preparation {

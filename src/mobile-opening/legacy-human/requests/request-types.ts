@@ -1,4 +1,8 @@
-import type { ActionAnchor, ActionRequest, RequestToken } from "../../room-model/action-request.ts";
+import type {
+  ActionRequest,
+  FurnitureCommand,
+  RequestToken,
+} from "../../room-model/action-request.ts";
 import type { LegacyHumanDriver, MovementPolicy } from "../driver/driver-types.ts";
 import type { RequestOwner } from "./request-owner.ts";
 
@@ -27,11 +31,6 @@ export interface RequestDriver
     Partial<Pick<LegacyHumanDriver, Optional>> {
   dispatch(request: ActionRequest): Admission;
   dispatchFurniturePointFallback?(request: ActionRequest): Admission;
-}
-
-export interface FurnitureCommand extends ActionRequest {
-  /** A copy of an anchor names the one that it was made from. */
-  anchor?: (ActionAnchor & { environmentSource?: ActionAnchor }) | null;
 }
 
 export interface PlacementFailure {

@@ -12,7 +12,7 @@ import { isThinLine } from "../../../lib/thin-line.ts";
 import { yieldSeatPreparation, yieldTask } from "../../../lib/yielding.ts";
 import { preparationBudget, runWithin } from "../../geometry/presence-geometry-runtime.ts";
 import type { ResidentRoom } from "../../room-model/resident-room.ts";
-import type { Motion } from "../engines/engine.ts";
+import type { Motion } from "../engines/engine-parts.ts";
 import { type Figure, figureSteps, SPAWN_YAW } from "../host/figure.ts";
 import { lightingPosition } from "../host/host.ts";
 import { warmPresenceActor } from "../resources/presence-warmup.ts";

@@ -1,6 +1,5 @@
 /** A start-up's first stage: all that needs only the room is done while the model downloads. */
 import { linkAbort } from "../../../lib/abort.ts";
-import { createHumanPlacementOccupants } from "../../legacy-human/human-placement-occupants.ts";
 import { openingAssets } from "../../room-files/opening-assets.ts";
 import { createOwnedRoomSemantics } from "../../room-files/owned-room-semantics.ts";
 import type { RoomContext } from "../../room-model/room-context.ts";
@@ -27,15 +26,6 @@ function readSemantics(run: StartupRun) {
   return semantics;
 }
 
-const readOccupants = ({ host, context, signal, ownsNavigation }: StartupRun) =>
-  createHumanPlacementOccupants({
-    getContext: host.options.getContext,
-    owner: context,
-    signal,
-    current: ownsNavigation,
-    getHumanOccupants: host.options.getHumanPlacementOccupants,
-  });
-
 async function loadModel({ host, choice, signal }: StartupRun) {
   const finish = host.loading?.begin("resource-wait");
   try {
@@ -51,7 +41,7 @@ async function loadModel({ host, choice, signal }: StartupRun) {
 export async function nominate(run: StartupRun) {
   const { road, engine, trace } = run.host;
   run.check();
-  if (road.preparesTargets) run.occupants = readOccupants(run);
+  run.occupants = road.pointSpawnOccupants?.(run);
   if (engine.algorithm === "legacy") run.semantics = readSemantics(run);
   const search = linkAbort(run.signal);
   run.releases.push(search.abort, search.release);

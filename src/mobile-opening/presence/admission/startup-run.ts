@@ -6,11 +6,11 @@ import type { Box3, Object3D, PerspectiveCamera, Scene, Vector3, WebGLRenderer }
 import { abortError, type LinkedAbort, linkAbort } from "../../../lib/abort.ts";
 import { markStaticDisplayError } from "../../../localization/display-errors.ts";
 import type { CharacterChoice } from "../../feed/room-cast.ts";
-import type { PublishedStartup } from "../../published-floor/published-startup.ts";
 import type { OwnedRoomSemantics } from "../../room-files/owned-room-semantics.ts";
 import type { ResidentRoom, RoomSemantics } from "../../room-model/resident-room.ts";
 import type { PlacementOccupant, RoomContext } from "../../room-model/room-context.ts";
-import type { Motion } from "../engines/engine.ts";
+import type { Motion } from "../engines/engine-parts.ts";
+import type { PublishedStartup } from "../engines/roads.ts";
 import { characterKey } from "../host/choice.ts";
 import type { Figure } from "../host/figure.ts";
 import { type Host, isDisposed } from "../host/host.ts";

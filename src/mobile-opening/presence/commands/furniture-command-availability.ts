@@ -1,7 +1,6 @@
 import type { Object3D } from "three";
 import { passes } from "../../../lib/passes.ts";
 import { type FurnitureAction, useOfAction } from "../../body/furniture-categories.ts";
-import { isPointPlacementRoom } from "../../legacy-human/placement/placement-types.ts";
 import type { PreparedRequestStatus } from "../../room-model/action-request.ts";
 import { anchorOf } from "../../room-model/furniture-lookups.ts";
 import type { FurnitureAnchor, ResidentRoom } from "../../room-model/resident-room.ts";
@@ -52,7 +51,8 @@ function isQualified(
   id: FurnitureAction,
   key: string,
 ): boolean {
-  if (isPointPlacementRoom(room)) return passes(() => room.availableAction(id, key));
+  if (room.movementPolicy === "placement")
+    return passes(() => room.availableAction?.(id, key) === true);
   if (anchorOf<FurnitureAnchor>(room.anchors, id, key)) return true;
   if (typeof resident.peekPreparedRequest !== "function") return false;
   return passes(() => resident.canPrepareFurniture?.(id, key) === true);

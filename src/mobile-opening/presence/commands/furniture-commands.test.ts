@@ -6,8 +6,9 @@ import { actorProfileCheck } from "../../navigation/movement-checks.ts";
 import type { PreparedRequestStatus } from "../../room-model/action-request.ts";
 import type { ResidentRoom } from "../../room-model/resident-room.ts";
 import { collectFurniture } from "../../room-model/room-furniture.ts";
+import { furnitureDisplayAvailability } from "../engines/legacy/presence-furniture-display.ts";
+import { createLegacyHumanHostContext } from "../engines/legacy/presence-human-host-ports.ts";
 import { createPresenceFreeActivity } from "./presence-free-activity.ts";
-import { furnitureDisplayAvailability } from "./presence-furniture-display.ts";
 import {
   createFurnitureActionProgress,
   type FurnitureActionInputs,
@@ -15,7 +16,6 @@ import {
   furnitureActionState,
   furnitureCommandAvailability,
 } from "./presence-furniture-state.ts";
-import { createLegacyHumanHostContext } from "./presence-human-host-ports.ts";
 
 const token = { sessionId: "one" };
 const answer = (status: PreparedRequestStatus["status"], more = {}): PreparedRequestStatus => ({

@@ -1,11 +1,11 @@
-import type { LegacyHumanDriver } from "../../legacy-human/driver/driver-types.ts";
+import type { Director } from "../engines/engine-parts.ts";
 
-type Director = Pick<LegacyHumanDriver, "freeActivity" | "startFreeActivity"> &
-  Partial<Pick<LegacyHumanDriver, "stopFreeActivity" | "cancelMicroActions">>;
+type FreeDirector = Pick<Director, "freeActivity" | "startFreeActivity"> &
+  Partial<Pick<Director, "stopFreeActivity" | "cancelMicroActions">>;
 
 export interface FreeActivityOptions {
   getCharacter(): object | null | undefined;
-  getDirector(): Director | null | undefined;
+  getDirector(): FreeDirector | null | undefined;
   /** Whether something other than the director holds the resident; `release` asks that to let go. */
   busy?(): boolean;
   release?(): void;

@@ -1,63 +1,20 @@
 /** What a host asks of whichever engine moves its resident. The engine is fixed for the host's life. */
 import type { Vector3 } from "three";
 import type { Character } from "../../../lib/game/character/character.ts";
-import type {
-  ActionTicket,
-  RoutineDirector,
-  SessionSnapshot,
-} from "../../adaptive/routine/director-types.ts";
 import type { FurnitureAction } from "../../body/furniture-categories.ts";
-import type { LegacyCommandLease } from "../../legacy-human/driver/driver-types.ts";
-import type { LegacyHumanMotion } from "../../legacy-human/motion/motion-types.ts";
-import type { FurnitureCommand } from "../../legacy-human/requests/request-types.ts";
-import type { ActionRequest, PreparedRequestStatus } from "../../room-model/action-request.ts";
+import type { FurnitureCommand, PreparedRequestStatus } from "../../room-model/action-request.ts";
 import type { ResidentRoom } from "../../room-model/resident-room.ts";
 import type { ReportStage } from "../admission/candidate.ts";
 import type { StartupRun } from "../admission/startup-run.ts";
-import type { FailureEvent, ManualFurnitureRequest } from "../commands/presence-furniture-state.ts";
-import type { HumanFurnitureRuntime } from "../commands/presence-human-host-ports.ts";
-import type { Resident, ResidentFrame } from "../host/resident.ts";
-import type { CatalogueActionContext } from "../menu/catalogue-ports.ts";
+import type { Resident } from "../host/resident.ts";
 import type { ResidentContext } from "../presence-operations.ts";
-
-export type { FurnitureCommand, ManualFurnitureRequest };
-
-/** What the legacy driver and the routine director have in common. */
-export interface Director
-  extends Pick<
-    RoutineDirector,
-    | "activity"
-    | "actionRequest"
-    | "cancelMicroActions"
-    | "commandInPlace"
-    | "freeActivity"
-    | "navigationOrigin"
-    | "react"
-    | "setAmbient"
-    | "setCompanion"
-    | "setMinutes"
-    | "startFreeActivity"
-    | "stopFreeActivity"
-  > {
-  tick(dt: number, time: number): ResidentFrame;
-  dispatch(request: ActionRequest): Omit<ActionTicket, "status">;
-  command(request: ActionRequest): boolean;
-  readonly sessionSnapshot: LegacyCommandLease | SessionSnapshot | null;
-  readonly actionRejection: (FailureEvent & { reason: string }) | null;
-  dispose(): void;
-}
-
-/** Only the legacy motion holds the can itself, and has anything to dispose. */
-export interface Motion
-  extends Partial<Pick<LegacyHumanMotion, "cancelPlantWatering" | "dispose">> {
-  readonly soundFrame: LegacyHumanMotion["soundFrame"];
-}
-
-export interface ActionContext extends CatalogueActionContext {
-  readonly capabilityRevision: number;
-  peekPreparedRequest(request: ActionRequest, from?: Vector3): PreparedRequestStatus;
-  dispose(): void;
-}
+import type {
+  ActionContext,
+  Director,
+  HumanFurnitureRuntime,
+  Motion,
+  ResidentFrame,
+} from "./engine-parts.ts";
 
 /** A resident whose room is prepared. */
 export type Settled<Who extends Resident = Resident> = Who &

@@ -1,9 +1,13 @@
 /** The one way from a tap, a dot or a menu to the resident's use of furniture, and back. */
 import { type FurnitureAction, useOfAction } from "../../body/furniture-categories.ts";
-import type { ActionAnchor, PreparedRequestStatus } from "../../room-model/action-request.ts";
+import type {
+  ActionAnchor,
+  FurnitureCommand,
+  PreparedRequestStatus,
+} from "../../room-model/action-request.ts";
 import type { ResidentRoom } from "../../room-model/resident-room.ts";
 import { plantWithinReach } from "../commands/plant-reach.ts";
-import { type FurnitureCommand, isSettled } from "../engines/engine.ts";
+import { isSettled } from "../engines/engine.ts";
 import { changed, type Host, visible } from "./host.ts";
 import { interruptForRelease } from "./interrupts.ts";
 import type { Resident } from "./resident.ts";

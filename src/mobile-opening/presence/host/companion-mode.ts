@@ -1,4 +1,4 @@
-import type { Director } from "../engines/engine.ts";
+import type { Director } from "../engines/engine-parts.ts";
 import type { ResidentCompanion } from "../presence-operations.ts";
 import { type Host, visible } from "./host.ts";
 

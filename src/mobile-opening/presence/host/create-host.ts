@@ -2,10 +2,11 @@ import { ILLUSTRATION_PRESET } from "../../../lib/game/illustration/illustration
 import { configureIllustration } from "../../../lib/game/illustration/illustration-style.ts";
 import { createNextCompanionPreparation } from "../../feed/prefetch/next-companions.ts";
 import { canRetainReveal, prepareReveal, retireReveal } from "../admission/reveal.ts";
-import { roadFor } from "../admission/roads.ts";
 import { sync, syncSoon } from "../admission/sync.ts";
 import { createAdaptiveEngine } from "../engines/adaptive/adaptive-door.ts";
+import { createGround } from "../engines/legacy/ground.ts";
 import { createLegacyEngine } from "../engines/legacy/legacy-engine.ts";
+import { roadFor } from "../engines/roads.ts";
 import { createPresenceFrameLoop } from "../frame-loop.ts";
 import { createPresenceActions } from "../menu/presence-actions.ts";
 import type { PresenceContext } from "../presence-context.ts";
@@ -85,7 +86,7 @@ function createHost(given: RoomPresenceOptions): Host {
     catalogue: parts.createCatalogue(getHost),
     dance: parts.createDance(getHost),
     freeActivity: parts.createFreeActivity(getHost),
-    ground: parts.createGround(getHost),
+    ground: createGround(getHost),
     actorHitAt: parts.createActorHits(getHost, options),
     startup: { generation: 0 },
     time: 0,

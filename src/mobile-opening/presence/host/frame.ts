@@ -1,10 +1,10 @@
 /** One animated frame, and what is brought up to date before each draw. */
 import { type Camera, Vector3 } from "three";
-import type { Director } from "../engines/engine.ts";
+import type { Director, ResidentFrame } from "../engines/engine-parts.ts";
 import { legacyResident } from "../engines/legacy/legacy-resident.ts";
 import { animates, type Host, lightingPosition, sceneMinutes, visible } from "./host.ts";
 import { pause, releaseLightRig } from "./interrupts.ts";
-import type { Resident, ResidentFrame } from "./resident.ts";
+import type { Resident } from "./resident.ts";
 import { followTap } from "./tap-reports.ts";
 
 /** `dt` in seconds, `now` in milliseconds of the frame clock. */

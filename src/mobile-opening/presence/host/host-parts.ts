@@ -3,7 +3,6 @@
 import { Vector3 } from "three";
 import { danceStageFrame, motionCatalog } from "../../../lib/game/motion/motion-catalog.ts";
 import { loadCapturedMotion } from "../../../lib/game/motion/motion-library.ts";
-import { createLegacyGroundRequests } from "../../legacy-human/requests/legacy-ground-requests.ts";
 import { deferPetLoading } from "../admission/startup-run.ts";
 import { createPresenceFreeActivity } from "../commands/presence-free-activity.ts";
 import type { DanceReport } from "../dance/dance-records.ts";
@@ -12,7 +11,6 @@ import { createPresenceLoadingDiagnostics } from "../diagnostics/presence-loadin
 import { tasksRequested, unnoticed } from "../diagnostics/presence-tasks.ts";
 import { createPublishedRouteInputDiagnostics } from "../diagnostics/published-route-input-diagnostics.ts";
 import { createStartupTrace } from "../diagnostics/startup-trace.ts";
-import { requestHost } from "../engines/legacy/legacy-resident.ts";
 import { createPresenceHumanActions } from "../menu/presence-human-actions.ts";
 import { createRoomPets } from "../pets/room-pets.ts";
 import type { RoomPresenceOptions } from "../presence-operations.ts";
@@ -24,7 +22,6 @@ import { prepareManualFurniture } from "./commands.ts";
 import { changed, type Host, visible } from "./host.ts";
 import { interruptForFreeActivity } from "./interrupts.ts";
 import type { PresenceStatus } from "./status.ts";
-import { type GroundTap, reportGround } from "./tap-reports.ts";
 
 type GetHost = () => Host;
 
@@ -135,14 +132,6 @@ export const createPets = (getHost: GetHost, options: RoomPresenceOptions) =>
       changed(getHost());
       unnoticed(() => options.onPetsChange?.());
     },
-  });
-
-export const createGround = (getHost: GetHost) =>
-  createLegacyGroundRequests<GroundTap>({
-    ...requestHost(getHost),
-    dispatch: (director, request, { tap }) =>
-      getHost().routeInputs.run("ground-dispatch", tap.sequence, () => director.dispatch(request)),
-    onChange: (request) => reportGround(getHost(), request),
   });
 
 export const createFreeActivity = (getHost: GetHost) =>

@@ -5,8 +5,6 @@
 import type { Object3D } from "three";
 import type { StageFrame } from "../../../lib/game/motion/motion-definition.ts";
 import type { createNextCompanionPreparation } from "../../feed/prefetch/next-companions.ts";
-import type { GroundRequests } from "../../legacy-human/requests/legacy-ground-requests.ts";
-import type { Road } from "../admission/roads.ts";
 import type { Startups } from "../admission/startup-run.ts";
 import type { PresenceFreeActivity } from "../commands/presence-free-activity.ts";
 import type { PresenceDanceSession } from "../dance/presence-dance.ts";
@@ -14,6 +12,8 @@ import type { StageObserver } from "../diagnostics/presence-loading-diagnostics.
 import type { RouteInputDiagnostics } from "../diagnostics/published-route-input-diagnostics.ts";
 import type { StartupTrace } from "../diagnostics/startup-trace.ts";
 import type { Engine } from "../engines/engine.ts";
+import type { Ground } from "../engines/legacy/ground.ts";
+import type { Road } from "../engines/roads.ts";
 import type { PresenceFrameLoop } from "../frame-loop.ts";
 import type { PresenceActions } from "../menu/presence-actions.ts";
 import type { PresenceHumanActions } from "../menu/presence-human-actions.ts";
@@ -28,7 +28,6 @@ import type { RawPrefetch } from "./raw-prefetch.ts";
 import type { Resident } from "./resident.ts";
 import type { Speech } from "./speech.ts";
 import type { PresenceStatus } from "./status.ts";
-import type { GroundTap } from "./tap-reports.ts";
 
 export interface Host {
   readonly options: RoomPresenceOptions;
@@ -54,7 +53,7 @@ export interface Host {
   readonly catalogue: PresenceHumanActions;
   readonly dance: PresenceDanceSession;
   readonly freeActivity: PresenceFreeActivity;
-  readonly ground: GroundRequests<GroundTap>;
+  readonly ground: Ground;
   readonly actorHitAt: RoomPresence["actorHitAt"];
   /** These observe, and only under `?presenceTasks`. */
   readonly loading: StageObserver | undefined;

@@ -1,6 +1,6 @@
 import { sameItems } from "../../../lib/same-items.ts";
-import { INACTIVE_RUNTIME_STATE } from "../commands/presence-human-host-ports.ts";
 import { legacyResident } from "../engines/legacy/legacy-resident.ts";
+import { INACTIVE_RUNTIME_STATE } from "../engines/legacy/presence-human-host-ports.ts";
 import type { ResidentContext } from "../presence-operations.ts";
 import { peekPreparedRequest } from "./commands.ts";
 import type { Host } from "./host.ts";

@@ -1,27 +1,16 @@
 import type { Vector3 } from "three";
 import type { Character } from "../../../lib/game/character/character.ts";
-import type { FrameState } from "../../adaptive/routine/director-types.ts";
 import type { CharacterChoice } from "../../feed/room-cast.ts";
-import type { RoutineFrameState } from "../../legacy-human/driver/driver-types.ts";
 import type { RequestToken } from "../../room-model/action-request.ts";
 import type { ResidentRoom } from "../../room-model/resident-room.ts";
-import type { ActionContext, Director, ManualFurnitureRequest, Motion } from "../engines/engine.ts";
+import type { ManualFurnitureRequest } from "../commands/presence-furniture-state.ts";
+import type { ActionContext, Director, Motion, ResidentFrame } from "../engines/engine-parts.ts";
 import type { Stage } from "../shown-stage.ts";
-import type { ResidentSoundFrame } from "../sound-frames.ts";
 import type { PresenceFeedback } from "../taps/presence-feedback.ts";
 import { createPresencePicker } from "../taps/presence-interaction.ts";
 import type { Figure } from "./figure.ts";
 import type { Host } from "./host.ts";
 import type { ResidentLight } from "./resident-light.ts";
-
-/** What the host reads of a frame of either director, or of a dance. */
-export interface ResidentFrame
-  extends Pick<FrameState, "id" | "moving" | "requestToken" | "blocked" | "sleeping" | "reading">,
-    Partial<Pick<RoutineFrameState, "reason" | "plantWatering">> {
-  phase?: string;
-  /** The adaptive engine animates a copy, so the resident's own motion can't tell what it does. */
-  soundFrame?: ResidentSoundFrame | null;
-}
 
 /** A walk that a tap began, and whose end is still to be told. */
 export interface TapObservation {

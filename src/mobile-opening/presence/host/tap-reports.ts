@@ -1,8 +1,6 @@
 /** How each tap of the visitor's ends, as told in the status attributes. */
-import type { GroundRequest } from "../../legacy-human/requests/legacy-ground-requests.ts";
-import type { Director } from "../engines/engine.ts";
-import { changed, type Host } from "./host.ts";
-import type { Resident, ResidentFrame, TapObservation } from "./resident.ts";
+import type { Director, ResidentFrame } from "../engines/engine-parts.ts";
+import type { Resident, TapObservation } from "./resident.ts";
 import type { PresenceStatus } from "./status.ts";
 
 export const CANNOT_GET_THERE = "那里暂时走不过去";
@@ -23,12 +21,6 @@ export interface TapRecord {
   x: number;
   y: number;
   target: number[] | null;
-}
-
-/** Travels with a floor point that has to be prepared first. */
-export interface GroundTap {
-  tap: TapRecord;
-  groundEvidence?: object;
 }
 
 function walkOutcome(
@@ -63,38 +55,4 @@ export function followTap(
     position: resident.character.root.position.toArray(),
     reason: outcome.reason ?? null,
   });
-}
-
-/** Only the latest tap is told of. */
-export function reportGround(host: Host, request: GroundRequest<GroundTap>) {
-  const { status, resident } = host;
-  const { tap, groundEvidence = null } = request.metadata ?? {};
-  if (!resident || tap?.sequence !== resident.tapSequence) return;
-  const { sequence } = tap;
-  const { phase, destination, reason = null } = request;
-  status.json("presenceGroundPreparation", {
-    sequence,
-    phase,
-    reason,
-    wallMs: performance.now() - request.startedAt,
-    candidate: request.candidate.toArray(),
-    destination: destination?.toArray() ?? null,
-  });
-  if (phase === "cancelled") status.json("presenceTapResult", { sequence, state: "cancelled" });
-  if (phase !== "admitted" && phase !== "rejected") return;
-  const accepted = phase === "admitted";
-  status.json("presenceLastTap", {
-    ...tap,
-    target: destination?.toArray() ?? tap.target,
-    accepted,
-    reason: accepted ? null : reason,
-    groundEvidence,
-  });
-  status.json("presenceTapResult", { sequence, state: accepted ? "pending" : "blocked" });
-  resident.observation =
-    accepted && destination
-      ? { sequence, token: request.requestToken, target: destination.clone() }
-      : undefined;
-  if (!accepted) host.speech.say(CANNOT_GET_THERE);
-  changed(host);
 }

@@ -2,7 +2,7 @@
 import { Vector3 } from "three";
 import type { TapPosition } from "../../scene/input/scene-gestures.ts";
 import { instantExperience } from "../../social/experience-observation.ts";
-import type { Director } from "../engines/engine.ts";
+import type { Director } from "../engines/engine-parts.ts";
 import type { PetInteraction } from "../pets/room-pets.ts";
 import type { TapKind } from "../presence-operations.ts";
 import { firstVisiblePresenceHit, tapRay } from "../taps/tap-ray.ts";

@@ -7,7 +7,6 @@ import {
 } from "../../../lib/game/human-motions.ts";
 import type { MotionDefinition } from "../../../lib/game/motion/motion-definition.ts";
 import { displayError } from "../../../localization/display-errors.ts";
-import type { MicroActionPort } from "../../adaptive/routine/director-types.ts";
 import { motionUrl } from "../roam-assets.ts";
 import type { ManualCommand, PresenceHumanActionsOptions } from "./catalogue-ports.ts";
 import {
@@ -95,12 +94,13 @@ class PresenceHumanActions {
     };
   }
 
-  forRoutine(owner: Character): Required<MicroActionPort> {
+  /** The clips that a resident may play unasked, for the engine that plays them. */
+  forRoutine(owner: Character) {
     const list = () => this.#clipsOf("micro");
     return {
       busy: () => this.#loading !== undefined,
       list,
-      prepare: async ({ id, clip }, isCurrent) => {
+      prepare: async ({ id, clip }: HumanMotionEntry, isCurrent: () => boolean) => {
         const command = this.#command(owner);
         const request = command?.director.actionRequest;
         const current = () =>

@@ -5,7 +5,7 @@ import type { PetDanceCue } from "../../../lib/game/pets/autonomy/pet-dance.ts";
 import type { PetFocusFrame } from "../../../lib/game/pets/model/pet-bounds.ts";
 import type { PetOccupant } from "../../../lib/game/pets/squad/pet-placement-occupancy.ts";
 import type { NextCompanionOwners } from "../../feed/prefetch/next-companions.ts";
-import type { PublishedStartup } from "../../published-floor/published-startup.ts";
+import type { PublishedStartup } from "../engines/roads.ts";
 import type { PresenceMenuAction, PresenceMenuTarget } from "../menu/menu-records.ts";
 import type { PresenceContext } from "../presence-context.ts";
 import type { PetSoundFrame } from "./pet-vocalization.ts";

@@ -1,7 +1,7 @@
 /** The adaptive engine is large, and the page's own hosts don't use it: it comes with its first resident. */
-import { createInactiveHumanFurnitureRuntime } from "../../commands/presence-human-host-ports.ts";
 import type { Host } from "../../host/host.ts";
 import type { Engine } from "../engine.ts";
+import { createInactiveHumanFurnitureRuntime } from "../legacy/presence-human-host-ports.ts";
 
 function withoutResident(): never {
   throw new Error("The adaptive engine has no resident yet");

@@ -5,10 +5,6 @@ import { createPresenceActionContext } from "../../../adaptive/planning/presence
 import { createPresenceActionPreparationContext } from "../../../adaptive/planning/presence-action-preparation-context.ts";
 import { createRoutineDirector } from "../../../adaptive/routine/presence-routine.ts";
 import type { ResidentRoom } from "../../../room-model/resident-room.ts";
-import {
-  createPresenceFurniturePreparation,
-  type FurnitureIntent,
-} from "../../commands/presence-furniture-preparation.ts";
 import { furnitureActionState } from "../../commands/presence-furniture-state.ts";
 import { anchorOf, labelOf } from "../../host/commands.ts";
 import { changed, type Host, visible } from "../../host/host.ts";
@@ -18,6 +14,10 @@ import { type Engine, isSettled } from "../engine.ts";
 import { type AdaptiveResident, adaptiveResident, commandable } from "./adaptive-resident.ts";
 import { createBedRoomRuntime } from "./bed-runtime.ts";
 import { createHostWatering } from "./host-watering.ts";
+import {
+  createPresenceFurniturePreparation,
+  type FurnitureIntent,
+} from "./presence-furniture-preparation.ts";
 import { createReachCommands } from "./reach-commands.ts";
 import { qualifySpawn } from "./spawn-qualification.ts";
 

@@ -1,9 +1,9 @@
 import type { PresenceMotion } from "../../../adaptive/contact-pose/motion-types.ts";
 import type { PresenceActionPreparationContext } from "../../../adaptive/planning/presence-action-preparation-context.ts";
 import type { RoutineDirector } from "../../../adaptive/routine/director-types.ts";
-import type { PreparationOwner } from "../../commands/presence-furniture-preparation.ts";
 import { type Host, visible } from "../../host/host.ts";
 import type { Resident } from "../../host/resident.ts";
+import type { PreparationOwner } from "./presence-furniture-preparation.ts";
 
 export type AdaptiveResident = Resident<{
   motion: PresenceMotion;

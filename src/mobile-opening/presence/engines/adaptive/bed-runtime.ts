@@ -3,18 +3,18 @@
  * something else; the director does the walking, the lying down and the getting up.
  */
 import {
-  createPresenceFurniturePreparation,
-  type PreparationOwner,
-} from "../../commands/presence-furniture-preparation.ts";
-import {
   furnitureActionState,
   type ManualFurnitureRequest,
 } from "../../commands/presence-furniture-state.ts";
 import type {
   FurnitureRuntimeState,
   HumanFurnitureRuntime,
-} from "../../commands/presence-human-host-ports.ts";
-import type { ResidentFrame } from "../../host/resident.ts";
+  ResidentFrame,
+} from "../engine-parts.ts";
+import {
+  createPresenceFurniturePreparation,
+  type PreparationOwner,
+} from "./presence-furniture-preparation.ts";
 
 export interface BedRuntimeOptions {
   getOwner(): PreparationOwner | undefined;

@@ -6,8 +6,8 @@ import {
 import type { RoutineFrameState } from "../../../adaptive/routine/director-types.ts";
 import type { StartupRun } from "../../admission/startup-run.ts";
 import { changed, type Host, visible } from "../../host/host.ts";
-import type { ResidentFrame } from "../../host/resident.ts";
 import { createPropWarmup } from "../../resources/presence-warmup.ts";
+import type { ResidentFrame } from "../engine-parts.ts";
 import { type AdaptiveResident, adaptiveResident } from "./adaptive-resident.ts";
 
 export function createHostWatering(host: Host) {

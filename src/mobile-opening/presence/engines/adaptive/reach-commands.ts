@@ -2,16 +2,16 @@ import type {
   EnvironmentActionState,
   EnvironmentEffect,
 } from "../../commands/environment-effect.ts";
+import { changed, type Host, visible } from "../../host/host.ts";
+import { interruptForReach } from "../../host/interrupts.ts";
+import { isSettled } from "../engine.ts";
+import type { ResidentFrame } from "../engine-parts.ts";
+import { adaptiveResident } from "./adaptive-resident.ts";
 import {
   createEnvironmentReachSession,
   type EnvironmentReachSession,
-} from "../../commands/presence-environment-action.ts";
-import { armsOf } from "../../commands/reach-arm.ts";
-import { changed, type Host, visible } from "../../host/host.ts";
-import { interruptForReach } from "../../host/interrupts.ts";
-import type { ResidentFrame } from "../../host/resident.ts";
-import { isSettled } from "../engine.ts";
-import { adaptiveResident } from "./adaptive-resident.ts";
+} from "./presence-environment-action.ts";
+import { armsOf } from "./reach-arm.ts";
 
 /** The host's one reach for a thing in the room. */
 export function createReachCommands(host: Host) {

@@ -1,7 +1,8 @@
 import { publishedPointFallback } from "../../../legacy-human/placement/legacy-published-point-fallback.ts";
+import type { FurnitureCommand } from "../../../room-model/action-request.ts";
 import { anchorOf, labelOf } from "../../host/commands.ts";
 import { changed, type Host } from "../../host/host.ts";
-import type { Engine, FurnitureCommand, Settled } from "../engine.ts";
+import type { Engine, Settled } from "../engine.ts";
 import type { LegacyParts } from "./legacy-engine.ts";
 import type { LegacyResident } from "./legacy-resident.ts";
 import { isInUse } from "./shared-room.ts";

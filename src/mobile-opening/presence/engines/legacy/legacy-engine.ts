@@ -15,22 +15,22 @@ import {
   type PlacementRequests,
 } from "../../../legacy-human/requests/legacy-placement-requests.ts";
 import type { ResidentRoom } from "../../../room-model/resident-room.ts";
-import type { Road } from "../../admission/roads.ts";
 import { plantWithinReach } from "../../commands/plant-reach.ts";
-import { furnitureDisplayAvailability } from "../../commands/presence-furniture-display.ts";
 import { furnitureActionState } from "../../commands/presence-furniture-state.ts";
-import {
-  createInactiveHumanFurnitureRuntime,
-  createLegacyHumanHostContext,
-} from "../../commands/presence-human-host-ports.ts";
 import { changed, type Host, isDisposed, visible } from "../../host/host.ts";
 import type { RoomPresenceOptions } from "../../presence-operations.ts";
 import { createPropWarmup } from "../../resources/presence-warmup.ts";
 import { type Engine, isSettled, type Settled } from "../engine.ts";
+import type { Road } from "../roads.ts";
 import { type ClockTarget, createClockTarget } from "./clock-target.ts";
 import { commandLegacy, releasePreparation } from "./legacy-commands.ts";
 import { type LegacyResident, legacyResident, requestHost } from "./legacy-resident.ts";
 import { observeLegacyBedPreparation, onPlacementChange } from "./placement-reports.ts";
+import { furnitureDisplayAvailability } from "./presence-furniture-display.ts";
+import {
+  createInactiveHumanFurnitureRuntime,
+  createLegacyHumanHostContext,
+} from "./presence-human-host-ports.ts";
 import { isInUse, spareFurniture } from "./shared-room.ts";
 
 export interface LegacyParts {

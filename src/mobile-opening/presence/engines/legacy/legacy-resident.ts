@@ -1,8 +1,8 @@
 import type { LegacyHumanDriver } from "../../../legacy-human/driver/driver-types.ts";
 import type { LegacyHumanMotion } from "../../../legacy-human/motion/motion-types.ts";
-import type { LegacyHumanHostContext } from "../../commands/presence-human-host-ports.ts";
 import { type Host, visible } from "../../host/host.ts";
 import type { Resident } from "../../host/resident.ts";
+import type { LegacyHumanHostContext } from "./presence-human-host-ports.ts";
 
 export type LegacyResident = Resident<{
   motion: LegacyHumanMotion;

@@ -1,7 +1,7 @@
 import { Box3, BoxGeometry, Group, Mesh, PerspectiveCamera, Vector3 } from "three";
 import { expect, test } from "vitest";
 import type { PetOccupant } from "../../../../lib/game/pets/squad/pet-placement-occupancy.ts";
-import type { ReadyStartup } from "../../../published-floor/published-startup.ts";
+import type { ReadyStartup } from "../../engines/roads.ts";
 import { createPetOccupancyRevision } from "./pet-occupancy-revision.ts";
 import { createPetPlacementPreparation } from "./pet-placement-preparation.ts";
 import { nominatePetFloor, spreadPetSpawnCandidates } from "./pet-spawn-candidates.ts";

@@ -1,10 +1,10 @@
 /** Where a room's published navigation lets a person stand, a pet likely can too. */
 import { type Box3, type Camera, type Object3D, Vector3 } from "three";
 import { abortError } from "../../../../lib/abort.ts";
-import type { PublishedStartup, ReadyStartup } from "../../../published-floor/published-startup.ts";
 import type { PositionOptions } from "../../../room-model/placement/position-search.ts";
 import { geometryRootOf, type RoomContext } from "../../../room-model/room-context.ts";
 import { unnoticed } from "../../diagnostics/presence-tasks.ts";
+import type { PublishedStartup, ReadyStartup } from "../../engines/roads.ts";
 import type { PresenceContext } from "../../presence-context.ts";
 import { sameStage } from "../../shown-stage.ts";
 import { createPetPreparationYield } from "./pet-preparation-yield.ts";

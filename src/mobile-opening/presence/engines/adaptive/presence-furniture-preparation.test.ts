@@ -1,12 +1,12 @@
 import { Object3D, Vector3 } from "three";
 import { describe, expect, it, vi } from "vitest";
-import { deferred } from "../../../lib/testing/deferred.ts";
+import { deferred } from "../../../../lib/testing/deferred.ts";
+import type { ManualFurnitureRequest } from "../../commands/presence-furniture-state.ts";
 import {
   createPresenceFurniturePreparation,
   type FurnitureIntent,
   type PreparationOwner,
 } from "./presence-furniture-preparation.ts";
-import type { ManualFurnitureRequest } from "./presence-furniture-state.ts";
 
 const intent = (key: string) => ({ id: "relax", key, anchor: { key } }) as FurnitureIntent;
 const [chair, sofa] = [intent("3"), intent("4")];

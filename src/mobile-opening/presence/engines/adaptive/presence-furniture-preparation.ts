@@ -1,15 +1,15 @@
 /** A visitor's furniture command under the adaptive engine: stand still, plan from there, command. */
 import type { Object3D, Vector3 } from "three";
-import { abortError, isAbortError, unlessAborted } from "../../../lib/abort.ts";
-import type { PresenceActionPreparationContext } from "../../adaptive/planning/presence-action-preparation-context.ts";
+import { abortError, isAbortError, unlessAborted } from "../../../../lib/abort.ts";
+import type { PresenceActionPreparationContext } from "../../../adaptive/planning/presence-action-preparation-context.ts";
 import type {
   FurnitureReservation,
   RoutineDirector,
   RoutineRequest,
-} from "../../adaptive/routine/director-types.ts";
-import { isFinitePoint } from "../../body/standing.ts";
-import type { ResidentRoom, RoomWalker } from "../../room-model/resident-room.ts";
-import type { ManualFurnitureRequest } from "./presence-furniture-state.ts";
+} from "../../../adaptive/routine/director-types.ts";
+import { isFinitePoint } from "../../../body/standing.ts";
+import type { ResidentRoom, RoomWalker } from "../../../room-model/resident-room.ts";
+import type { ManualFurnitureRequest } from "../../commands/presence-furniture-state.ts";
 
 type Director = Pick<
   RoutineDirector,

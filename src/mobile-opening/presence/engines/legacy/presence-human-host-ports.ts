@@ -1,44 +1,16 @@
 /** The legacy engine has neither furniture runtimes nor an action context. These fill their ports. */
 import { Vector3 } from "three";
-import { englishOrder } from "../../../lib/english-order.ts";
-import type { FurnitureAction } from "../../body/furniture-categories.ts";
-import { isFinitePoint } from "../../body/standing.ts";
-import { EVIDENCE, type LegacyHumanDriver } from "../../legacy-human/driver/driver-types.ts";
-import { publishedPointFallback } from "../../legacy-human/placement/legacy-published-point-fallback.ts";
-import type { PlacementRequests } from "../../legacy-human/requests/legacy-placement-requests.ts";
-import { pointTargetSource } from "../../legacy-human/requests/request-preparation.ts";
-import type { ActionAnchor, PreparedRequestStatus } from "../../room-model/action-request.ts";
-import { anchorsFor } from "../../room-model/furniture-lookups.ts";
-import type { FurnitureItem, ResidentRoom } from "../../room-model/resident-room.ts";
-import type { ResidentFrame } from "../host/resident.ts";
-
-export interface FurnitureRuntimeState {
-  phase: string;
-  active: boolean;
-  busy: boolean;
-  reason: string | null;
-  evidence: string;
-}
-
-export interface FurnitureRuntimeEntry {
-  id: string;
-  label: string;
-  run(): boolean;
-}
-
-/** Moves the resident on one kind of furniture in the director's place, while it is busy. */
-export interface HumanFurnitureRuntime {
-  readonly busy: boolean;
-  readonly notice: string;
-  menu(): FurnitureRuntimeEntry[];
-  snapshot(): FurnitureRuntimeState;
-  cancel(reason?: string): boolean;
-  /** Null leaves the frame to the director. */
-  tick(dt: number, time: number): ResidentFrame | null;
-  observe(dt: number, state: ResidentFrame): void;
-  reset(): void;
-  dispose(): void;
-}
+import { englishOrder } from "../../../../lib/english-order.ts";
+import type { FurnitureAction } from "../../../body/furniture-categories.ts";
+import { isFinitePoint } from "../../../body/standing.ts";
+import { EVIDENCE, type LegacyHumanDriver } from "../../../legacy-human/driver/driver-types.ts";
+import { publishedPointFallback } from "../../../legacy-human/placement/legacy-published-point-fallback.ts";
+import type { PlacementRequests } from "../../../legacy-human/requests/legacy-placement-requests.ts";
+import { pointTargetSource } from "../../../legacy-human/requests/request-preparation.ts";
+import type { ActionAnchor, PreparedRequestStatus } from "../../../room-model/action-request.ts";
+import { anchorsFor } from "../../../room-model/furniture-lookups.ts";
+import type { FurnitureItem, ResidentRoom } from "../../../room-model/resident-room.ts";
+import type { FurnitureRuntimeState, HumanFurnitureRuntime } from "../engine-parts.ts";
 
 export const INACTIVE_RUNTIME_STATE: Readonly<FurnitureRuntimeState> = Object.freeze({
   phase: "unavailable",

@@ -1,11 +1,14 @@
 import { Vector3 } from "three";
-import { passes } from "../../../lib/passes.ts";
-import { useOfAction } from "../../body/furniture-categories.ts";
-import { pointTargetSource } from "../../legacy-human/requests/request-preparation.ts";
-import { anchorOf } from "../../room-model/furniture-lookups.ts";
-import type { FurnitureAnchor, ResidentRoom, RoomWalker } from "../../room-model/resident-room.ts";
-import type { FurnitureCommandStatus } from "./furniture-command-availability.ts";
-import { plantOf, plantWithinReach } from "./plant-reach.ts";
+import { passes } from "../../../../lib/passes.ts";
+import { useOfAction } from "../../../body/furniture-categories.ts";
+import { anchorOf } from "../../../room-model/furniture-lookups.ts";
+import type {
+  FurnitureAnchor,
+  ResidentRoom,
+  RoomWalker,
+} from "../../../room-model/resident-room.ts";
+import type { FurnitureCommandStatus } from "../../commands/furniture-command-availability.ts";
+import { plantOf, plantWithinReach } from "../../commands/plant-reach.ts";
 
 export interface FurnitureDisplayQuestion {
   room?: ResidentRoom | null;
@@ -33,7 +36,7 @@ function isOffered({ room, actor, active = true, id, key }: FurnitureDisplayQues
   if (!active || !actor || actor.disposed || room?.isCurrent?.() !== true) return false;
   if (!useOfAction(id) || (id === "plant" && !canWater(room, actor, String(key)))) return false;
   if (anchorOf<FurnitureAnchor>(room.anchors, id, key)) return true;
-  return passes(() => pointTargetSource(room)?.availableAction(id, String(key)) === true);
+  return passes(() => room.availableAction?.(id, String(key)) === true);
 }
 
 /** Whether a dot may offer the action at all. It solves no route, and so never says `ready`. */

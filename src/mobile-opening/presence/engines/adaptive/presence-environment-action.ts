@@ -1,14 +1,17 @@
 /** Walks the resident up to a thing, turns it that way, and has its finger do what the thing does. */
 import type { Object3D, Quaternion, Vector3 } from "three";
-import type { Character } from "../../../lib/game/character/character.ts";
-import type { PresenceMotion } from "../../adaptive/contact-pose/motion-types.ts";
-import { roomFloor } from "../../adaptive/contact-pose/room-floor.ts";
-import type { RoutineDirector } from "../../adaptive/routine/director-types.ts";
-import { smooth } from "../../body/pose-curves.ts";
-import { flatDistance } from "../../body/standing.ts";
-import type { ResidentRoom } from "../../room-model/resident-room.ts";
-import type { ResidentFrame } from "../host/resident.ts";
-import type { EnvironmentActionState, EnvironmentEffect } from "./environment-effect.ts";
+import type { Character } from "../../../../lib/game/character/character.ts";
+import type { PresenceMotion } from "../../../adaptive/contact-pose/motion-types.ts";
+import { roomFloor } from "../../../adaptive/contact-pose/room-floor.ts";
+import type { RoutineDirector } from "../../../adaptive/routine/director-types.ts";
+import { smooth } from "../../../body/pose-curves.ts";
+import { flatDistance } from "../../../body/standing.ts";
+import type { ResidentRoom } from "../../../room-model/resident-room.ts";
+import type {
+  EnvironmentActionState,
+  EnvironmentEffect,
+} from "../../commands/environment-effect.ts";
+import type { ResidentFrame } from "../engine-parts.ts";
 import {
   armsOf,
   createReachArm,

@@ -1,14 +1,14 @@
 /** Where to stand to touch a point with a fingertip, and the bow and the arm that get it there. */
 import { type Object3D, Quaternion, Vector3 } from "three";
-import type { Character } from "../../../lib/game/character/character.ts";
-import { SIDES, type Side } from "../../../lib/game/character/character-rig.ts";
-import { positionIn, updateWorld } from "../../../lib/game/character/rig-space.ts";
-import { createPresenceReach } from "../../body/pose/presence-reach.ts";
-import { yawRotation, yawTowards } from "../../body/standing.ts";
-import { turnBone, worldPoint } from "../../body/two-bone.ts";
-import type { GeometryQueries } from "../../geometry/presence-geometry-runtime.ts";
-import { polylineLength } from "../../navigation/graph/polylines.ts";
-import type { FloorGraph } from "../../room-model/floor-graph-port.ts";
+import type { Character } from "../../../../lib/game/character/character.ts";
+import { SIDES, type Side } from "../../../../lib/game/character/character-rig.ts";
+import { positionIn, updateWorld } from "../../../../lib/game/character/rig-space.ts";
+import { createPresenceReach } from "../../../body/pose/presence-reach.ts";
+import { yawRotation, yawTowards } from "../../../body/standing.ts";
+import { turnBone, worldPoint } from "../../../body/two-bone.ts";
+import type { GeometryQueries } from "../../../geometry/presence-geometry-runtime.ts";
+import { polylineLength } from "../../../navigation/graph/polylines.ts";
+import type { FloorGraph } from "../../../room-model/floor-graph-port.ts";
 
 export interface ReachPlan {
   point: Vector3;

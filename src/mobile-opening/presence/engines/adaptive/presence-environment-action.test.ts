@@ -1,7 +1,7 @@
 import { Vector3 } from "three";
 import { expect, test, vi } from "vitest";
-import { directResident, FRAME } from "../../adaptive/routine/testing/directed-resident.ts";
-import { openAdaptiveRoom } from "../../room-model/testing/adaptive-room.ts";
+import { directResident, FRAME } from "../../../adaptive/routine/testing/directed-resident.ts";
+import { openAdaptiveRoom } from "../../../room-model/testing/adaptive-room.ts";
 import { createEnvironmentReachSession } from "./presence-environment-action.ts";
 
 const { room } = await openAdaptiveRoom("routine");

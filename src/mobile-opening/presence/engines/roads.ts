@@ -1,5 +1,6 @@
 /** The four ways to a spawn and a room. What only the rarer ones need is loaded when first asked for. */
 import { Vector3 } from "three";
+import { createHumanPlacementOccupants } from "../../legacy-human/human-placement-occupants.ts";
 import { prepareLegacyHumanPlacementRoom } from "../../legacy-human/placement/legacy-human-placement-room.ts";
 import { isPointPlacementRoom } from "../../legacy-human/placement/placement-types.ts";
 import {
@@ -10,11 +11,13 @@ import {
 import type { PositionOptions } from "../../room-model/presence-placement.ts";
 import type { ResidentRoom } from "../../room-model/resident-room.ts";
 import type { PlacementOccupant } from "../../room-model/room-context.ts";
+import type { Candidate } from "../admission/candidate.ts";
+import { buildOptions, navigateFrom, placePets } from "../admission/navigation.ts";
+import { type StartupRun, take } from "../admission/startup-run.ts";
 import { SPAWN_YAW } from "../host/figure.ts";
 import type { RoomPresenceOptions } from "../presence-operations.ts";
-import type { Candidate } from "./candidate.ts";
-import { buildOptions, navigateFrom, placePets } from "./navigation.ts";
-import { type StartupRun, take } from "./startup-run.ts";
+
+export type { PublishedStartup, ReadyStartup } from "../../published-floor/published-startup.ts";
 
 export interface Road {
   /** For `data-presence-movement-policy`, until a room has been built. */
@@ -23,6 +26,8 @@ export interface Road {
   readonly places: boolean;
   /** Furniture is prepared on demand, so the room is cheap, and is ready before the resident shows. */
   readonly preparesTargets: boolean;
+  /** The reader of the other people in the room, who have to be kept clear of. */
+  pointSpawnOccupants?(run: StartupRun): NonNullable<StartupRun["occupants"]>;
   findSpawn(run: StartupRun, signal: AbortSignal): Promise<Vector3 | null>;
   buildRoom(run: StartupRun, spawn: Vector3): Promise<ResidentRoom>;
   /** Hears of the room before the actor is built. */
@@ -30,6 +35,15 @@ export interface Road {
   /** The last word on the spawn, which it may move. Answers the reason of a refusal. */
   admitSpawn?(run: StartupRun, candidate: Candidate): Promise<string | undefined>;
 }
+
+const pointSpawnOccupants = ({ host, context, signal, ownsNavigation }: StartupRun) =>
+  createHumanPlacementOccupants({
+    getContext: host.options.getContext,
+    owner: context,
+    signal,
+    current: ownsNavigation,
+    getHumanOccupants: host.options.getHumanPlacementOccupants,
+  });
 
 const searchOptions = (run: StartupRun, signal: AbortSignal) => ({
   signal,
@@ -98,6 +112,7 @@ const published: Road = {
   policy: "artifact-pending",
   places: false,
   preparesTargets: true,
+  pointSpawnOccupants,
   async findSpawn(run, signal) {
     const { trace } = run.host;
     trace("published-navigation-read-start");
@@ -141,6 +156,7 @@ const placement: Road = {
   policy: "placement",
   places: true,
   preparesTargets: true,
+  pointSpawnOccupants,
   findSpawn: findSupportedSpawn,
   buildRoom: (run, spawn) =>
     prepareLegacyHumanPlacementRoom(run.context, spawn, {
