@@ -1,6 +1,6 @@
 import { DICE_THROW } from "./discovery-dice-recording.ts";
 import type { OneShots } from "./one-shots.ts";
-import type { SoundStore } from "./sound-assets.ts";
+import type { AssetStore } from "./sound-assets.ts";
 import type { SoundEngine } from "./sound-engine.ts";
 import type { Voice } from "./voice.ts";
 
@@ -18,7 +18,7 @@ export interface DiscoveryCueHandle {
 export interface DiscoveryCueOptions {
   engine: SoundEngine;
   context: AudioContext;
-  store: SoundStore;
+  store: AssetStore;
   oneShots: OneShots;
   now(): number;
   onPlayed(): void;

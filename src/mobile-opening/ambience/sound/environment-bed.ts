@@ -1,5 +1,5 @@
 import { isDaytime, weatherDescription } from "../weather/weather-labels.ts";
-import { BED_LOOP, type SoundStore } from "./sound-assets.ts";
+import { type AssetStore, BED_LOOP } from "./sound-assets.ts";
 import type { SoundEngine } from "./sound-engine.ts";
 import { startVoice, type Voice } from "./voice.ts";
 
@@ -23,7 +23,7 @@ function rampTo({ gain: { gain, context } }: Voice, level: number, seconds: numb
 }
 
 /** One looping recording, and at most one more that is fading out. */
-export function createEnvironmentBed(engine: SoundEngine, store: SoundStore, report: () => void) {
+export function createEnvironmentBed(engine: SoundEngine, store: AssetStore, report: () => void) {
   const loops = new Set<Voice>();
   let wanted: string | undefined;
   let current: { name: string; voice: Voice } | undefined;

@@ -1,11 +1,11 @@
-import type { SoundStore } from "./sound-assets.ts";
+import type { AssetStore } from "./sound-assets.ts";
 import type { SoundEngine } from "./sound-engine.ts";
 import { startVoice, type Voice } from "./voice.ts";
 
 const MAX_VOICES = 2;
 
 /** Sounds that play once: foley, pets and the dice. A third at a time is refused. */
-export function createOneShots(engine: SoundEngine, store: SoundStore, report: () => void) {
+export function createOneShots(engine: SoundEngine, store: AssetStore, report: () => void) {
   const voices = new Set<Voice>();
   const full = () => voices.size >= MAX_VOICES;
 

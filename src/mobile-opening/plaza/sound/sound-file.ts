@@ -1,5 +1,6 @@
 import { publicAssetUrl } from "../../../every-page/mobile-deployment-paths.ts";
-import { decodeSound, readSound } from "../../ambience/sound/sound-bytes.ts";
+import { loadSound } from "../../ambience/sound/sound-bytes.ts";
+import { createSoundStore } from "../../ambience/sound/sound-store.ts";
 
 /** The folder of the planet's wind. Its other sounds lie in folders beside it. */
 export const planetAudioBase = () =>
@@ -16,29 +17,21 @@ export interface SoundFileOptions {
 }
 
 /** A recording that is read once when first wanted. A failed read gives null and is tried again. */
-export function createSoundFile(options: SoundFileOptions) {
-  const { url, maxBytes, maxSeconds, fetcher, signal } = options;
-  let buffer: AudioBuffer | null = null;
-  let reading: Promise<AudioBuffer | null> | null = null;
-  signal.addEventListener("abort", () => (buffer = reading = null));
-
-  async function decode() {
-    const bytes = await readSound(url, { fetcher, signal, maxBytes });
-    const context = options.context();
-    const decoded = context && (await decodeSound(url, bytes, context));
-    return decoded && decoded.duration <= maxSeconds && !signal.aborted ? decoded : null;
-  }
+export function createSoundFile({ url, context, signal, ...request }: SoundFileOptions) {
+  const store = createSoundStore({
+    context,
+    signal,
+    load: (_, engine) => loadSound(url, engine, { ...request, signal }),
+  });
 
   return {
-    read: () =>
-      (reading ??= decode()
-        .catch(() => null)
-        .then((decoded) => {
-          if (!decoded) reading = null;
-          return (buffer = decoded);
-        })),
+    async read(): Promise<AudioBuffer | null> {
+      const buffer = await store.read(url);
+      store.failed.clear();
+      return buffer ?? null;
+    },
     get seconds() {
-      return buffer?.duration ?? 0;
+      return store.decoded(url)?.duration ?? 0;
     },
   };
 }
