@@ -100,6 +100,10 @@ function dancingOf({ resident, reducedMotion }: Host, frame: DanceReport): Host[
 }
 
 function onDanceFrame(host: Host, frame: DanceReport) {
+  if (frame && "elapsed" in frame && frame.elapsed === 0) {
+    const { id } = host.dance.state ?? {};
+    host.speech.say(motionCatalog.find((dance) => dance.id === id)?.label ?? "");
+  }
   host.dancing = dancingOf(host, frame);
   host.options.onDanceFrame?.(frame, host.dancing?.petCue);
 }

@@ -48,6 +48,21 @@ test("the tour flies in, and cuts in the dark on its schedule", () => {
   expect(Math.max(...fades)).toBeGreaterThan(0.9);
 });
 
+test("a first composition that looks back to the camera is cut to: a flight would turn the room over", () => {
+  const eye = new Vector3(0, 1, -3);
+  const { run, camera, fades } = setUp({
+    shots: [{ key: "", kind: "", eye, look: new Vector3(0, 1, 0) }],
+  });
+  run(0.15);
+  expect(camera.position.x).toBe(9);
+  run(0.3);
+  expect([camera.position.distanceTo(eye) < 0.01, Math.max(...fades) > 0.8, fades.at(-1)]).toEqual([
+    true,
+    true,
+    0,
+  ]);
+});
+
 test("a chosen composition is cut to under cover, and then costs no frames", () => {
   const { run, camera, motion, waiting, fades } = setUp();
   run(2);

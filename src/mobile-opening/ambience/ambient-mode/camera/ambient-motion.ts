@@ -1,7 +1,13 @@
 import { Object3D, type PerspectiveCamera, Vector3 } from "three";
 import { clamp } from "../../../../lib/numbers.ts";
 import { type AmbientShot, DEFAULT_FOV, sightPoint } from "../shots/ambient-shot.ts";
-import { type Flight, type FlightGoal, type Pose, startFlight } from "./camera-flight.ts";
+import {
+  type Flight,
+  type FlightGoal,
+  looksBack,
+  type Pose,
+  startFlight,
+} from "./camera-flight.ts";
 import { createFrameChain, type FrameScheduling } from "./frame-chain.ts";
 import {
   ambientShotAt,
@@ -47,6 +53,8 @@ export function createAmbientMotion(options: AmbientMotionOptions) {
   const shots = options.shots ?? (eye && look ? [{ key: "view", kind: "空间", eye, look }] : []);
   const startFov = camera.fov;
   const entrance = shots[0] && startFlight(camera, shots[0]);
+  /** The first composition is cut to, as a chosen one is. */
+  const cutsIn = !reduced && shots[0] !== undefined && looksBack(camera, shots[0]);
   const pose: Pose = { eye: new Vector3(), aim: new Vector3(), up: undefined, fov: DEFAULT_FOV };
   const chain = createFrameChain(options, LONGEST_FRAME, tick);
   const animated = !reduced || options.trackSubject;
@@ -55,7 +63,7 @@ export function createAmbientMotion(options: AmbientMotionOptions) {
   let selected = 0;
   let shown = -1;
   let fade = -1;
-  let dissolve: { time: number } | undefined;
+  let dissolve = cutsIn ? { time: 0 } : undefined;
   let blend: { time: number; flight: Flight } | undefined;
   /** The hold that begins without a cut, and so without a fade: the first, or a resumed one. */
   let uncutSequence = 0;
@@ -113,7 +121,7 @@ export function createAmbientMotion(options: AmbientMotionOptions) {
       shown = index;
       options.onShot?.(shot, index, timing);
     }
-    const arrival = chosen || reduced ? 1 : elapsed / Math.max(0.1, entranceDuration);
+    const arrival = chosen || reduced || cutsIn ? 1 : elapsed / Math.max(0.1, entranceDuration);
     aimAt(shot, timing.phase, arrival >= 1);
     if (!place(arrival)) return;
     draw();

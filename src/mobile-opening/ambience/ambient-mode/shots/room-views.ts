@@ -29,9 +29,17 @@ export function interiorView(bounds: Box3, floor: Vector3, from: Vector3, subjec
 }
 
 /**
- * `look`, lowered as far as it takes to hide that rooms have no ceiling. The picture's top edge
- * climbs with depth alone, so the corner that lies deepest in the view decides for every aspect.
+ * How steeply one may look up, in radians, before it shows that rooms have no ceiling. The picture's
+ * top edge climbs with depth alone, so the corner that lies deepest in the view decides for every aspect.
  */
+export function wallTop({ min, max }: Box3, eye: Vector3, dx: number, dz: number): number {
+  const farX = (dx > 0 ? max.x : min.x) - eye.x;
+  const farZ = (dz > 0 ? max.z : min.z) - eye.z;
+  const depth = (farX * dx + farZ * dz) / Math.hypot(dx, dz);
+  return Math.atan2(max.y - HEADROOM - eye.y, depth);
+}
+
+/** `look`, lowered as far as it takes to keep what is above the walls out of the picture. */
 export function roomFraming(
   bounds: Box3,
   eye: Vector3,
@@ -43,10 +51,7 @@ export function roomFraming(
   const reach = Math.hypot(dx, dz);
   result.copy(look);
   if (reach < 1e-6) return result;
-  const farX = (dx > 0 ? bounds.max.x : bounds.min.x) - eye.x;
-  const farZ = (dz > 0 ? bounds.max.z : bounds.min.z) - eye.z;
-  const depth = (farX * dx + farZ * dz) / reach;
-  const pitch = Math.atan2(bounds.max.y - HEADROOM - eye.y, depth) - MathUtils.degToRad(fov) / 2;
+  const pitch = wallTop(bounds, eye, dx, dz) - MathUtils.degToRad(fov) / 2;
   return result.setY(Math.min(look.y, eye.y + reach * Math.tan(pitch)));
 }
 

@@ -19,6 +19,8 @@ interface Partner {
 }
 
 const CHECK_SECONDS = 0.45;
+/** A framing stands at least this long, however the partners run about. */
+const HOLD_SECONDS = 5;
 
 /** Nearest first. */
 function partnersOf({ resident }: CompanionContext, dancer: Vector3, height: number): Partner[] {
@@ -72,7 +74,7 @@ export function createDanceFraming(
   for (const side of [-0.55, 0.55])
     captured.bodyBounds?.expandByPoint(centreOf(captured.bodyBounds).setX(side * height));
   const hips = target?.cameraBones?.Hips ?? context.resident?.actorBones?.Hips;
-  let framed: { partners: Partner[]; aspect: number } | undefined;
+  let framed: { partners: Partner[]; aspect: number; at: number } | undefined;
   let checkedAt = 0;
 
   function shotOf(frame: CompanionFrame, partners: Partner[], aspect: number): CompanionShot {
@@ -105,8 +107,9 @@ export function createDanceFraming(
     const dancer = livePosition(context, target);
     if (!dancer) return null;
     const partners = partnersOf(context, dancer, height);
+    if (kept && Math.abs(elapsed - kept.at) < HOLD_SECONDS) return null;
     if (kept && standAlike(kept.partners, partners, 0.1 * height)) return null;
-    framed = { partners, aspect };
+    framed = { partners, aspect, at: elapsed };
     return shotOf(movedTo(captured, dancer), partners, aspect);
   };
 }

@@ -50,6 +50,15 @@ function* candidates(
   }
 }
 
+/** The farthest, in degrees, that a camera goes round a dancer for a pet or past a table. */
+const WIDEST_TURN = 60;
+
+/** What a dance's view lacks although it may be shown: worst is the dancer's back, then no legs. */
+function danceFlaws(sight: SightLines, eye: Vector3, angle: number, frame: CompanionFrame): number {
+  const shins = frame.position.clone().lerp(frame.head, 0.15);
+  return (Math.abs(angle) > WIDEST_TURN ? 2 : 0) + (sight.clear(eye, shins) ? 0 : 1);
+}
+
 /** Why a camera at `eye` won't do; nothing when it will. */
 export function obstruction(
   sight: SightLines,
@@ -70,11 +79,18 @@ export function searchShot(
   sight: SightLines,
 ): ShotSearch {
   const search: ShotSearch = { attempts: [] };
+  let fewestFlaws = Number.POSITIVE_INFINITY;
   for (const portrait of candidates(frame, target)) {
     const { angle, fov, participants } = portrait;
     const view = fitCompanionView(frame, aspect, portrait);
     const reason = view ? obstruction(sight, view.eye, frame, participants) : "frame";
-    if (!reason) return { ...search, accepted: { view: view!, portrait } };
+    if (!reason) {
+      const flaws = target.fullBody ? danceFlaws(sight, view!.eye, angle, frame) : 0;
+      if (flaws < fewestFlaws) search.accepted = { view: view!, portrait };
+      fewestFlaws = Math.min(flaws, fewestFlaws);
+      if (flaws === 0) break;
+      continue;
+    }
     search.attempts.push({ angle, fov, reason, eye: view?.eye.toArray() });
     if (!view) continue;
     if (target.person) search.frontal ??= view;
