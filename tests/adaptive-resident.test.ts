@@ -108,7 +108,7 @@ test("in a room with a sofa it sits down there, but not to a desk", {
   const { page, frames } = await visitAdaptive(site, site.world.rows[0].public_share_id);
   expect(await page.evaluate(() => window.presence.commandFurniture("read", "1"))).toBe(true);
   await frames.untilTrue(
-    () => document.querySelector(".presence-cue")?.textContent?.includes("坐不下") ?? false,
+    () => window.presence.tourContext().furnitureState("1")?.status === "rejected",
     null,
   );
   expect(await page.evaluate(() => window.presence.commandFurniture("relax", "1"))).toBe(true);

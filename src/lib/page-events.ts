@@ -224,11 +224,12 @@ export function sendPageEvent<K extends PageEventName>(
 /** Hears the event until the returned function is called or the signal aborts. */
 export function onPageEvent<K extends PageEventName>(
   name: K,
-  listener: (detail: PageEvents[K], event: Event) => void,
+  listener: (detail: PageEvents[K], event: CustomEvent<PageEvents[K]>) => void,
   options: { signal?: AbortSignal; target?: EventTarget } = {},
 ): () => void {
   const target = options.target ?? window;
-  const hear = (event: Event) => listener((event as CustomEvent<PageEvents[K]>).detail, event);
+  const hear = ((event: CustomEvent<PageEvents[K]>) =>
+    listener(event.detail, event)) as EventListener;
   target.addEventListener(name, hear, { signal: options.signal });
   return () => target.removeEventListener(name, hear);
 }

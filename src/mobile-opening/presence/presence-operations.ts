@@ -43,6 +43,8 @@ export interface RoomPresenceOptions {
   draw(): void;
   /** Takes the status attributes, the cue and the menus; its rectangle maps taps to the scene. */
   viewport: HTMLElement;
+  /** Where room attributes and clicks on furniture dots are heard; the viewport by default. */
+  observedViewport?: HTMLElement;
   /** The minutes of the day at a lighting position. */
   sceneTime(lightingPosition: number): { minutes: number };
   /** The resident's sounds of one frame; null while it rests. */
@@ -75,7 +77,8 @@ export interface RoomPresenceOptions {
   frameLoopFactory?: typeof createPresenceFrameLoop;
   /** Whether the host itself takes taps on an actor that a furniture dot would get. */
   bindActorInputs?: boolean;
-  acceptsCommands?(detail: { kind?: string } | undefined): boolean;
+  /** Asked of every `marquil:interact-companion`. */
+  acceptsCommands?(event: CustomEvent<{ kind?: string } | undefined>): boolean;
   ownsRoomLighting?: boolean;
   /** A visitor's status attributes begin with `data-visitor-`. */
   hostRole?: HostRole;

@@ -96,7 +96,7 @@ function createHosts(options: RoomPresenceOptions, shared: (role: HostRole) => o
     hostRole: own,
     bindActorInputs: false,
     getHumanPlacementOccupants: () => occupants(own === "owner" ? visitor : owner),
-    acceptsCommands(detail) {
+    acceptsCommands({ detail }) {
       if (!namesPet(detail)) return own === role;
       if (own === "owner") choose(own);
       return own === "owner";

@@ -91,7 +91,8 @@ async function builtRoom(run: StartupRun): Promise<ResidentRoom | undefined> {
     return result?.();
   } catch (error) {
     const moved = isAbortError(error) && messageOf(error) === PREPARATION_GEOMETRY_CHANGED;
-    const lost = run.signal.aborted || !run.ownsNavigation() || isOwnedRoomSemanticsError(error);
+    const lost =
+      run.signal.aborted || !run.currentNavigationOwner() || isOwnedRoomSemanticsError(error);
     if (moved || lost) throw error;
     console.warn("Presence uses in-place routine:", messageOf(error));
     return undefined;

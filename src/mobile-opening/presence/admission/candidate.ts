@@ -35,10 +35,10 @@ export interface Candidate {
 /** Adds to `data-presence-startup`: what each stage cost. */
 export type ReportStage = (name: string, value: unknown) => void;
 
-function createStageReport({ host, owns }: StartupRun): ReportStage {
+function createStageReport({ host, currentOwner }: StartupRun): ReportStage {
   const record: Record<string, unknown> = { scope: "startup-stage-cpu-not-frame-fps" };
   return (name, value) => {
-    if (!owns()) return;
+    if (!currentOwner()) return;
     record[name] = value;
     host.status.json("presenceStartup", record);
   };
@@ -85,7 +85,7 @@ export async function buildCandidate(
   const steps = timed(figureSteps(loaded, simple), (ms) =>
     tell("actorMs", "actor-construction", ms),
   );
-  const { signal, owns: current } = run;
+  const { signal, currentOwner: current } = run;
   const pace = { signal, current, budgetMs: SLICE_MS, yieldControl: yieldSeatPreparation };
   const figure = await runWithin(steps, preparationBudget(pace));
   const { character } = figure;
@@ -126,8 +126,9 @@ function overlapPets(run: StartupRun) {
       throw abortError("Human reveal preparation failed");
   });
   ready.catch(() => {}); // the pets may not be waiting
-  run.petsOverlap = host.pets.prepareDetached({ signal, current: run.owns, ready }) !== undefined;
-  if (run.petsOverlap) host.trace("pet-cpu-overlap-start", { token });
+  run.petsOverlap =
+    host.pets.prepareDetached({ signal, current: run.currentOwner, ready }) !== undefined;
+  if (run.petsOverlap) host.traceStartup("pet-cpu-overlap-start", { token });
 }
 
 function warm(run: StartupRun, { character, shadow, book }: Figure, report: ReportStage) {
@@ -143,7 +144,7 @@ function warm(run: StartupRun, { character, shadow, book }: Figure, report: Repo
     camera,
     scene,
     signal: run.signal,
-    current: run.owns,
+    current: run.currentOwner,
     ...(covered && { renderCovered, renderFrame }),
     async yieldControl(signal) {
       await yieldPresenceFrame(signal);

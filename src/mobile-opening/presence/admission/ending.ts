@@ -3,7 +3,7 @@ import { isAbortError } from "../../../lib/abort.ts";
 import { yieldPresenceFrame } from "../../../lib/game/presence-frame.ts";
 import { isOwnedRoomSemanticsError } from "../../room-files/owned-room-semantics.ts";
 import { type Host, isDisposed } from "../host/host.ts";
-import { detachResident } from "../host/interrupts.ts";
+import { detachCharacter } from "../host/interrupts.ts";
 import { messageOf, pageShown, sameStage } from "../shown-stage.ts";
 import { preparedHumanForReveal, type StartupRun } from "./startup-run.ts";
 
@@ -16,17 +16,22 @@ export function reportUnavailable({ status }: Host, failure: { error: string; de
 }
 
 /** The same room is open to it, on a working GPU context that is not the one it began with. */
-function hasNewGpu({ host, context, gl, ownsSource }: StartupRun): boolean {
+function hasNewGpu({ host, context, gl, currentSourceOwner }: StartupRun): boolean {
   const live = context.renderer.getContext();
-  return ownsSource() && !host.options.getContext().blocked && live !== gl && !live.isContextLost();
+  return (
+    currentSourceOwner() &&
+    !host.options.getContext().blocked &&
+    live !== gl &&
+    !live.isContextLost()
+  );
 }
 
 export async function handleFailure(run: StartupRun, error: unknown): Promise<void> {
   const { host, token, stage, signal } = run;
   const detail = messageOf(error);
-  host.trace("catch", {
+  host.traceStartup("catch", {
     token,
-    currentOwner: run.owns(),
+    currentOwner: run.currentOwner(),
     signalAborted: signal.aborted,
     error: (error as Partial<Error> | undefined)?.name,
     message: detail,
@@ -34,21 +39,21 @@ export async function handleFailure(run: StartupRun, error: unknown): Promise<vo
     initialLoadGeneration: run.context.loadGeneration,
   });
   const replaced = isAbortError(error) && hasNewGpu(run);
-  const stillWanted = () => !signal.aborted && (replaced ? hasNewGpu(run) : run.owns());
+  const stillWanted = () => !signal.aborted && (replaced ? hasNewGpu(run) : run.currentOwner());
   const { retries } = host.startup;
   if (!retries || !stillWanted()) return;
   // A cancellation that nobody asked for: the geometry changed, or a panel has come and gone.
   const retryable = isAbortError(error) && !isOwnedRoomSemanticsError(error);
   if (retryable && retries.count < MAX_RETRIES) {
     const attempt = ++retries.count;
-    host.trace(replaced ? "context-retry" : "geometry-retry", { token, attempt, stage });
+    host.traceStartup(replaced ? "context-retry" : "geometry-retry", { token, attempt, stage });
     await yieldPresenceFrame(signal);
     run.retry = stillWanted();
-    if (run.retry) detachResident(host);
+    if (run.retry) detachCharacter(host);
     return;
   }
   const failure = { error: replaced ? "context" : stage, detail };
-  detachResident(host);
+  detachCharacter(host);
   host.startup.settled = { root: run.context.root, key: run.key };
   reportUnavailable(host, failure);
   if (retryable) retries.exhausted = failure;
@@ -69,7 +74,7 @@ function settle(run: StartupRun) {
   const live = host.options.getContext();
   host.startup.pending = undefined;
   // What cancelled it is over already. The `sync` that told so has joined it, and no other will come.
-  if (!finished && (run.owns() || hasNewGpu(run))) run.retry = true;
+  if (!finished && (run.currentOwner() || hasNewGpu(run))) run.retry = true;
   if (finished && !signal.aborted && sameStage(live, context) && !live.presenceBlocked)
     host.startup.settled = { root: context.root, key };
 }
@@ -79,11 +84,11 @@ export async function cleanUp(run: StartupRun, syncAgain: () => void): Promise<v
   const { startup } = host;
   if (!run.finished && token === startup.generation && host.resident) {
     run.retry ||= hasNewSource(run);
-    detachResident(host);
+    detachCharacter(host);
   }
   for (const release of run.releases) release();
   // The legacy room goes on asking its floor under this signal, for as long as the resident lives.
-  if (host.engine.algorithm !== "legacy" || !run.finished || !run.ownsNavigation()) {
+  if (host.engine.algorithm !== "legacy" || !run.finished || !run.currentNavigationOwner()) {
     run.navigationOwner.abort();
     run.navigationOwner.release();
   }
@@ -97,7 +102,7 @@ export async function cleanUp(run: StartupRun, syncAgain: () => void): Promise<v
     if (run.retry) syncAgain();
   }
   run.ready.open();
-  host.trace("finish", {
+  host.traceStartup("finish", {
     token,
     navigationRetry: run.retry,
     startupFinished: run.finished,

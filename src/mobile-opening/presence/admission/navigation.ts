@@ -6,21 +6,21 @@ import { overlap, type StartupRun } from "./startup-run.ts";
 
 export function checkNavigation(run: StartupRun, signal = run.signal) {
   signal.throwIfAborted();
-  if (!run.ownsNavigation()) throw abortError("Presence navigation owner changed");
+  if (!run.currentNavigationOwner()) throw abortError("Presence navigation owner changed");
 }
 
 /** What every room builder is handed. */
 export const buildOptions = (run: StartupRun) => ({
   signal: run.navigationOwner.signal,
   asyncPreparation: true,
-  current: run.ownsNavigation,
+  current: run.currentNavigationOwner,
   reader: openingAssets.read,
   semanticsPreparation: run.semantics,
   getCharacter: () => run.host.resident?.character,
 });
 
 export function placePets(run: StartupRun, point: Vector3) {
-  const { signal, ownsNavigation: current, published: publishedStartup } = run;
+  const { signal, currentNavigationOwner: current, published: publishedStartup } = run;
   run.host.pets.preparePlacement(point, { signal, current, publishedStartup });
 }
 
@@ -31,8 +31,12 @@ export function startNavigation(run: StartupRun, point: Vector3) {
   placePets(run, point);
   const startedAt = performance.now();
   const settled = (ok: boolean) =>
-    host.trace("navigation-overlap-settled", { token, ok, wallMs: performance.now() - startedAt });
-  host.trace("navigation-overlap-start", { token });
+    host.traceStartup("navigation-overlap-settled", {
+      token,
+      ok,
+      wallMs: performance.now() - startedAt,
+    });
+  host.traceStartup("navigation-overlap-start", { token });
   const room = overlap(async () => {
     try {
       checkNavigation(run, signal);

@@ -12,14 +12,14 @@ function readSemantics(run: StartupRun) {
   const begun = performance.now();
   const semantics = createOwnedRoomSemantics(run.context as RoomContext, {
     signal: run.signal,
-    current: run.ownsNavigation,
+    current: run.currentNavigationOwner,
     getContext: () => liveRoom(host),
     read: (room, { signal }) => readRoomSemantics(room, signal, { reader: openingAssets.read }),
     onStage({ phase }) {
-      if (!run.ownsNavigation()) return;
+      if (!run.currentNavigationOwner()) return;
       const wallMs = performance.now() - begun;
       host.status.json("presenceSemanticsPreparation", { phase, wallMs });
-      host.trace(`semantics-overlap-${phase}`);
+      host.traceStartup(`semantics-overlap-${phase}`);
     },
   });
   run.releases.push(() => semantics.dispose());
@@ -39,13 +39,13 @@ async function loadModel({ host, choice, signal }: StartupRun) {
 
 /** The loaded model and a point to stand on, whose room is being built by now. */
 export async function nominate(run: StartupRun) {
-  const { road, engine, trace } = run.host;
+  const { road, engine, traceStartup } = run.host;
   run.check();
   run.occupants = road.pointSpawnOccupants?.(run);
   if (engine.algorithm === "legacy") run.semantics = readSemantics(run);
   const search = linkAbort(run.signal);
   run.releases.push(search.abort, search.release);
-  trace("placement-overlap-start");
+  traceStartup("placement-overlap-start");
   const nomination = overlap(async () => {
     run.check();
     const found = await road.findSpawn(run, search.signal);
@@ -56,7 +56,7 @@ export async function nominate(run: StartupRun) {
   run.signal.throwIfAborted();
   run.stage = "placement";
   const point = await take(run, nomination);
-  trace("placement-overlap-end", { candidateOnly: true });
+  traceStartup("placement-overlap-end", { candidateOnly: true });
   if (run.navigation && road.onRoom) road.onRoom(run, await take(run, run.navigation.room));
   return { loaded, point };
 }

@@ -93,11 +93,11 @@ export interface StartupRun {
   /** Run when it ends, however it ends. */
   readonly releases: (() => void)[];
   /** The same room is shown, and admits actors. */
-  ownsSource(): boolean;
+  currentSourceOwner(): boolean;
   /** That, on the same living GPU context. Enough for work on the floor. */
-  ownsNavigation(): boolean;
+  currentNavigationOwner(): boolean;
   /** That, and no panel covers the room. Needed for work on the actor. */
-  owns(): boolean;
+  currentOwner(): boolean;
   check(): void;
 
   /** Whose fault a failure is. */
@@ -135,13 +135,13 @@ export function beginRun(host: Host, context: RoomOnStage, choice: CharacterChoi
   const lose = () => admission.abort(abortError("人物加载上下文已丢失"));
   renderer.domElement.addEventListener("webglcontextlost", lose);
 
-  function ownsSource(live = options.getContext()) {
+  function currentSourceOwner(live = options.getContext()) {
     const current = token === startup.generation && !isDisposed(host) && pageShown();
     return current && sameStage(live, context) && !live.presenceBlocked;
   }
   const sameGpu = () => renderer.getContext() === gl && !gl.isContextLost();
-  function owns(live = options.getContext()) {
-    return ownsSource(live) && !live.blocked && sameGpu();
+  function currentOwner(live = options.getContext()) {
+    return currentSourceOwner(live) && !live.blocked && sameGpu();
   }
 
   const run: StartupRun = {
@@ -155,12 +155,12 @@ export function beginRun(host: Host, context: RoomOnStage, choice: CharacterChoi
     ready: gate(),
     done: gate(),
     releases: [() => renderer.domElement.removeEventListener("webglcontextlost", lose)],
-    ownsSource: () => ownsSource(),
-    ownsNavigation: () => ownsSource() && sameGpu(),
-    owns: () => owns(),
+    currentSourceOwner: () => currentSourceOwner(),
+    currentNavigationOwner: () => currentSourceOwner() && sameGpu(),
+    currentOwner: () => currentOwner(),
     check() {
       signal.throwIfAborted();
-      if (!owns()) throw markStaticDisplayError(abortError(SCENE_CHANGED), SCENE_CHANGED);
+      if (!currentOwner()) throw markStaticDisplayError(abortError(SCENE_CHANGED), SCENE_CHANGED);
     },
     stage: "resources",
     finished: false,

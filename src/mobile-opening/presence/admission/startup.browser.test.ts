@@ -33,6 +33,16 @@ test.each([
   expect(presence.canRetainReveal()).toBe(true);
 });
 
+test("a host hears of a room from the element that it observes", async () => {
+  const stage = createTestStage();
+  stage.show(null);
+  const observedViewport = document.createElement("div");
+  stage.open(createRoomPresence, { observedViewport });
+  stage.show("mei");
+  observedViewport.dataset.roomId = "next";
+  await becomes(stage, "ready");
+});
+
 test.each([true, false])(
   "a covered reveal (pets later: %s) ends with the resident",
   async (deferPets) => {

@@ -1,6 +1,6 @@
 /** Every trigger ends here: join the start-up that is running, begin one, or find that none is due. */
 import { type Host, isDisposed } from "../host/host.ts";
-import { detachResident } from "../host/interrupts.ts";
+import { detachCharacter } from "../host/interrupts.ts";
 import type { PresenceContext } from "../presence-context.ts";
 import { pageShown } from "../shown-stage.ts";
 import { commit, completeNavigation, confirmSemantics } from "./attachment.ts";
@@ -37,12 +37,12 @@ export function sync(host: Host, { awaitHumanReady = false } = {}): Promise<void
   const identity = identityOf(context, key);
   const admitted = key !== "" && context.root !== undefined && admits(host, context);
   const running = sameIdentity(startup.joinable, identity) ? startup.joinable : undefined;
-  host.trace("sync", { admitted, sameOwner: running !== undefined, choice: key });
+  host.traceStartup("sync", { admitted, sameOwner: running !== undefined, choice: key });
   if (!admitted) return syncCurrent(host);
   const current = running?.generation === startup.generation;
   if (running && (running.starting || (current && startup.pending === context.root)))
     return awaitHumanReady ? running.ready : running.operation;
-  if (startup.pending && !current) detachResident(host);
+  if (startup.pending && !current) detachCharacter(host);
   const begun = beginJoinable(host, identity);
   return awaitHumanReady ? begun.ready : begun.operation;
 }
@@ -72,20 +72,20 @@ function beginJoinable(host: Host, identity: Identity) {
 export const syncSoon = (host: Host) => void sync(host).catch(() => {});
 
 async function syncCurrent(host: Host): Promise<void> {
-  const { choice, startup, pets, trace } = host;
+  const { choice, startup, pets, traceStartup } = host;
   if (choice.isOutdated()) {
     choice.adoptSelected();
-    detachResident(host);
+    detachCharacter(host);
   }
-  choice.report();
+  choice.reportSelection();
   const context = liveRoom(host);
-  if (context.presenceBlocked) return trace("skip-admission");
+  if (context.presenceBlocked) return traceStartup("skip-admission");
   const syncPets = () => {
     const retryFailed = !context.presencePreparing && !pets.isRevealDeferred();
     pets.sync({ retryFailed }).catch(() => {});
   };
   if (host.resident && host.resident.stage.root === context.root) {
-    trace("skip-attached");
+    traceStartup("skip-attached");
     syncPets();
     return host.loop.start();
   }
@@ -93,22 +93,22 @@ async function syncCurrent(host: Host): Promise<void> {
   if (!shown || !admits(host, context) || !isOnStage(context) || context.root === startup.pending) {
     const { loadState, lightingReady } = host.options.viewport.dataset;
     const flags = { disposed: isDisposed(host), choice: Boolean(shown), hidden: !pageShown() };
-    trace("skip-guard", { ...flags, loadState, lightingReady });
+    traceStartup("skip-guard", { ...flags, loadState, lightingReady });
     return syncPets();
   }
   const identity = identityOf(context, choice.selectedKey());
   if (!sameIdentity(startup.retries, identity)) startup.retries = { ...identity, count: 0 };
   if (startup.retries?.exhausted) {
     reportUnavailable(host, startup.retries.exhausted);
-    return trace("skip-exhausted-retry");
+    return traceStartup("skip-exhausted-retry");
   }
-  detachResident(host);
+  detachCharacter(host);
   return attempt(beginRun(host, context, shown));
 }
 
 async function attempt(run: StartupRun): Promise<void> {
   const { host } = run;
-  host.trace("start", { token: run.token });
+  host.traceStartup("start", { token: run.token });
   // With a start-up pending, all this does is retire the pets of the room before.
   host.pets.sync().catch(() => {});
   host.status.set("presence", "loading");

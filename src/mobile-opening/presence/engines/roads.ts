@@ -36,19 +36,19 @@ export interface Road {
   admitSpawn?(run: StartupRun, candidate: Candidate): Promise<string | undefined>;
 }
 
-const pointSpawnOccupants = ({ host, context, signal, ownsNavigation }: StartupRun) =>
+const pointSpawnOccupants = ({ host, context, signal, currentNavigationOwner }: StartupRun) =>
   createHumanPlacementOccupants({
     getContext: host.options.getContext,
     owner: context,
     signal,
-    current: ownsNavigation,
+    current: currentNavigationOwner,
     getHumanOccupants: host.options.getHumanPlacementOccupants,
   });
 
 const searchOptions = (run: StartupRun, signal: AbortSignal) => ({
   signal,
   asyncPreparation: true,
-  current: run.owns,
+  current: run.currentOwner,
 });
 
 async function findClearFloor(run: StartupRun, signal: AbortSignal) {
@@ -114,13 +114,13 @@ const published: Road = {
   preparesTargets: true,
   pointSpawnOccupants,
   async findSpawn(run, signal) {
-    const { trace } = run.host;
-    trace("published-navigation-read-start");
+    const { traceStartup } = run.host;
+    traceStartup("published-navigation-read-start");
     const startup = await prepareTolvaneHumanPublishedStartup(run.context, publishedOptions(run));
     run.check();
     run.published = startup;
     const reason = startup.status === "ready" ? undefined : startup.reason;
-    trace("published-navigation-read-end", { status: startup.status, reason });
+    traceStartup("published-navigation-read-end", { status: startup.status, reason });
     return startup.status === "ready" ? startup.point.clone() : findSupportedSpawn(run, signal);
   },
   buildRoom: (run, spawn) =>
@@ -128,7 +128,7 @@ const published: Road = {
   onRoom({ host }, { movementPolicy: policy = "walk", navigationArtifact }) {
     host.status.set("presenceMovementPolicy", policy);
     host.status.json("presenceNavigationArtifact", navigationArtifact);
-    host.trace("published-navigation-selected", { policy, ...navigationArtifact });
+    host.traceStartup("published-navigation-selected", { policy, ...navigationArtifact });
   },
   async admitSpawn(run, candidate) {
     const { room } = candidate;

@@ -41,7 +41,7 @@ export function createResidentChoice(
   let shown: CharacterChoice | undefined;
   status.set("presenceCatalog", "guest");
 
-  function selected(): CharacterChoice | undefined {
+  function selectedChoice(): CharacterChoice | undefined {
     if (getCharacterChoice) return getCharacterChoice(accountChoice, ownedChoices);
     const { room } = getContext();
     if (room) return roomCharacterChoice(room);
@@ -63,7 +63,7 @@ export function createResidentChoice(
   }
 
   function selectionStatus(): string {
-    if (getCharacterChoice) return selected() ? "selected" : "private-empty";
+    if (getCharacterChoice) return selectedChoice() ? "selected" : "private-empty";
     const { room } = getContext();
     if (!room) return accountStatus();
     if (roomCharacterChoice(room)) return "selected";
@@ -71,18 +71,18 @@ export function createResidentChoice(
   }
 
   return {
-    selected,
-    selectedKey: () => characterKey(selected()),
+    selectedChoice,
+    selectedKey: () => characterKey(selectedChoice()),
     /** Whose resident is shown or on its way. */
     get shown() {
       return shown;
     },
-    isOutdated: () => characterKey(selected()) !== characterKey(shown),
+    isOutdated: () => characterKey(selectedChoice()) !== characterKey(shown),
     adoptSelected() {
-      shown = selected();
+      shown = selectedChoice();
       status.set("presenceIdentity", shown?.id ?? "");
     },
-    report() {
+    reportSelection() {
       const selection = selectionStatus();
       status.set("presenceSource", getContext().room ? "room" : "account");
       status.set("presenceSelection", selection);

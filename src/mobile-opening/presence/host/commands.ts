@@ -1,10 +1,7 @@
 /** The one way from a tap, a dot or a menu to the resident's use of furniture, and back. */
-import { type FurnitureAction, useOfAction } from "../../body/furniture-categories.ts";
-import type {
-  ActionAnchor,
-  FurnitureCommand,
-  PreparedRequestStatus,
-} from "../../room-model/action-request.ts";
+import type { FurnitureAction } from "../../body/furniture-categories.ts";
+import type { FurnitureCommand, PreparedRequestStatus } from "../../room-model/action-request.ts";
+import { anchorsFor } from "../../room-model/furniture-lookups.ts";
 import type { ResidentRoom } from "../../room-model/resident-room.ts";
 import { plantWithinReach } from "../commands/plant-reach.ts";
 import { isSettled } from "../engines/engine.ts";
@@ -30,11 +27,9 @@ const LABELS = new Map([
 export const labelOf = ({ id, label }: FurnitureCommand) => label ?? LABELS.get(id);
 
 /** The room's own anchor for a command. */
-export function anchorOf(room: ResidentRoom, { id, key, anchor }: FurnitureCommand) {
-  const group = useOfAction(id)?.group;
-  const anchors: ActionAnchor[] = group ? room.anchors[group] : [];
+export function commandedAnchor({ anchors }: ResidentRoom, { id, key, anchor }: FurnitureCommand) {
   const source = anchor?.environmentSource ?? anchor;
-  return anchors.find((own) => (source ? own === source : own.key === String(key)));
+  return anchorsFor(anchors, id).find((own) => (source ? own === source : own.key === String(key)));
 }
 
 function reachesPlant(resident: Resident | undefined, { key, anchor }: FurnitureCommand): boolean {
@@ -67,7 +62,7 @@ export function peekPreparedRequest(host: Host, id: FurnitureAction, key: string
   const own = engine.peek?.(id, key);
   if (own) return own;
   if (!isSettled(resident) || !visible(host) || engine.bed.busy) return UNAVAILABLE;
-  const anchor = anchorOf(resident.room, { id, key });
+  const anchor = commandedAnchor(resident.room, { id, key });
   const from = resident.director.navigationOrigin;
   return (
     (anchor && resident.actionContext?.peekPreparedRequest({ id, anchor }, from)) ?? UNAVAILABLE

@@ -142,11 +142,12 @@ export function createRoomPresence(options: RoomPresenceOptions): RoomPresence {
   const host = createHost(options);
   const presence = operationsOf(host);
   const { status, road, engine, life } = host;
+  const { viewport, observedViewport = viewport, bindActorInputs = true } = options;
   status.set("presenceMovementPolicy", road.policy);
   status.set("presenceHumanAlgorithm", engine.algorithm);
   status.set("presenceHumanEvidence", engine.evidence);
-  if (options.bindActorInputs !== false)
-    bindPresenceActorHotspots(options.viewport, presence.interactActorAt, { signal: life.signal });
+  if (bindActorInputs)
+    bindPresenceActorHotspots(observedViewport, presence.interactActorAt, { signal: life.signal });
   listen(host);
   syncSoon(host);
   return presence;

@@ -109,7 +109,7 @@ export function beforeDraw(host: Host) {
     const { root } = resident.character;
     root.visible = !(context.furnitureBusy && isBeforeLens(resident, context.camera));
     const shown = root.visible && visible(host);
-    host.speech.place(context.camera, shown);
+    host.speech.positionCue(context.camera, shown);
     const reduced = host.reducedMotion.matches;
     resident.feedback.update(host.time, context.camera, { visible: shown, reduced });
     resident.light.update(context, host.dancing?.stage);

@@ -42,7 +42,7 @@ export function createObservers(
   const stages = createPresenceLoadingDiagnostics({ viewport, getOwner, datasetKey });
   return {
     loading: stages?.observer("human"),
-    trace: enabled ? createStartupTrace(getHost) : () => {},
+    traceStartup: enabled ? createStartupTrace(getHost) : () => {},
     routeInputs: createPublishedRouteInputDiagnostics({
       enabled,
       viewport,

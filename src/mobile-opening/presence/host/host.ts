@@ -57,7 +57,7 @@ export interface Host {
   readonly actorHitAt: RoomPresence["actorHitAt"];
   /** These observe, and only under `?presenceTasks`. */
   readonly loading: StageObserver | undefined;
-  readonly trace: StartupTrace;
+  readonly traceStartup: StartupTrace;
   readonly routeInputs: RouteInputDiagnostics;
 
   resident?: Resident;

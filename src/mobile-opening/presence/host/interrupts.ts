@@ -81,7 +81,7 @@ export function interruptForMenuClose({ catalogue, engine }: Host) {
 }
 
 /** The one place where a resident is let go. It also ends a start-up that is under way. */
-export function detachResident(host: Host) {
+export function detachCharacter(host: Host) {
   const { startup } = host;
   host.engine.reset();
   host.freeActivity.cancel();
@@ -112,5 +112,5 @@ export function detach(host: Host) {
   host.prefetch.cancel();
   releaseLightRig(host);
   host.pets.detach();
-  detachResident(host);
+  detachCharacter(host);
 }

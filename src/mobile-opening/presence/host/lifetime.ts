@@ -7,7 +7,7 @@ import { subscribeCompanionSelection } from "../companion-selection.ts";
 import type { Caller } from "../presence-operations.ts";
 import { messageOf, pageShown, sameStage } from "../shown-stage.ts";
 import { type Host, isDisposed } from "./host.ts";
-import { detach, detachResident, pause, releaseLightRig } from "./interrupts.ts";
+import { detach, detachCharacter, pause, releaseLightRig } from "./interrupts.ts";
 import { openHumanActions, openPetActions } from "./menus.ts";
 import { reportResourceMemory } from "./raw-prefetch.ts";
 
@@ -24,13 +24,14 @@ export const namesPet = (detail: { kind?: string } | undefined) =>
 
 export function listen(host: Host) {
   const { signal } = host.life;
+  const { viewport, observedViewport = viewport } = host.options;
   const resync = () => syncSoon(host);
   const observer = new MutationObserver(resync);
-  observer.observe(host.options.viewport, { attributeFilter: ROOM_ATTRIBUTES });
+  observer.observe(observedViewport, { attributeFilter: ROOM_ATTRIBUTES });
   signal.addEventListener("abort", () => observer.disconnect());
   const unsubscribe = subscribeCompanionSelection(() => onSelection(host));
   signal.addEventListener("abort", unsubscribe);
-  onPageEvent("marquil:interact-companion", (detail) => openMenu(host, detail), { signal });
+  onPageEvent("marquil:interact-companion", (_, event) => openMenu(host, event), { signal });
   onPageEvent("marquil:retry-room-pets", (detail) => onRetryPets(host, detail), { signal });
   onPageEvent("marquil:retry-room-presence", (detail) => retryResident(host, detail), { signal });
   onPageEvent("marquil:current-character", (answer) => onAccount(host, answer), { signal });
@@ -46,17 +47,18 @@ function onHidden(host: Host) {
   host.prefetch.cancel();
   host.nextCompanions.cancel();
   pause(host);
-  if (host.startup.pending) detachResident(host);
+  if (host.startup.pending) detachCharacter(host);
 }
 
-function openMenu(host: Host, detail: PageEvents["marquil:interact-companion"]) {
-  if (host.options.acceptsCommands?.(detail) === false) return;
+function openMenu(host: Host, event: CustomEvent<PageEvents["marquil:interact-companion"]>) {
+  if (host.options.acceptsCommands?.(event) === false) return;
+  const { detail } = event;
   if (namesPet(detail)) openPetActions(host, host.pets.interaction(detail?.id));
   else openHumanActions(host);
 }
 
 function replaceResident(host: Host) {
-  detachResident(host);
+  detachCharacter(host);
   host.options.draw();
   syncSoon(host);
 }
@@ -69,7 +71,7 @@ function onAccount(host: Host, answer: PageEvents["marquil:current-character"]) 
   const outdated = choice.isOutdated();
   if (outdated && options.getContext().requestPresencePreparation()) return;
   choice.adoptSelected();
-  choice.report();
+  choice.reportSelection();
   host.status.set("presenceCatalog", answer?.status || "local");
   if (outdated) replaceResident(host);
 }
@@ -77,7 +79,7 @@ function onAccount(host: Host, answer: PageEvents["marquil:current-character"]) 
 function onSelection(host: Host) {
   const { choice, options } = host;
   if (!choice.isOutdated()) {
-    choice.report();
+    choice.reportSelection();
     host.pets.sync().catch(() => {});
   } else if (!options.getContext().requestPresencePreparation()) {
     choice.adoptSelected();
@@ -141,7 +143,7 @@ export function dispose(host: Host) {
   host.ground.dispose();
   host.pets.dispose();
   releaseLightRig(host);
-  detachResident(host);
+  detachCharacter(host);
   host.engine.dispose();
   host.dance.dispose();
   host.menu.dispose();

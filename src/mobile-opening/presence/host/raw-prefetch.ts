@@ -36,7 +36,7 @@ export function createRawPrefetch(
 
   function start({ signal, current = () => true }: Caller = {}): Promise<void> {
     const { room, blocked } = options.getContext();
-    const selected = choice.selected();
+    const selected = choice.selectedChoice();
     const key = characterKey(selected);
     const wanted = () => !isDisposed(host) && pageShown() && !signal?.aborted && current();
     if (!selected || blocked || !wanted()) return Promise.resolve();

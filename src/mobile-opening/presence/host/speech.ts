@@ -62,7 +62,7 @@ export function createSpeech(viewport: HTMLElement, getHost: () => Host) {
     /** The host's own word, such as a refusal. */
     say: (text: string) => announce("idle", text, { verbatim: true }),
     /** Brings the bubble to the head, just before a draw. */
-    place(camera: Camera, visible: boolean) {
+    positionCue(camera: Camera, visible: boolean) {
       const { resident, time } = getHost();
       const active = last !== undefined && time < last.at + LINE_S;
       projector.update({ camera, head: resident?.character.bones.Head, visible, active });

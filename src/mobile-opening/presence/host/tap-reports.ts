@@ -1,5 +1,7 @@
 /** How each tap of the visitor's ends, as told in the status attributes. */
+import type { ManualFurnitureRequest } from "../commands/presence-furniture-state.ts";
 import type { Director, ResidentFrame } from "../engines/engine-parts.ts";
+import type { Host } from "./host.ts";
 import type { Resident, TapObservation } from "./resident.ts";
 import type { PresenceStatus } from "./status.ts";
 
@@ -11,8 +13,11 @@ const REFUSALS = new Map([
   ["sleep", "这里暂时无法躺下"],
 ]);
 
-/** What the resident says when a piece that was tapped turns out to be of no use. */
-export const refusalOf = (id: string) => REFUSALS.get(id) ?? CANNOT_GET_THERE;
+/** Says that a piece which was tapped is of no use. Cards and menus tell of their own commands. */
+export function tellRefusal({ resident, speech }: Host, request?: ManualFurnitureRequest | null) {
+  if (request && request === resident?.tapped && request.preparationStatus === "rejected")
+    speech.say(REFUSALS.get(request.id) ?? CANNOT_GET_THERE);
+}
 
 const ARRIVAL_M = 0.035;
 

@@ -6,18 +6,15 @@ import { createPresenceActionPreparationContext } from "../../../adaptive/planni
 import { createRoutineDirector } from "../../../adaptive/routine/presence-routine.ts";
 import type { ResidentRoom } from "../../../room-model/resident-room.ts";
 import { furnitureActionState } from "../../commands/presence-furniture-state.ts";
-import { anchorOf, labelOf } from "../../host/commands.ts";
+import { commandedAnchor, labelOf } from "../../host/commands.ts";
 import { changed, type Host, visible } from "../../host/host.ts";
 import { replaceDirector } from "../../host/resident.ts";
-import { refusalOf } from "../../host/tap-reports.ts";
+import { tellRefusal } from "../../host/tap-reports.ts";
 import { type Engine, isSettled } from "../engine.ts";
 import { type AdaptiveResident, adaptiveResident, commandable } from "./adaptive-resident.ts";
 import { createBedRoomRuntime } from "./bed-runtime.ts";
 import { createHostWatering } from "./host-watering.ts";
-import {
-  createPresenceFurniturePreparation,
-  type FurnitureIntent,
-} from "./presence-furniture-preparation.ts";
+import { createPresenceFurniturePreparation } from "./presence-furniture-preparation.ts";
 import { createReachCommands } from "./reach-commands.ts";
 import { qualifySpawn } from "./spawn-qualification.ts";
 
@@ -61,7 +58,10 @@ const createPreparation = (host: Host) =>
       if (resident && (request || resident.manual === ended))
         resident.manual = request ?? undefined;
     },
-    onChange: () => furnitureChanged(host),
+    onChange() {
+      tellRefusal(host, host.resident?.manual);
+      furnitureChanged(host);
+    },
   });
 
 const createBed = (host: Host) =>
@@ -90,17 +90,6 @@ export function createAdaptiveOperations(
   const bed = createBed(host);
   const watering = createHostWatering(host);
 
-  /** Whoever waits for the outcome tells it; nobody else does. */
-  function startUnattended(intent: FurnitureIntent): boolean {
-    if (!preparation.start(intent)) return false;
-    void preparation.startAsync(intent).then(() => {
-      const request = preparation.observe();
-      const isRefused = request?.key === intent.key && request.preparationStatus === "rejected";
-      if (isRefused) host.speech.say(refusalOf(intent.id));
-    });
-    return true;
-  }
-
   function furnitureState(key: string) {
     preparation.observe();
     const { manual: request, frame: state, director } = adaptiveResident(host) ?? {};
@@ -127,11 +116,11 @@ export function createAdaptiveOperations(
       watering.update(dt, frame);
     },
     command({ room }, command, wait) {
-      const anchor = anchorOf(room, command);
+      const anchor = commandedAnchor(room, command);
       if (!anchor) return false;
       reach.cancel("furniture-command");
       const intent = { id: command.id, key: anchor.key, anchor, label: labelOf(command) };
-      return wait ? preparation.startAsync(intent) : startUnattended(intent);
+      return wait ? preparation.startAsync(intent) : preparation.start(intent);
     },
     readers: {
       furnitureState,

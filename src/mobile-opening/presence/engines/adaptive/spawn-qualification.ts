@@ -7,7 +7,7 @@ import { SPAWN_YAW } from "../../host/figure.ts";
 
 /** The room's suggestion, or the best other place at which this very body stands on both soles. */
 export function qualifySpawn(
-  { context, signal, owns }: StartupRun,
+  { context, signal, currentOwner }: StartupRun,
   motion: Pick<PresenceMotion, "planStandingStop">,
   nominated: Vector3,
 ) {
@@ -15,7 +15,7 @@ export function qualifySpawn(
   return findPresencePosition(context.root, context.bounds, context.camera, {
     signal,
     asyncPreparation: true,
-    current: owns,
+    current: currentOwner,
     preferredPoint: nominated,
     // A floor that only rays have found can't carry a proof, and so no pose of this engine.
     validateCandidate: (point, { floorY, geometry, graph }) =>

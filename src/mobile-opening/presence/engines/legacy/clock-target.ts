@@ -33,14 +33,14 @@ async function takeUpTarget(host: Host, resident: Resident, signal: AbortSignal)
     director.dispatch({ ...action, anchor, automatic: true, manual: false });
 
   const begun = performance.now();
-  host.trace("point-auto-target-start", { id, key });
+  host.traceStartup("point-auto-target-start", { id, key });
   const anchor = await room.prepareTarget(id, key, { signal });
   if (!wanted()) return;
   host.furnitureRevision++;
   rebuildPicker(resident);
   host.menu.update();
   const wallMs = performance.now() - begun;
-  host.trace("point-auto-target-prepared", { id, key, wallMs, prepared: anchor !== null });
+  host.traceStartup("point-auto-target-prepared", { id, key, wallMs, prepared: anchor !== null });
   const admission = anchor && dispatch(anchor);
   if (admission && !admission.accepted) {
     const retry = { point: room, anchor, id, admission, character, signal, current };
@@ -52,11 +52,11 @@ async function takeUpTarget(host: Host, resident: Resident, signal: AbortSignal)
 
 export function createClockTarget(getHost: () => Host) {
   let running: AbortController | undefined;
-  const cancel = () => running?.abort();
+  const cancelPointWarmup = () => running?.abort();
   return {
-    cancel,
-    prepare(resident: Resident) {
-      cancel();
+    cancelPointWarmup,
+    prepareOneClockTarget(resident: Resident) {
+      cancelPointWarmup();
       running = new AbortController();
       // Without its target the resident stays where it is, and follows its day.
       takeUpTarget(getHost(), resident, running.signal).catch(() => {});

@@ -1,6 +1,6 @@
 import { publishedPointFallback } from "../../../legacy-human/placement/legacy-published-point-fallback.ts";
 import type { FurnitureCommand } from "../../../room-model/action-request.ts";
-import { anchorOf, labelOf } from "../../host/commands.ts";
+import { commandedAnchor, labelOf } from "../../host/commands.ts";
 import { changed, type Host } from "../../host/host.ts";
 import type { Engine, Settled } from "../engine.ts";
 import type { LegacyParts } from "./legacy-engine.ts";
@@ -22,15 +22,11 @@ export function commandLegacy(
 
   const tried = placements && preflight.candidate(id, String(given.key ?? given.anchor?.key));
   if (tried || host.road.places) {
-    clockTarget.cancel();
+    clockTarget.cancelPointWarmup();
     return prepare(tried ? { key: tried.key, anchor: tried } : undefined);
   }
-  const anchor = anchorOf(room, given);
-  if (!anchor) {
-    if (given.anchor || !publishedPointFallback(room)?.availableAction(id, String(given.key)))
-      return false;
-    return prepare();
-  }
+  const anchor = commandedAnchor(room, given);
+  if (!anchor) return !given.anchor && prepare();
   if (isInUse(anchor, host.options.getHumanPlacementOccupants?.())) return false;
 
   const { key } = anchor;

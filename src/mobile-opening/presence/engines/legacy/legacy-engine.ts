@@ -69,7 +69,7 @@ function createPreflight(getHost: () => Host, options: RoomPresenceOptions) {
 }
 
 function cancelTargets({ clockTarget, placements }: LegacyParts) {
-  clockTarget.cancel();
+  clockTarget.cancelPointWarmup();
   placements?.cancel();
 }
 
@@ -178,7 +178,7 @@ export function createLegacyEngine(
     qualifySpawn: async (_run, _body, nominated) => nominated.clone(),
     makeDirector: (resident: LegacyResident, room) =>
       makeDirector(getHost(), parts, resident, room),
-    started: parts.clockTarget.prepare,
+    started: parts.clockTarget.prepareOneClockTarget,
     afterTick(_dt, { moving }) {
       // No bed is tried on the move, and whoever asks for a verdict has it checked then.
       if (!moving) preflight.sync();
