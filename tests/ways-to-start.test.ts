@@ -52,6 +52,29 @@ test("the first room's files come while the visitor still decides", async () => 
   expect(shown).toBe(room?.public_share_id);
 });
 
+test.each([
+  ["takes a visitor who still waits for a room", "loading", 1],
+  ["leaves a visitor who looks at a room there", "ready", 0],
+])(
+  "the home screen never waits for the planet's script, which then %s",
+  async (_, state, opened) => {
+    const page = await site.visit("/oauth/google/callback/", { onPlanet: true });
+    let send = () => {};
+    const isSent = new Promise<void>((resolve) => {
+      send = resolve;
+    });
+    await page.route(/hex-plaza-/, (route) => isSent.then(() => route.continue()));
+    if (state === "loading") await page.route("**/scene.glb", () => {});
+    await page.goto(`${site.origins.productWeb}/app/`, { waitUntil: "commit" });
+    await page.locator('.phone[data-room-entry-ready="true"]').waitFor();
+    await waitForRoom(page, state);
+    send();
+    await page.locator(".hex-plaza").waitFor({ state: "attached" });
+    await page.waitForTimeout(1000);
+    expect(await plaza(page).count()).toBe(opened);
+  },
+);
+
 test("a link's room is sent for before the 3D library has come", async () => {
   const { public_share_id: id } = site.world.rows[7]!;
   const page = await site.visit(`/app/?source=ruskel_tool&env=prod&id=${id}`, {

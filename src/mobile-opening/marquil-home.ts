@@ -5,7 +5,7 @@
  * answering for half a second.
  */
 import { sendPageEvent } from "../lib/page-events.ts";
-import { yieldTask } from "../lib/yielding.ts";
+import { yieldToTimers } from "../lib/yielding.ts";
 import { startTextRuntime } from "../localization/text-runtime.ts";
 import { createHome } from "./home/create-home.ts";
 
@@ -13,12 +13,13 @@ import { createHome } from "./home/create-home.ts";
 startTextRuntime();
 
 async function start(): Promise<void> {
-  await yieldTask();
+  await yieldToTimers();
   const home = createHome();
   const { ops } = home;
 
-  await yieldTask();
+  await yieldToTimers();
   ops.startEntry();
+  ops.sendForPlanet();
   ops.startRecommendations();
   ops.startCaption();
   ops.startLocationFeed();
@@ -26,26 +27,26 @@ async function start(): Promise<void> {
   ops.startNotices();
   ops.startDialog();
 
-  await yieldTask();
+  await yieldToTimers();
   ops.startAudio();
   ops.startFavorite();
 
-  await yieldTask();
+  await yieldToTimers();
   ops.startRenderer();
 
-  await yieldTask();
+  await yieldToTimers();
   ops.startFramePacing();
   ops.startAtlasResidency();
   ops.startLightingRetry();
   ops.startPrefetch();
-  await ops.startRevealDiagnostics();
+  ops.startRevealDiagnostics();
   ops.startObservations();
   ops.startRetryButton();
   ops.startVisibility();
 
-  await yieldTask();
+  await yieldToTimers();
   ops.startFeedButtons();
-  await ops.startPlaza();
+  ops.startPlaza();
   ops.startPlanetLaunch();
   ops.startGestures();
   ops.startCatalog();
@@ -55,18 +56,18 @@ async function start(): Promise<void> {
   ops.bindProductShell();
   ops.bindRoomActions();
 
-  await yieldTask();
+  await yieldToTimers();
   ops.startFeed();
   ops.startAuthorSpaces();
   ops.startSceneContacts();
 
-  await yieldTask();
+  await yieldToTimers();
   ops.startWeather();
   ops.startExposure();
   ops.startReadyObservation();
   ops.startFurniture();
 
-  await yieldTask();
+  await yieldToTimers();
   ops.showFirstRoom();
   ops.startAvatarStudy();
   ops.startPresence();
@@ -76,9 +77,9 @@ async function start(): Promise<void> {
   ops.bindNativeBack();
   ops.bindOpeningRecovery();
 
-  await yieldTask();
+  await yieldToTimers();
   await ops.preparePlanet();
-  await yieldTask();
+  await yieldToTimers();
   home.elements.phone.dataset.roomEntryReady = "true";
   sendPageEvent("marquil:opening-ready");
   ops.offerPlanet();

@@ -40,11 +40,6 @@ export const avatarStudied = () => new URLSearchParams(location.search).get("stu
 export const startupShown = () => document.querySelector(".dravenly-startup") !== null;
 
 export const loadState = (home: Home) => home.elements.viewport.dataset.loadState;
-/** Whoever lives in the room is still on the way, or being prepared. */
-export const castAwaited = (home: Home) => {
-  const owner = home.state.load.revealOwner;
-  return owner?.castPending === true || owner?.preparing === true;
-};
 export const canvasShown = (home: Home) => home.stage.renderer?.domElement.hidden === false;
 /** The chosen room is the one whose model is attached. */
 export const currentRoomAttached = (home: Home) =>

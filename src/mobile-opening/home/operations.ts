@@ -216,8 +216,7 @@ export interface RoomRecordOperations {
 
 /** `reveal.ts` */
 export interface RevealOperations {
-  /** Settles at once but under `?presenceTasks`, where the first load must not begin without them. */
-  startRevealDiagnostics(): Promise<void>;
+  startRevealDiagnostics(): void;
   /** Shows the attached room, with its actors if they are ready in time. */
   revealPreparedRoom(load: RoomLoad, cast: Promise<boolean>): Promise<void>;
 }
@@ -392,12 +391,13 @@ export interface ObservationOperations {
 
 /** `plaza.ts` */
 export interface PlazaOperations {
-  /** Settles once the planet can be offered, or when its code doesn't come. */
-  startPlaza(): Promise<void>;
+  /** Asks for its code where the start lands on it. */
+  sendForPlanet(): void;
+  startPlaza(): void;
   /** Brings the plaza after a link to a room, and then tells the last who asked whether it came. */
   needPlaza(then: (isMade: boolean) => void): Promise<void>;
   startPlanetLaunch(): void;
-  /** Makes in short steps what the planet needs before it is offered. */
+  /** Makes in short steps what the planet needs before it is offered, if its code has come. */
   preparePlanet(): Promise<void>;
   bindOpeningRecovery(): void;
   /** Opens the planet over an ordinary start, when nothing covers the page. */

@@ -168,9 +168,12 @@ export interface RevealOwner {
   castResumeNeeded: boolean;
   /** The still picture over the canvas while late actors are prepared. */
   castCover: TransitionCover | undefined;
+  /** The second reveal, while it runs. */
   castContinuation: Promise<void> | undefined;
   failureReason: string | undefined;
   retainedHuman: boolean;
+  /** What only accompanies the room may come. */
+  hasCompany: boolean;
   lightingRetry: { root: Object3D | undefined; operation: Promise<unknown> } | undefined;
   petRetry: Promise<boolean> | undefined;
   /** Shows the pets' present state; true when they are prepared and drawn. */
@@ -196,6 +199,7 @@ export function createRevealOwner(room: RoomEntry, generation: number): RevealOw
     castContinuation: undefined,
     failureReason: undefined,
     retainedHuman: false,
+    hasCompany: false,
     lightingRetry: undefined,
     petRetry: undefined,
   };

@@ -23,8 +23,9 @@ export interface PresenceContext extends ShownRoom {
   renderFrame?(): void;
   /** No frame is drawn while a change of light is on its way to the GPU. Never fails. */
   whenDrawable?(): Promise<unknown> | undefined;
-  /** For downloads that nobody looks at. */
-  whenVisitorIsServed?(signal: AbortSignal): Promise<void>;
+  /** On a thin line the seats and the pets come after the resident, not beside it. */
+  comesAlone?: boolean;
+  whenResidentStands?(signal: AbortSignal): Promise<void>;
   furnitureBusy: boolean;
   /** Nothing about the actors may start or change now. */
   blocked: boolean;

@@ -9,6 +9,8 @@ import type { RoomContext } from "../room-model/room-context.ts";
 export interface PublishedStartupOptions extends SidecarReadOptions {
   /** A root point at which to start, if it proves good. */
   spawn?: Vector3 | null;
+  /** The resident doesn't wait for the sidecar, which `furnish` brings afterwards. */
+  sidecarFollows?: boolean;
 }
 
 export interface ReadyStartup {
@@ -19,7 +21,7 @@ export interface ReadyStartup {
   /** Throws an `AbortError` once the start-up's owner is gone. */
   check(): void;
   actionPlan?: FurnitureActionPlan | null;
-  /** Reads the sidecar that a thin line was spared. Answers whether it has given the room anchors. */
+  /** Reads a sidecar that follows. Answers whether it has given the room anchors. */
   furnish?(): Promise<boolean>;
 }
 

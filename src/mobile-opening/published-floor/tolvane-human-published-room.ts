@@ -1,5 +1,4 @@
 import { abortError } from "../../lib/abort.ts";
-import { isThinLine } from "../../lib/thin-line.ts";
 import { yieldSeatPreparation, yieldTask } from "../../lib/yielding.ts";
 import { preparationBudget, runWithin } from "../geometry/presence-geometry-runtime.ts";
 import {
@@ -141,8 +140,8 @@ export async function prepareMeasuredStartup(
   const options = { ...given, semanticsPreparation: shareSemantics(context, given, check) };
   const known = context.furnitureActionPlan as FurnitureActionPlan | null | undefined;
   const planRead = Promise.allSettled([known ?? readFurnitureActionPlan(context, options)]);
-  const isSpared = isThinLine();
-  const sidecar = isSpared ? SPARED : await startSidecar(context, options, check);
+  const { sidecarFollows } = given;
+  const sidecar = sidecarFollows ? SPARED : await startSidecar(context, options, check);
   let actionPlan: FurnitureActionPlan | null = null;
   try {
     const semantics = await semanticsOrNone(options.semanticsPreparation.take(context), check);
@@ -163,7 +162,7 @@ export async function prepareMeasuredStartup(
       return true;
     }
     const point = room.home.clone();
-    return { status: "ready", room, point, check, actionPlan, ...(isSpared && { furnish }) };
+    return { status: "ready", room, point, check, actionPlan, ...(sidecarFollows && { furnish }) };
   } catch (error) {
     check();
     if (isLostOwner(error)) throw error;

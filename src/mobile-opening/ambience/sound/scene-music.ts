@@ -26,6 +26,8 @@ export interface SceneMusicOptions {
   connection?: NetworkHint;
   /** While it holds, nothing loads or plays. */
   hidden?(): boolean;
+  /** The same for a song that may be asked for already. */
+  held?(): boolean;
   onSuspend?(): void;
   onResume?(): void;
   onState?(state: SceneMusicState): void;
@@ -50,6 +52,7 @@ export function createSceneMusic(options: SceneMusicOptions = {}) {
     Context = globalThis.AudioContext,
     connection = (navigator as { connection?: NetworkHint }).connection,
     hidden = () => document.hidden,
+    held = () => false,
   } = options;
   let enabled = roomSoundEnabled();
   let unlocked = false;
@@ -64,7 +67,7 @@ export function createSceneMusic(options: SceneMusicOptions = {}) {
   let attempts = 0;
   let fade: ReturnType<typeof setInterval> | undefined;
 
-  const allowed = () => !disposed && enabled && !suspended && !hidden();
+  const allowed = () => !disposed && enabled && !suspended && !hidden() && !held();
   const canPlay = () => allowed() && unlocked && track !== undefined;
   const shouldSound = () => wantsPlayback && canPlay();
 

@@ -12,6 +12,7 @@ import { openingAssets } from "../../room-files/opening-assets.ts";
 import { roomPrefetchIdle } from "../guards.ts";
 import type { Home } from "../home.ts";
 import type { RoomListOperations } from "../operations.ts";
+import { companyWaits } from "../room/visitor-first.ts";
 
 /** Fetches what the next rooms will need, while the visitor does nothing. */
 export function createNextRooms(
@@ -19,11 +20,13 @@ export function createNextRooms(
 ): Pick<RoomListOperations, "startPrefetch" | "queueRoomPrefetch"> {
   const { elements, peers, ops, state } = home;
 
+  const mayFetch = () => roomPrefetchIdle(home) && !companyWaits(home);
+
   function startPrefetch() {
     peers.prefetch = createRoomPrefetch({
       assets: openingAssets,
       readResource,
-      canRun: () => roomPrefetchIdle(home),
+      canRun: mayFetch,
       readScene: (source, options) =>
         source.kind === "plaza"
           ? readPlazaScene(source, options)
@@ -60,7 +63,7 @@ export function createNextRooms(
 
   function queueRoomPrefetch(token: number, room: RoomEntry | undefined) {
     const { index, filtered, current } = state.list;
-    const isWanted = token === state.load.requestId && room === current && roomPrefetchIdle(home);
+    const isWanted = token === state.load.requestId && room === current && mayFetch();
     if (!isWanted) return;
     peers.prefetch.resume();
     const policy = roomPrefetchPolicy();

@@ -1,7 +1,6 @@
 import { latePart, makeLateParts } from "../../../lib/late-parts.ts";
 import { isFailedLoadState } from "../../../lib/load-state.ts";
 import { onPageEvent, sendPageEvent } from "../../../lib/page-events.ts";
-import { isThinLine } from "../../../lib/thin-line.ts";
 import { whenIdle } from "../../../lib/yielding.ts";
 import { MAX_MUSIC_VOLUME } from "../../ambience/sound/scene-music.ts";
 import type { RoomEntry } from "../../feed/plaza-rooms.ts";
@@ -18,11 +17,13 @@ import {
   roamHeld,
   roaming,
   roamPending,
+  roomInteractive,
   roomPresented,
   startupShown,
 } from "../guards.ts";
 import type { Home } from "../home.ts";
 import type { PlazaOperations, ReportProgress } from "../operations.ts";
+import { untilCompanyMayCome } from "../room/visitor-first.ts";
 import type { PlazaState } from "../state.ts";
 
 declare global {
@@ -55,6 +56,8 @@ export function createPlaza(
   const discovery = latePart(make.importDiscovery);
   /** A start that lands on the planet makes it at once, a link to a room when that room stands. */
   const plaza = latePart(makePlaza);
+  /** Settles when the planet's globe is made, or isn't coming. */
+  let globe: Promise<void> | undefined;
   /** What the visitor last wanted of a plaza whose code wasn't there. */
   let wish: Parameters<PlazaOperations["needPlaza"]>[0] | undefined;
   const findBridge = createDiscoveryLookup();
@@ -62,21 +65,24 @@ export function createPlaza(
   /** A room is being entered from the plaza, which then closes over it. */
   let isEntered = false;
 
-  async function startPlaza() {
+  function sendForPlanet() {
+    if (!isDirectEntry()) make.importPlaza().catch(() => {});
+  }
+
+  function startPlaza() {
     attachStartupJourney(
       {
         prepareStartup: () => peers.plaza?.prepareStartup() ?? false,
         enterFromStartup: (hooks) => peers.plaza?.enterFromStartup(hooks) ?? false,
       },
       {
-        presentationOwned: () =>
-          startupShown() || document.querySelector(".dravenly-startup-landing") !== null,
+        presentationOwned: () => startupShown() || landing() !== null,
       },
     );
     if (isDirectEntry()) return;
-    // Without its planet a start goes on to the room beneath.
-    const prepare = async () => (await plaza.get()).prepareSphere();
-    await prepare().catch(() => {});
+    const makeGlobe = async () => (await plaza.get()).prepareSphere();
+    globe = makeGlobe().catch(() => {});
+    void globe.then(() => (isStarted() ? landLate() : undefined));
   }
 
   function isDirectEntry() {
@@ -143,7 +149,8 @@ export function createPlaza(
   // Opening and closing
 
   function onOpened() {
-    void makeLateParts();
+    const company = untilCompanyMayCome(home);
+    void company.then(makeLateParts);
     queueMicrotask(() => peers.exposure.refresh());
     ops.resetGestures();
     own.origin = ops.captureRoomView();
@@ -152,7 +159,7 @@ export function createPlaza(
     ops.pauseMusic();
     peers.soundscape?.pause();
     // Opening the device's sound may hold the page up, so the plaza is drawn first.
-    if (!isThinLine()) void whenIdle(SOUND_WAIT_MS).then(() => peers.soundscape?.warmDiscovery());
+    void company.then(() => whenIdle(SOUND_WAIT_MS)).then(() => peers.soundscape?.warmDiscovery());
     isEntered = false;
     ops.suspendRoom({ keepCatalog: true });
   }
@@ -247,11 +254,13 @@ export function createPlaza(
       !roamHeld(home) &&
       !profileActive(home) &&
       !peers.authorSpace.active;
-    const landing = () => document.querySelector<HTMLElement>(".dravenly-startup-landing");
     const landingCovers = () => /^(waiting|playing)$/.test(landing()?.dataset.returnState ?? "");
-    if (!peers.plaza) return;
     peers.planetLaunch = make.createPlanetLaunch({
-      plaza: peers.plaza,
+      plaza: {
+        prepareSphere: async () => peers.plaza?.prepareSphere(),
+        preparePlanet: () => peers.plaza?.preparePlanet() ?? false,
+        openPlanet,
+      },
       events: window,
       directEntry: isDirectEntry(),
       canPrepare: () => isFree() && !landing(),
@@ -259,13 +268,33 @@ export function createPlaza(
     });
   }
 
+  /** The first room goes on loading beneath it, though opening the plaza has stopped that. */
+  function openPlanet(options?: { animate?: boolean }): boolean {
+    const isOpen = peers.plaza?.openPlanet(options) ?? false;
+    const isCut = state.load.active?.signal.aborted && !currentRoomReady(home);
+    if (isOpen && isCut) void ops.loadRoom();
+    return isOpen;
+  }
+
   async function preparePlanet() {
+    // Code that is still on its way may not come at all: without it, the start goes on to the room.
+    if (!peers.plaza) return;
+    await globe;
     await peers.planetLaunch?.prepare().catch(() => {});
   }
 
+  /** The planet's code came after the start. Whoever looks at a room by then stays there. */
+  async function landLate() {
+    await preparePlanet();
+    if (roomInteractive(home) && !landing()) peers.planetLaunch?.dispose();
+    else offerPlanet();
+  }
+
+  const isStarted = () => elements.phone.dataset.roomEntryReady === "true";
+
   /** The home's start offers it last, whatever rooms have come before. */
   function offerPlanet() {
-    if (elements.phone.dataset.roomEntryReady !== "true") return;
+    if (!isStarted()) return;
     peers.planetLaunch?.warm();
     peers.planetLaunch?.flush();
   }
@@ -283,6 +312,7 @@ export function createPlaza(
   }
 
   return {
+    sendForPlanet,
     startPlaza,
     needPlaza,
     startPlanetLaunch,
@@ -292,6 +322,9 @@ export function createPlaza(
     closePlaza,
   };
 }
+
+/** The way back from the sign-in to the planet. */
+const landing = () => document.querySelector<HTMLElement>(".dravenly-startup-landing");
 
 function locationRequired(message: string): Error {
   return Object.assign(new Error(message), { code: "location-required" });

@@ -1,5 +1,4 @@
 import { latePart } from "../../../lib/late-parts.ts";
-import { isThinLine } from "../../../lib/thin-line.ts";
 import { setUiAttribute, ui } from "../../../localization/ui-text.ts";
 import { roomMusicTracks } from "../../ambience/music-sheet/room-music.ts";
 import {
@@ -10,8 +9,6 @@ import {
 import type { SoundscapeState } from "../../ambience/sound/scene-soundscape.ts";
 import type { MusicTrack } from "../../feed/plaza-rooms.ts";
 import {
-  castAwaited,
-  loadState,
   panelActive,
   plazaActive,
   roamHeld,
@@ -22,6 +19,7 @@ import {
 } from "../guards.ts";
 import type { Home } from "../home.ts";
 import type { AudioOperations } from "../operations.ts";
+import { companyWaits } from "../room/visitor-first.ts";
 
 /** The room's music and sounds, and the button that leads to them. */
 export function createAudio(home: Home<"status" | "time-panel">): AudioOperations {
@@ -53,10 +51,8 @@ export function createAudio(home: Home<"status" | "time-panel">): AudioOperation
       emit: (cue, event) => peers.soundscape?.interfaceCue(cue, event),
     });
     peers.music = make.createSceneMusic({
-      hidden: () =>
-        soundHidden() ||
-        roamRestoring(home) ||
-        (isThinLine() && (loadState(home) !== "ready" || castAwaited(home))),
+      hidden: () => soundHidden() || roamRestoring(home),
+      held: () => companyWaits(home),
       onSuspend: () => peers.soundscape?.pause(),
       onResume: () => peers.soundscape?.resume(),
       onState: showMusic,

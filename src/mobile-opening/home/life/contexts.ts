@@ -14,7 +14,7 @@ import {
 } from "../guards.ts";
 import type { Home } from "../home.ts";
 import type { ContextOperations } from "../operations.ts";
-import { untilVisitorIsServed } from "../room/visitor-first.ts";
+import { isThinLine, untilResidentStands } from "../room/visitor-first.ts";
 
 /** Fresh records of the room for those who work on it without owning it. */
 export function createContexts(home: Home<"draw" | "room-load">): ContextOperations {
@@ -106,7 +106,8 @@ export function createContexts(home: Home<"draw" | "room-load">): ContextOperati
       renderCovered,
       renderFrame,
       whenDrawable: () => state.lighting.presenter?.settled(),
-      whenVisitorIsServed: (signal) => untilVisitorIsServed(home, signal),
+      comesAlone: isThinLine(),
+      whenResidentStands: (signal) => untilResidentStands(home, signal),
       furnitureBusy: furnitureBusy(home),
       blocked: presenceBlocked(),
     }),

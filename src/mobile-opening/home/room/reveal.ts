@@ -1,7 +1,5 @@
 import { abortError, throwIfAborted } from "../../../lib/abort.ts";
 import { sendPageEvent } from "../../../lib/page-events.ts";
-import { isThinLine } from "../../../lib/thin-line.ts";
-import { whenIdle } from "../../../lib/yielding.ts";
 import { displayError } from "../../../localization/display-errors.ts";
 import { roomCharacterChoice } from "../../feed/room-cast.ts";
 import { resolveScenePetIds } from "../../presence/scene-pet-selection.ts";
@@ -10,11 +8,12 @@ import type { Home } from "../home.ts";
 import { createPetRecovery } from "../life/pet-recovery.ts";
 import type { RevealOperations, RoomLoad } from "../operations.ts";
 import type { RevealOwner } from "../state.ts";
+import { createOpeningRevealDiagnostics } from "./reveal-diagnostics.ts";
 import { prepareRoomReveal, type RoomRevealResult } from "./room-reveal.ts";
 
 const ACTORS_MISSING = "人物或宠物暂未就绪，点击重试";
 const CAST_PENDING = "cast-pending";
-const WARM_DELAY_MS = 2000;
+const HOST_DELAY_MS = 2000;
 
 type Selection = "pending-public-cast" | "empty-or-study" | "prepared";
 
@@ -29,12 +28,9 @@ export function createReveal(
   const { viewport } = elements;
   const pets = createPetRecovery(home);
 
-  async function startRevealDiagnostics() {
-    if (!new URLSearchParams(location.search).has("presenceTasks")) return;
-    const loaded = await import("./reveal-diagnostics.ts").catch(() => undefined);
-    if (!loaded) return;
-    peers.revealDiagnostics = loaded.createOpeningRevealDiagnostics({
-      enabled: true,
+  function startRevealDiagnostics() {
+    peers.revealDiagnostics = createOpeningRevealDiagnostics({
+      enabled: new URLSearchParams(location.search).has("presenceTasks"),
       document,
       events: window,
       timeOrigin: performance.timeOrigin,
@@ -163,13 +159,8 @@ export function createReveal(
       complete ? { status: "prepared" } : { status: "partial", reason, roomReady: true },
     );
     if (!reason) admitPets(load, owns);
-    // The other times of day must not compete with the first picture, nor on a thin line with the cast.
-    if (!castPending || !isThinLine())
-      whenIdle(WARM_DELAY_MS).then(() => load.isCurrent() && ops.warmLighting());
-    // A line that was thin when the song was chosen has held it back, and may be a good one by now.
-    if (!castPending) ops.resumeMusic();
-    // Nor must the host, which a room without a cast needs only for a guest and for the next room.
-    setTimeout(ops.presenceReady, WARM_DELAY_MS);
+    // A room without a cast needs the host only for a guest and for the next room.
+    setTimeout(ops.presenceReady, HOST_DELAY_MS);
   }
 
   function proveFrame(owns: () => boolean) {
@@ -204,12 +195,16 @@ export function createReveal(
       const covered = panelActive(home) || plazaActive(home) || roamHeld(home);
       if (owner.castPending || covered || !owns()) return;
       owner.resumeCast = undefined;
-      owner.castContinuation = revealPreparedRoom(load, cast).catch((error) => {
-        if (!owns()) return;
-        retire(owner, error?.message);
-        viewport.dataset.roomCastError = "unavailable";
-        offerActors(load, error?.message);
-      });
+      owner.castContinuation = revealPreparedRoom(load, cast)
+        .catch((error) => {
+          if (!owns()) return;
+          retire(owner, error?.message);
+          viewport.dataset.roomCastError = "unavailable";
+          offerActors(load, error?.message);
+        })
+        .finally(() => {
+          owner.castContinuation = undefined;
+        });
     };
     if (!owner.castPending) queueMicrotask(() => owner.resumeCast?.());
   }

@@ -1,7 +1,7 @@
 import { abortError, isAbortError } from "../../../lib/abort.ts";
+import { makeLateParts } from "../../../lib/late-parts.ts";
 import type { OpeningLoadState } from "../../../lib/load-state.ts";
-import { isThinLine } from "../../../lib/thin-line.ts";
-import { yieldTask } from "../../../lib/yielding.ts";
+import { whenIdle, yieldTask } from "../../../lib/yielding.ts";
 import { bindText } from "../../../localization/display-bindings.ts";
 import { readStaticDisplayError } from "../../../localization/display-errors.ts";
 import { ui } from "../../../localization/ui-text.ts";
@@ -34,8 +34,10 @@ import type { ReportProgress, RoomLoad, RoomLoadOperations, StopSound } from "..
 import { createRevealOwner, type LoadState, type RevealOwner } from "../state.ts";
 import { createOpeningLoadProgress } from "./load-progress.ts";
 import type { RevealPhase } from "./reveal-diagnostics.ts";
+import { isThinLine, untilCompanyMayCome } from "./visitor-first.ts";
 
 const UNAVAILABLE = "空间暂时无法加载，请重试";
+const WARM_DELAY_MS = 2000;
 
 /**
  * Brings the chosen room onto the screen. One load is current at a time; each wait is followed by a
@@ -58,6 +60,7 @@ export function createRoomLoad(
     | "observations"
     | "author-spaces"
     | "furniture-hooks"
+    | "audio"
   >,
 ): RoomLoadOperations {
   const { elements, peers, ops, state } = home;
@@ -82,15 +85,28 @@ export function createRoomLoad(
     const load = beginLoad(room, retained, onProgress, reload);
     const visit = ops.beginVisit(room, load.token);
     const observation = peers.readySource?.begin(load.signal) ?? null;
-    if (refuseLoad(load)) return;
+    if (refuseLoad(load)) return void bringCompany(load);
     const failure = await runLoad(load, stopSound);
+    void bringCompany(load);
     if (load.token !== loads.requestId) return;
     peers.revealDiagnostics?.stage(load.token, "room", "load-finished");
     peers.feed?.ready();
     peers.readySource?.settled(observation);
     visit.end(failure);
     ops.socialForeground();
-    ops.queueRoomPrefetch(load.token, room);
+  }
+
+  /** Whatever only accompanies a room comes after it, and also after one that didn't come. */
+  async function bringCompany(load: RoomLoad) {
+    await untilCompanyMayCome(home);
+    if (load.owner !== loads.revealOwner) return;
+    load.owner.hasCompany = true;
+    void makeLateParts();
+    if (!peers.music?.diagnostics.suspended) ops.resumeMusic();
+    ops.queueRoomPrefetch(loads.requestId, load.room);
+    // The other times of day must not compete with the first picture.
+    await whenIdle(WARM_DELAY_MS);
+    if (load.owner === loads.revealOwner && pageVisible()) ops.warmLighting();
   }
 
   function mayRetainFrame(room: RoomEntry): boolean {

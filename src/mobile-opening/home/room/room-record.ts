@@ -1,4 +1,3 @@
-import { isThinLine } from "../../../lib/thin-line.ts";
 import { literalText } from "../../../localization/display-bindings.ts";
 import { loadPlazaCatalog } from "../../feed/plaza-catalog.ts";
 import type { RoomEntry } from "../../feed/plaza-rooms.ts";
@@ -15,6 +14,7 @@ import { captureFurniturePublicOwner } from "../../furniture/furniture-public-ow
 import type { SceneResult } from "../../room-files/scene-result.ts";
 import type { Home } from "../home.ts";
 import type { RoomLoad, RoomRecordOperations } from "../operations.ts";
+import { isThinLine } from "./visitor-first.ts";
 
 /** What a load learns about its room beside the model: who lives there, its texts, its neighbours. */
 export function createRoomRecord(

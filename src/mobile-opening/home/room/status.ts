@@ -1,8 +1,6 @@
-import { makeLateParts } from "../../../lib/late-parts.ts";
-import { isThinLine } from "../../../lib/thin-line.ts";
 import { bindStaticDisplayError } from "../../../localization/display-bindings.ts";
 import { setUiText } from "../../../localization/ui-text.ts";
-import { castAwaited, roamPending } from "../guards.ts";
+import { roamPending } from "../guards.ts";
 import type { Home } from "../home.ts";
 import type { StatusOperations } from "../operations.ts";
 import { stackNotices } from "../view/notices.ts";
@@ -85,8 +83,6 @@ export function createStatus(home: Home<"room-load" | "roam">): StatusOperations
       viewport.dataset.loadState = "ready";
       viewport.ariaBusy = "false";
       loading.hidden = true;
-      // On a thin line they would take it from the resident, after whom the room is shown again.
-      if (!isThinLine() || !castAwaited(home)) void makeLateParts();
     },
     setRetryAction(action) {
       retryAction = action;

@@ -1,25 +1,58 @@
+/**
+ * Who waits for whom on a thin line: the visitor's room comes first, then whoever lives in it, the seats,
+ * the pets, and last all that only accompanies them, such as music. On a better line all of it comes at
+ * once.
+ */
 import { abortableDelay } from "../../../lib/abort.ts";
-import { isThinLine } from "../../../lib/thin-line.ts";
-import { castAwaited, loadState } from "../guards.ts";
+import { loadState } from "../guards.ts";
 import type { Home } from "../home.ts";
 import { WORKING_STATES } from "./status.ts";
 
 const LOOK_AGAIN_MS = 250;
-/** Covers may fail to come at all. */
-const LONGEST_WAIT_FOR_COVERS_MS = 8000;
+/** Nobody waits longer for a room and its resident: some scripts never come. */
+const LONGEST_LOAD_MS = 180_000;
+/** Nor for pets, which may have come long before a slow phone can show them. */
+const LONGEST_PETS_MS = 20_000;
 
-function isRoomComing(home: Home): boolean {
-  const { active } = home.state.load;
-  if (!active || active.signal.aborted) return false;
-  const isLoading = WORKING_STATES.includes(loadState(home) ?? "");
-  return isLoading || (isThinLine() && castAwaited(home));
+/**
+ * Whether the browser calls the connection slow; some never tell. Nothing then comes beside the room, nor
+ * beside its resident.
+ */
+export function isThinLine(): boolean {
+  const { connection } = navigator as { connection?: { effectiveType?: string } };
+  return /^(slow-2g|2g|3g)$/.test(connection?.effectiveType ?? "");
 }
 
-const isPlanetBare = (home: Home) => home.peers.plaza?.dressing === true;
+/** Before its first load a page has one to come. */
+function isRoomAwaited(home: Home): boolean {
+  const owner = home.state.load.revealOwner;
+  if (!owner || WORKING_STATES.includes(loadState(home) ?? "")) return true;
+  return owner.castPending || owner.preparing || owner.castContinuation !== undefined;
+}
 
-/** For downloads that nobody looks at, which on a thin line would delay all others. */
-export async function untilVisitorIsServed(home: Home, signal: AbortSignal): Promise<void> {
-  const deadline = performance.now() + LONGEST_WAIT_FOR_COVERS_MS;
-  while (isRoomComing(home) || (isPlanetBare(home) && performance.now() < deadline))
+function arePetsAwaited({ peers }: Home): boolean {
+  const pets = peers.presence?.petRevealStatus();
+  return pets !== undefined && !pets.ready && !pets.failed;
+}
+
+async function letPass(isAwaited: () => boolean, longestMs: number, signal?: AbortSignal) {
+  const end = performance.now() + longestMs;
+  while (isThinLine() && isAwaited() && performance.now() < end)
     await abortableDelay(LOOK_AGAIN_MS, signal);
+}
+
+/** For the seats, after which the pets come. */
+export const untilResidentStands = (home: Home, signal?: AbortSignal) =>
+  letPass(() => isRoomAwaited(home), LONGEST_LOAD_MS, signal);
+
+/** For all that only accompanies a room, also one that fails. */
+export async function untilCompanyMayCome(home: Home): Promise<void> {
+  await untilResidentStands(home);
+  await letPass(() => arePetsAwaited(home), LONGEST_PETS_MS);
+}
+
+/** The same for those who can't wait, and are called once the chosen room's load has brought its company. */
+export function companyWaits({ state }: Home): boolean {
+  const owner = state.load.revealOwner;
+  return isThinLine() && !(owner?.hasCompany && owner.room === state.list.current);
 }

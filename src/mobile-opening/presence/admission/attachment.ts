@@ -61,6 +61,7 @@ export function commit(run: StartupRun, candidate: Candidate, loaded: LoadedChar
     light: createResidentLight(host, root, figure),
     feedback: createPresenceFeedback({ scene, viewport: options.viewport, dataset }),
     room,
+    seatsFollow: run.published?.status === "ready" && run.published.furnish !== undefined,
     tapSequence: 0,
   };
   run.candidate = undefined;
@@ -118,7 +119,7 @@ async function furnishLate(run: StartupRun): Promise<void> {
   const { host, context, published } = run;
   const { signal } = run.navigationOwner;
   if (published?.status !== "ready" || !published.furnish) return;
-  await context.whenVisitorIsServed?.(signal);
+  await context.whenResidentStands?.(signal);
   try {
     if (!(await published.furnish())) return;
   } catch (error) {
@@ -133,6 +134,13 @@ async function furnishLate(run: StartupRun): Promise<void> {
   rebuildPicker(host.resident);
   host.menu.update();
   changed(host);
+}
+
+async function furnishBeforePets(run: StartupRun, resident: Resident) {
+  // Without its furniture the resident strolls and stands.
+  await furnishLate(run).catch(() => {});
+  resident.seatsFollow = false;
+  await run.host.pets.sync({ retryFailed: false }).catch(() => {});
 }
 
 export async function completeNavigation(run: StartupRun, resident: Resident) {
@@ -160,6 +168,5 @@ export async function completeNavigation(run: StartupRun, resident: Resident) {
   host.loop.start();
   run.finished = true;
   engine.started?.(resident);
-  // Without it the resident strolls and stands.
-  furnishLate(run).catch(() => {});
+  if (resident.seatsFollow) void furnishBeforePets(run, resident);
 }

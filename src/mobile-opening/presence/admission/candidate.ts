@@ -8,7 +8,6 @@ import {
   writeCharacterLight,
 } from "../../../lib/game/character-lighting.ts";
 import { yieldPresenceFrame } from "../../../lib/game/presence-frame.ts";
-import { isThinLine } from "../../../lib/thin-line.ts";
 import { yieldSeatPreparation, yieldTask } from "../../../lib/yielding.ts";
 import { preparationBudget, runWithin } from "../../geometry/presence-geometry-runtime.ts";
 import type { ResidentRoom } from "../../room-model/resident-room.ts";
@@ -136,7 +135,7 @@ function warm(run: StartupRun, { character, shadow, book }: Figure, report: Repo
   const { presencePreparing, renderCovered, renderFrame } = context;
   // In a room that is in sight already, a trial frame would be seen.
   const covered = presencePreparing && renderCovered?.() === true;
-  if (covered && !isThinLine()) overlapPets(run);
+  if (covered && !context.comesAlone) overlapPets(run);
   return warmPresenceActor({
     root: character.root,
     extras: [shadow, book],

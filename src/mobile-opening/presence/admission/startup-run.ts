@@ -207,12 +207,13 @@ export function preparedHumanForReveal(
   );
 }
 
-/** The pets wait while the resident of the shown room is still to come. */
+/** The pets wait while the resident of the shown room, or its seats, are still to come. */
 export function deferPetLoading({ options, choice, resident, startup }: Host): boolean {
   const { root } = options.getContext();
   const key = choice.selectedKey();
-  if (!key || (resident?.stage.root === root && characterKey(resident?.choice) === key))
-    return false;
+  if (!key) return false;
+  if (resident && resident.stage.root === root && characterKey(resident.choice) === key)
+    return resident.seatsFollow;
   const { pending, settled } = startup;
   return pending !== undefined || settled?.root !== root || settled?.key !== key;
 }

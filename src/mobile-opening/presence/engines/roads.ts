@@ -82,6 +82,7 @@ const publishedOptions = (run: StartupRun) => ({
   getOccupants: run.occupants && run.host.routeInputs.wrap(run.occupants),
   requireOccupants: true,
   publishedStartup: run.published,
+  sidecarFollows: run.context.comesAlone,
 });
 
 /** From body to body, and how far from its spawn a newcomer steps aside for that; metres. */

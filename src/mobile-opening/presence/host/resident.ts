@@ -42,6 +42,8 @@ export interface Resident<Parts extends EngineParts = EngineParts> {
   picker?: ReturnType<typeof createPresencePicker>;
   director?: Parts["director"];
   actionContext?: Parts["actionContext"];
+  /** On a thin line its seats come now, and the pets after them. */
+  seatsFollow: boolean;
 
   /** What the director said of the last frame. */
   frame?: ResidentFrame;

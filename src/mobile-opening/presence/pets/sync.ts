@@ -1,5 +1,4 @@
 /** Keeps the pets in step with the room. Calls interleave at every wait; owners are told by values. */
-import { isThinLine } from "../../../lib/thin-line.ts";
 import { optionalAssets } from "../../../optional-assets/optional-asset-delivery.ts";
 import type { PresenceContext } from "../presence-context.ts";
 import { roamUrl } from "../roam-assets.ts";
@@ -52,8 +51,7 @@ function readEarly(pets: Controller, context: PresenceContext, key: string): Raw
   const { choices } = pets;
   const isKnown = !choices.length || resolveScenePetIds(context.room, choices).length > 0;
   const isHeld = squadIn(pets, context) && pets.desiredKey === key;
-  // A thin line belongs to the resident until it stands.
-  const isEarly = !isThinLine() || !isDeferred(pets);
+  const isEarly = !context.comesAlone || !isDeferred(pets);
   return admitsPets(pets, context) && isKnown && !isHeld && isEarly
     ? prepareAssets(pets, context, key)
     : undefined;
