@@ -1,8 +1,8 @@
 /**
  * The start of the home screen, once for each page. The order matters: a step may use what earlier
- * ones created, and listeners of the same event run in this order. Nothing is waited for but the code
- * of a planet on which the start lands, and the ends of tasks: in one, the steps would keep a phone from
- * answering for half a second.
+ * ones created, and listeners of the same event run in this order. Nothing that is fetched is waited for.
+ * Between some steps others have their turn, such as a touch or a script that has come: all in one task,
+ * they would keep a phone from answering for half a second.
  */
 import { sendPageEvent } from "../lib/page-events.ts";
 import { yieldToTimers } from "../lib/yielding.ts";
