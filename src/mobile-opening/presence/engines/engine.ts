@@ -50,6 +50,8 @@ export interface Engine {
   beginFrame?(): void;
   beforeTick?(): void;
   afterTick(dt: number, frame: ResidentFrame): void;
+  /** Every second or two, for those who watch the page at work. */
+  report?(): void;
 
   // Furniture
   /** With `wait`, a command that has to be prepared answers when that is over. */

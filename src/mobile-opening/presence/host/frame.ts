@@ -1,7 +1,6 @@
 /** One animated frame, and what is brought up to date before each draw. */
 import { type Camera, Vector3 } from "three";
-import type { Director, ResidentFrame } from "../engines/engine-parts.ts";
-import { legacyResident } from "../engines/legacy/legacy-resident.ts";
+import type { Director } from "../engines/engine-parts.ts";
 import { animates, type Host, lightingPosition, sceneMinutes, visible } from "./host.ts";
 import { pause, releaseLightRig } from "./interrupts.ts";
 import type { Resident } from "./resident.ts";
@@ -62,22 +61,12 @@ function sound({ options, reducedMotion }: Host, resident: Resident) {
   options.onSoundFrame?.({ ...doing, moved, surface });
 }
 
-function plantCare(frame: ResidentFrame | undefined, care: object | null) {
-  if (frame?.id === "plant") return care ?? { status: "unavailable" };
-  return { status: "inactive", activity: frame?.id ?? null };
-}
-
 function report(host: Host) {
-  const { status, loop, loading } = host;
+  const { status, loop, loading, engine } = host;
   const position = host.resident?.character.root.position.toArray() ?? [];
   status.set("presenceActorPosition", position.map((metres) => metres.toFixed(3)).join(","));
   status.set("presenceTargetFps", loop.targetFps);
-  const resident = legacyResident(host);
-  if (!loading || !resident) return;
-  const { diagnostics } = resident.motion;
-  status.json("presencePlantCare", plantCare(resident.frame, diagnostics.plantCare));
-  status.json("presencePlantWatering", diagnostics.plantWatering ?? { phase: "inactive" });
-  status.json("presenceRouteDiagnostics", resident.room?.diagnostics);
+  if (loading) engine.report?.();
 }
 
 /** What the frame loop paces itself by. A dance keeps time with its music, at any setting. */

@@ -1,5 +1,4 @@
 import { sameItems } from "../../../lib/same-items.ts";
-import { legacyResident } from "../engines/legacy/legacy-resident.ts";
 import { INACTIVE_RUNTIME_STATE } from "../engines/legacy/presence-human-host-ports.ts";
 import type { ResidentContext } from "../presence-operations.ts";
 import { peekPreparedRequest } from "./commands.ts";
@@ -28,13 +27,6 @@ function availabilityKey({ startup, furnitureRevision, pets, resident }: Host): 
   ].join(":");
 }
 
-function plantWatering(host: Host, key: string) {
-  const resident = legacyResident(host);
-  const fact = resident?.motion.diagnostics.plantWatering ?? resident?.frame?.plantWatering;
-  const current = fact?.requestToken === resident?.director?.actionRequest;
-  return fact && current && fact.targetKey === String(key) ? fact : null;
-}
-
 /** The home asks several times a frame, so a record serves until its resident or room changes. */
 export function createResidentContext(host: Host): () => ResidentContext {
   const { engine, status } = host;
@@ -50,7 +42,7 @@ export function createResidentContext(host: Host): () => ResidentContext {
       return geometry ? geometry.batch(read) : read();
     },
     sessionState: () => director()?.sessionSnapshot ?? null,
-    plantWateringState: (key) => plantWatering(host, key),
+    plantWateringState: () => null,
     movedInstances: NOTHING_MOVED,
     chairState: () => CHAIR,
     bedState: () => engine.bed.snapshot(),

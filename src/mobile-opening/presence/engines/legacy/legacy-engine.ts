@@ -26,6 +26,7 @@ import { type ClockTarget, createClockTarget } from "./clock-target.ts";
 import { commandLegacy, releasePreparation } from "./legacy-commands.ts";
 import { type LegacyResident, legacyResident, requestHost } from "./legacy-resident.ts";
 import { observeLegacyBedPreparation, onPlacementChange } from "./placement-reports.ts";
+import { plantWateringState, reportPlant } from "./plant-reports.ts";
 import { furnitureDisplayAvailability } from "./presence-furniture-display.ts";
 import {
   createInactiveHumanFurnitureRuntime,
@@ -132,6 +133,7 @@ function createReaders(getHost: () => Host, parts: LegacyParts): Engine["readers
       preparationOf(key) !== "preparing" &&
       legacyResident(getHost())?.director?.atFurniture(key) === true,
     canPrepareFurniture: (id, key) => canPrepareFurniture(getHost(), id, key),
+    plantWateringState: (key) => plantWateringState(getHost(), key),
     furniturePreflight: parts.preflight.peek,
     furnitureRegistryKey: () => `${getHost().startup.generation}:${getHost().furnitureRevision}`,
     furnitureDisplayAvailability(id, key) {
@@ -183,6 +185,7 @@ export function createLegacyEngine(
       // No bed is tried on the move, and whoever asks for a verdict has it checked then.
       if (!moving) preflight.sync();
     },
+    report: () => reportPlant(getHost()),
     command: (resident: Settled<LegacyResident>, command, wait) =>
       commandLegacy(getHost(), parts, resident, command, wait),
     releasePreparation: (resident: LegacyResident) => releasePreparation(parts, resident),
