@@ -222,8 +222,8 @@ test("a dance outlasts a cut file, runs at full rate under reduced motion, and e
   const reduced = vi.spyOn(window, "matchMedia").mockReturnValue(matchMedia("all"));
   onTestFinished(() => reduced.mockRestore());
   const onDanceFrame = vi.fn();
-  const { presence, status, tier, tapOn, playUntil } = await moveIn({ onDanceFrame });
-  const [{ id, clip }] = presence.danceChoices();
+  const { presence, status, tier, tapOn, playUntil, cue } = await moveIn({ onDanceFrame });
+  const [{ id, clip, label }] = presence.danceChoices();
   const file = JSON.stringify(turningMotion(clip));
   const answers = [file.slice(0, 50), file];
   vi.stubGlobal("fetch", async () => new Response(answers.shift()));
@@ -233,6 +233,7 @@ test("a dance outlasts a cut file, runs at full rate under reduced motion, and e
   const { danceStage } = presence.tourContext();
   expect(presence.startDance(await presence.prepareDance(id))).toBe(true);
   playUntil(danceStage);
+  expect(cue()).toBe(label);
   expect([onDanceFrame.mock.lastCall?.[1]?.reducedMotion, tier()?.reduced]).toEqual([true, false]);
   presence.interactAt(tapOn(1.4, 0.7, 1.4));
   expect(onDanceFrame).toHaveBeenLastCalledWith(null, undefined);
