@@ -20,8 +20,6 @@ export async function run([address]: string[]): Promise<void> {
     await page.locator(DRAWN_PLANET).waitFor();
     console.log(`The planet appeared after ${seconds()} s`);
     await page.locator(".hex-select").click();
-    // A press during the fold is swallowed.
-    await page.locator('.hex-plaza[data-unfolding="false"]').waitFor();
     await page.locator(".hex-enter").click({ delay: 500 });
     await page.locator('.phone:not(.plaza-active) #viewport[data-load-state="ready"]').waitFor();
     console.log(`A room appeared after ${seconds()} s`);

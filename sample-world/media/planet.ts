@@ -1,4 +1,5 @@
 import * as THREE from "three";
+import { COVER_CROP } from "../../src/mobile-opening/plaza/gallery/cover-framing.ts";
 import { markColonyLife } from "../../src/mobile-opening/plaza/sphere/sphere-colony.ts";
 import { FIELD_OF_VIEW } from "../../src/mobile-opening/plaza/sphere/sphere-framing.ts";
 import { Globe } from "../../src/mobile-opening/plaza/sphere/sphere-globe.ts";
@@ -26,7 +27,7 @@ const AIR = [
 function settledGlobe(covers: readonly ImageBitmap[]) {
   const globe = new Globe({
     getImageUrl: ({ id }) => id,
-    getCrop: () => ({}),
+    getCrop: () => COVER_CROP,
     rankRooms: (rooms) => rooms.sort((a, b) => Number(a.id) - Number(b.id)),
   });
   const room = (_: unknown, at: number) => ({ id: String(at), title: "-" }) as SphereRoom;

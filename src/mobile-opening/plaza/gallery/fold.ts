@@ -2,6 +2,7 @@ import { mark } from "../elements.ts";
 import { inputLocked, keepQuiet, type PlazaState, reducedMotion } from "../plaza-state.ts";
 import type { PlanetAudio } from "../sound/planet-audio.ts";
 import type { ProjectedTile, UnfoldTarget } from "../sphere/sphere-types.ts";
+import { COVER_BOX } from "./cover-framing.ts";
 import { coverage, matchSphereToMap } from "./fold-matching.ts";
 import { galleryLayout, type Honeycomb, SCALE } from "./honeycomb.ts";
 import type { Planet } from "./planet.ts";
@@ -56,6 +57,7 @@ function foldTargets(comb: Honeycomb, view: PlazaView): Target[] {
       index,
       element,
       image,
+      mapCrop: COVER_BOX,
       ...box,
       opacity: comb.selected && !isSelected ? DIMMED : 1,
     };

@@ -3,6 +3,7 @@ import type { PlazaState } from "../plaza-state.ts";
 import type { HexPlazaOptions } from "../plaza-types.ts";
 import type { PlanetAudio } from "../sound/planet-audio.ts";
 import { createStyleSphere, type SphereStatus } from "../sphere/style-sphere.ts";
+import { COVER_CROP } from "./cover-framing.ts";
 import { createFold, type Fold } from "./fold.ts";
 import { Honeycomb } from "./honeycomb.ts";
 import { createNavigator, type Navigator } from "./navigator.ts";
@@ -46,6 +47,7 @@ export function createGallery(parts: GalleryParts): Gallery {
       host: sky,
       rankRooms,
       getImageUrl: roomThumbnailUrl,
+      getCrop: () => COVER_CROP,
       onStatus,
       onAudioMotion: (motion) => audio.motion(motion),
       onAudioGesture: (event) => audio.unlock(event),
