@@ -5,6 +5,7 @@ import { openSampleRoom } from "../../../../sample-world/testing/sample-room.ts"
 import { yieldSeatPreparation } from "../../../lib/yielding.ts";
 import type { PlantTruth } from "../../legacy-human/testing/homes/piece.ts";
 import { PLANT_FORMS } from "../../legacy-human/testing/homes/plants.ts";
+import { cylinder, stuffed } from "../../legacy-human/testing/homes/solids.ts";
 import { createActor, jointOf } from "../../legacy-human/testing/test-resident.ts";
 import { collectFurniture } from "../../room-model/room-furniture.ts";
 import { pieceGeometry } from "../surfaces/piece-geometry.ts";
@@ -73,6 +74,14 @@ describe("the soil", () => {
     visit.abort();
     await expect(work).rejects.toBe(visit.signal.reason);
     expect(findPotSoil(left)?.radius).toBeCloseTo(0.195, 3);
+  });
+
+  test("is in the pot, not on top of a crown that stands right on it or sinks into it", () => {
+    for (const sunk of [0, 0.031, 0.05]) {
+      const parts = [cylinder(0.16, 0, 0.3), stuffed([0.4, 0.4, 0.4], [0, 0.5 - sunk, 0], 2)];
+      for (const part of parts) part.updateMatrixWorld();
+      expect(findPotSoil(parts)?.spots[0].point.toArray()).toEqual(near(0, 0.3, 0));
+    }
   });
 
   test("is out of reach on a high shelf, and a level leaf is none", () => {

@@ -26,7 +26,7 @@ export interface PotSoil {
   spots: SoilSpot[];
 }
 
-const LEVEL_NORMAL = 0.85;
+const LEVEL_NORMAL = 0.87;
 /** Metres, as all below. */
 export const SOIL_UNEVENNESS = 0.03;
 const WALL_DEPTH = 0.03;
@@ -38,6 +38,8 @@ const LEAST_POT = 0.06;
 /** From one height to the next, a wall comes or goes by no more than these shares. */
 const NEARER = 0.7;
 const FARTHER = 1.35;
+/** Of the widest patch's radius: what is closed in by leaves is narrower than the pot. */
+const LEAST_SHARE = 0.4;
 const SEED_CELL = 0.04;
 const MAX_SEEDS = 250;
 
@@ -61,9 +63,24 @@ function* eachTriangle(nodes: readonly Mesh[], visit: (face: Triangle) => void):
   }
 }
 
-/** One point in each of the cells that hold the most level area, lowest first. */
+interface Seed {
+  point: Vector3;
+  area: number;
+}
+
+const middleOf = (seeds: readonly Seed[]): Vector3 => {
+  const middle = new Vector3();
+  let total = 0;
+  for (const { point, area } of seeds) middle.lerp(point, area / (total += area));
+  return middle;
+};
+
+/**
+ * One point in each of the cells that hold the most level area, lowest first. Each height begins with the
+ * middle of all that lies there: a crown that sinks into its pot leaves but a ring of the soil free.
+ */
 function* levelSeeds(nodes: readonly Mesh[]): Search<Vector3[]> {
-  const cells = new Map<string, { point: Vector3; area: number }>();
+  const cells = new Map<string, Seed>();
   const normal = new Vector3();
   yield* eachTriangle(nodes, (face) => {
     if (!(face.getNormal(normal).y >= LEVEL_NORMAL)) return;
@@ -74,7 +91,12 @@ function* levelSeeds(nodes: readonly Mesh[]): Search<Vector3[]> {
     cells.set(key, cell);
   });
   const widest = [...cells.values()].sort((a, b) => b.area - a.area).slice(0, MAX_SEEDS);
-  return widest.map(({ point }) => point).sort((a, b) => a.y - b.y);
+  const levels: Seed[][] = [];
+  const lowest = Math.min(...widest.map(({ point }) => point.y));
+  for (const seed of widest.sort((a, b) => a.point.y - b.point.y)) {
+    (levels[Math.floor((seed.point.y - lowest) / SEED_CELL)] ??= []).push(seed);
+  }
+  return levels.flatMap((seeds) => [middleOf(seeds), ...seeds.map(({ point }) => point)]);
 }
 
 interface Patch extends PotSoil {
@@ -95,21 +117,32 @@ interface Wall {
 const radiusOf = (ring: readonly number[]) => [...ring].sort((a, b) => a - b)[4];
 
 /** The ring of wall just beneath a point, if that is closed, around its own middle. */
-function* wallAround(geometry: GeometryQueries, point: Vector3, rounds = 15): Search<Wall | null> {
+function* wallAround(
+  geometry: GeometryQueries,
+  point: Vector3,
+  { rounds = 15, beyond = 0 } = {},
+): Search<Wall | null> {
   yield;
   const centre = point.clone();
   const ring: number[] = [];
   for (const direction of COMPASS) {
-    const from = point.clone().setY(point.y - WALL_DEPTH);
-    const far = from.clone().addScaledVector(direction, 2 * POT_RADIUS.most);
-    const distance = geometry.rayDistance(from, far);
-    if (distance === null) return null;
-    ring.push(distance);
+    const [from, far] = [beyond, 2 * POT_RADIUS.most].map((distance) =>
+      point
+        .clone()
+        .setY(point.y - WALL_DEPTH)
+        .addScaledVector(direction, distance),
+    );
+    const hit = geometry.rayDistance(from, far);
+    if (hit === null) return null;
+    ring.push(beyond + hit);
     // From inside a circle, the mean of the hits lies half-way to its centre.
-    centre.addScaledVector(direction, (2 * distance) / COMPASS.length);
+    centre.addScaledVector(direction, (2 * (beyond + hit)) / COMPASS.length);
   }
   if (rounds > 1 && centre.distanceTo(point) > 0.003)
-    return yield* wallAround(geometry, centre, rounds - 1);
+    return yield* wallAround(geometry, centre, { rounds: rounds - 1, beyond });
+  // A stem or the tip of a crown stands in the middle.
+  if (!beyond && Math.max(...ring) < POT_RADIUS.least)
+    return yield* wallAround(geometry, point, { beyond: POT_RADIUS.least });
   const radius = radiusOf(ring);
   const isPot = radius >= POT_RADIUS.least && radius <= POT_RADIUS.most;
   return isPot ? { centre, ring, radius } : null;
@@ -209,7 +242,8 @@ function* findPatches(nodes: readonly Mesh[], geometry: GeometryQueries): Search
 
 /** The highest patch whose pot stands on the lowest one, or is that. */
 function chooseSoil(patches: readonly Patch[]): PotSoil | undefined {
-  const rimmed = patches.filter(({ hasRim }) => hasRim);
+  const widest = Math.max(...patches.map(({ radius }) => radius));
+  const rimmed = patches.filter(({ hasRim, radius }) => hasRim && radius > LEAST_SHARE * widest);
   if (!rimmed.length) return patches[0];
   const heightOf = ({ spots }: Patch) => spots[0].point.y;
   return rimmed.reduce((best, next) =>

@@ -87,11 +87,11 @@ const bushy: PieceForm = (random) => {
   return plantPiece("bushy leaves", [...filledPot(pot), foliage(leaves)], pot);
 };
 
-/** The crown begins at the rim and hides all soil. */
+/** The crown hides all soil and sinks a little into it. */
 const boxBall: PieceForm = (random) => {
   const pot = somePot(random);
   const across = pot.radius * between(random, 2.1, 3);
-  const ball = stuffed([across, across, across], [0, pot.height + across * 0.45, 0], 2);
+  const ball = stuffed([across, across, across], [0, soilOf(pot) + across / 2 - 0.04, 0], 2);
   return plantPiece("box ball", [...filledPot(pot), ball], pot, ["黄杨球", "box ball"]);
 };
 
