@@ -54,9 +54,9 @@ function* measureClearance(map: ObstacleMap, columns: number, rows: number, limi
 }
 
 /**
- * The connected floor that has most of a room's own level, as a lattice of numbered nodes. A body that
- * stands on a node can step to each of its eight neighbours; pockets behind and inside furniture have
- * no nodes.
+ * The largest connected floor that has much of a room's own level, as a lattice of numbered nodes. A body
+ * that stands on a node can step to each of its eight neighbours; pockets behind and inside furniture
+ * have no nodes.
  */
 export class WalkGrid {
   /** How many nodes the floor has. */
@@ -99,9 +99,10 @@ export class WalkGrid {
     for (let node = 0; node < grid.#regions.length; node += 1) {
       if (grid.#regions[node] || grid.#clearance[node] < grid.#needed) continue;
       const nodes = yield* grid.#flood(node);
-      const own = nodes.filter(isOwn).length;
-      if (own <= most) continue;
-      most = own;
+      // A lawn may be larger, and the far side of the bed may have more of the own level.
+      const worth = nodes.filter(isOwn).length * nodes.length;
+      if (worth <= most) continue;
+      most = worth;
       [grid.size, grid.#floor] = [nodes.length, grid.#regions[node]];
     }
     return grid;
