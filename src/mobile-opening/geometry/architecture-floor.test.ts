@@ -40,10 +40,13 @@ const wall = (bottom = 0) => box(5, 2.5 - bottom, 0.2, bottom, BUILDING, 9);
 const furniture = (id: number, bottom: number) =>
   box(0.5, 0.8, 0.5, bottom, { source_instance: id, interactionRoot: true }, id);
 
+function measure(...nodes: Mesh[]) {
+  const model = new Group().add(...nodes);
+  return findArchitectureFloor(model, architectureMeshes(model));
+}
+
 function floorOf(...nodes: Mesh[]) {
-  const model = new Group();
-  for (const node of nodes) model.add(node);
-  const { y, method } = findArchitectureFloor(model, architectureMeshes(model));
+  const { y, method } = measure(...nodes);
   return [Number(y.toFixed(3)), method];
 }
 
@@ -96,6 +99,21 @@ describe("floor", () => {
       expect(floorOf(house, garden, ...walls, ...pieces, ...trees)[0]).toBe(0);
       expect(floorOf(house, garden, ...walls)[0]).toBe(0);
     }
+  });
+
+  test("is all of a hall without walls, not what lies under its canopy", () => {
+    const posts = [-1.2, 1.2].map((x) => box(0.1, 2.5, 2.4, 0, BUILDING, x));
+    const pieces = [-4, -3, -2, 0, 2, 3, 4].map((x, id) => {
+      return box(0.5, 0.8, 0.5, 0, { sourceInstance: id, interactionRoot: true }, x);
+    });
+    const { home } = measure(box(10, 0.1, 8, -0.1, BUILDING), ...posts, ...pieces);
+    expect([home.min.x, home.max.x]).toEqual([-5, 5]);
+  });
+
+  test("is as large as all of its boards", () => {
+    const boards = [-0.8, 0, 0.8].map((x) => box(0.79, 0.05, 4, -0.05, BUILDING, x));
+    const { min, max } = measure(...boards, wall()).box;
+    expect([min.x, max.x]).toEqual([expect.closeTo(-1.195), expect.closeTo(1.195)]);
   });
 
   test("is the lowest thin slab", () => {

@@ -1,4 +1,5 @@
 import { type Box3, type Mesh, Triangle } from "three";
+import { readTriangle, triangleCount } from "../../geometry/mesh-triangles.ts";
 import {
   createGeometryQueries,
   type GeometryQueries,
@@ -24,25 +25,18 @@ export function pieceGeometry(nodes: readonly Mesh[]): GeometryQueries {
   return queries;
 }
 
-/** At most `perMesh` evenly spread triangles of each mesh, in the world. The triangle is reused. */
+/** At most `perMesh` evenly spread triangles of each mesh, as it is shown. The triangle is reused. */
 export function* sampledTriangles(nodes: readonly Mesh[], perMesh: number): Iterable<Triangle> {
-  const triangle = new Triangle();
+  const stored = new Triangle();
+  const mirrored = new Triangle(stored.a, stored.c, stored.b);
   for (const mesh of nodes) {
-    const { index, attributes } = mesh.geometry;
-    if (!attributes.position) continue;
     mesh.updateWorldMatrix(true, false);
-    const { a, b, c } = triangle;
-    const corners = mesh.matrixWorld.determinant() < 0 ? [a, c, b] : [a, b, c];
-    const faces = Math.floor((index ?? attributes.position).count / 3);
-    const stride = Math.max(1, Math.ceil(faces / perMesh));
-    for (let face = 0; face < faces; face += stride) {
-      for (let corner = 0; corner < 3; corner += 1) {
-        const entry = 3 * face + corner;
-        corners[corner]
-          .fromBufferAttribute(attributes.position, index?.getX(entry) ?? entry)
-          .applyMatrix4(mesh.matrixWorld);
-      }
-      yield triangle;
+    const shown = mesh.matrixWorld.determinant() < 0 ? mirrored : stored;
+    const count = triangleCount(mesh);
+    const stride = Math.max(1, Math.ceil(count / perMesh));
+    for (let face = 0; face < count; face += stride) {
+      readTriangle(mesh, face, mesh.matrixWorld, stored);
+      yield shown;
     }
   }
 }

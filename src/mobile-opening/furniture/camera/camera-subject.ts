@@ -9,10 +9,10 @@ import {
   Vector3,
 } from "three";
 import { UP } from "../../body/standing.ts";
+import { readTriangle, triangleCount } from "../../geometry/mesh-triangles.ts";
 import { isRoomProp } from "../../geometry/room-meshes.ts";
 import type { ActionFrame } from "../world/furniture-action.ts";
 import { boundsCorners, plainBounds } from "../world/furniture-target.ts";
-import { readTriangle, triangleCount } from "../world/mesh-triangles.ts";
 import { isAttachedTo } from "../world/room-proofs.ts";
 import { physicalMeshes } from "./camera-geometry.ts";
 import type { ContactFacing } from "./contact-facing.ts";

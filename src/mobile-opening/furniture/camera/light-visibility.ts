@@ -1,8 +1,8 @@
 import { type Object3D, Ray, Triangle, Vector3 } from "three";
+import { readTriangle, triangleCount } from "../../geometry/mesh-triangles.ts";
 import { roomMeshes } from "../../geometry/room-meshes.ts";
 import type { RoomCutaway } from "../../room-files/room-manifest.ts";
 import { isShownFrom } from "../../scene/static-room.ts";
-import { readTriangle, triangleCount } from "../world/mesh-triangles.ts";
 import { physicalMeshes } from "./camera-geometry.ts";
 import { worldBox } from "./camera-sight.ts";
 

@@ -1,7 +1,7 @@
 import { Box3, Matrix4, type Mesh, Vector3 } from "three";
 import { UP } from "../../body/standing.ts";
+import { visitTriangles } from "../../geometry/mesh-triangles.ts";
 import type { ActionFrame } from "../world/furniture-action.ts";
-import { visitTriangles } from "../world/mesh-triangles.ts";
 
 /** Triangles of one mesh that lie in one plane. */
 interface Plane {

@@ -1,9 +1,9 @@
 import { type InstancedMesh, Matrix4, type Mesh, type Object3D, Vector3 } from "three";
 import { clamp, finiteOr, isTriple, type Triple } from "../../../lib/numbers.ts";
 import { isRecord } from "../../../lib/strict-records.ts";
+import { visitTriangles } from "../../geometry/mesh-triangles.ts";
 import type { FurnitureItem } from "../../room-model/resident-room.ts";
 import type { LampEmitter, LampSurface } from "./furniture-world.ts";
-import { visitTriangles } from "./mesh-triangles.ts";
 
 /** One light of the lighting document; its position is in the frame of the model's root. */
 export interface LampSource {

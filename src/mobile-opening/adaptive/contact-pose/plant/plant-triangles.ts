@@ -1,5 +1,6 @@
 /** The places on a plant that a hand might touch. World metres. */
 import { type Mesh, Triangle, Vector3 } from "three";
+import { readTriangle, triangleCount } from "../../../geometry/mesh-triangles.ts";
 import type { PlantContact } from "../anchors.ts";
 
 /** The middle of one face; its normal is that of either side. */
@@ -7,24 +8,13 @@ export type PlantSpot = Pick<PlantContact, "node" | "faceIndex" | "target" | "no
 
 const MAX_FACES = 1500;
 
-const faceCount = ({ geometry }: Mesh) =>
-  Math.floor((geometry.index ?? geometry.attributes.position).count / 3);
-
-function faceOf(node: Mesh, faceIndex: number): Triangle {
-  const { index, attributes } = node.geometry;
-  const [a, b, c] = [0, 1, 2].map((corner) => {
-    const entry = 3 * faceIndex + corner;
-    return new Vector3()
-      .fromBufferAttribute(attributes.position, index?.getX(entry) ?? entry)
-      .applyMatrix4(node.matrixWorld);
-  });
-  return new Triangle(a, b, c);
-}
+const faceOf = (node: Mesh, faceIndex: number) =>
+  readTriangle(node, faceIndex, node.matrixWorld, new Triangle());
 
 /** Spread evenly over the faces of a mesh, between two heights. */
 export function plantSpots(node: Mesh, lowest: number, highest: number): PlantSpot[] {
   node.updateWorldMatrix(true, false);
-  const faces = faceCount(node);
+  const faces = triangleCount(node);
   const spots: PlantSpot[] = [];
   for (let faceIndex = 0; faceIndex < faces; faceIndex += Math.ceil(faces / MAX_FACES)) {
     const face = faceOf(node, faceIndex);

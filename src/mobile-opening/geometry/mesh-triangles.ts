@@ -4,13 +4,14 @@ export function triangleCount({ geometry }: Mesh): number {
   return Math.floor(((geometry.index ?? geometry.attributes.position)?.count ?? 0) / 3);
 }
 
+/** Reads one stored triangle through `frame`. A mirroring frame turns its winding round. */
 export function readTriangle({ geometry }: Mesh, face: number, frame: Matrix4, out: Triangle) {
   const { index, attributes } = geometry;
-  [out.a, out.b, out.c].forEach((corner, offset) => {
-    const element = 3 * face + offset;
-    corner.fromBufferAttribute(attributes.position, index?.getX(element) ?? element);
-    corner.applyMatrix4(frame);
-  });
+  const { position } = attributes;
+  const [a, b, c] = [3 * face, 3 * face + 1, 3 * face + 2];
+  out.a.fromBufferAttribute(position, index?.getX(a) ?? a).applyMatrix4(frame);
+  out.b.fromBufferAttribute(position, index?.getX(b) ?? b).applyMatrix4(frame);
+  out.c.fromBufferAttribute(position, index?.getX(c) ?? c).applyMatrix4(frame);
   return out;
 }
 
