@@ -38,13 +38,7 @@ export async function labelEncodedMedia(
   if (!label) throw new Error("暂不支持该文件格式的AI标识");
   const pieces = label(bytes, meta);
   signal?.throwIfAborted();
-  // What stays as it was is taken from the old blob, which copies nothing.
-  const parts = pieces.map((piece) =>
-    piece.buffer === bytes.buffer && piece.length >= MIB
-      ? blob.slice(piece.byteOffset, piece.byteOffset + piece.length)
-      : (piece as BlobPart),
-  );
-  return new Blob(parts, { type: blob.type });
+  return new Blob(pieces as BlobPart[], { type: blob.type });
 }
 
 const JPEG_URL = "data:image/jpeg;base64,";

@@ -61,6 +61,12 @@ test("rooms are what walls enclose: not the outside, a sliver, or less for a stu
   ]);
 });
 
+test("a room has the same key with a speck of a wall at its corner", () => {
+  const walls = house(0, 0, 4, 3);
+  const speck = wall("speck", [0, 0, 0.0003, 0.0003]);
+  expect(findRoomFaces([...walls, speck])[0].key).toBe(findRoomFaces(walls)[0].key);
+});
+
 test.each([
   ["one house", house(0, 0, 4, 3), [4]],
   ["two apart", [...house(0, 0, 4, 3), ...house(5, 0, 6, 1)], [4, 4]],

@@ -36,8 +36,8 @@ function wallGraph(walls: readonly PlanWall[]): WallNode[] {
   };
   for (const piece of splitWallSegments(walls)) {
     const [a, b] = [nodeAt(piece.a), nodeAt(piece.b)];
-    // A piece of less than a millimetre joins nothing, and one edge may not count twice.
-    if (a === b || a.around.includes(b)) continue;
+    // A piece of less than a millimetre joins nothing.
+    if (a === b) continue;
     a.around.push(b);
     b.around.push(a);
   }

@@ -179,6 +179,17 @@ describe("the SDK host", () => {
     },
   );
 
+  test("isn't resumed for a visitor who withdraws as it is about to be", async () => {
+    const { shell, settings, consent, setActive } = await open();
+    await consent();
+    await setActive(false);
+    settings.subscribe(({ status }) => {
+      if (status === "restoring_analysis") void settings.withdraw();
+    });
+    await setActive(true);
+    expect(shell.callsOf(`${PLUGIN}.resumeGranted`)).toEqual([]);
+  });
+
   test("a failed stop is said, and the kept grant is taken away all the same", async () => {
     const { shell, settings, consent } = await open();
     await consent();
@@ -257,6 +268,18 @@ test("attribution is withdrawn even when a listener throws, and a late enable is
     status: "stopped",
     pending: false,
   });
+});
+
+test("attribution that a listener withdraws as it starts never reaches the plugin", async () => {
+  const { shell, appsFlyerAttribution } = await openApp("ios-global");
+  const host = appsFlyerAttribution!;
+  await host.refresh();
+  host.requestEnable();
+  host.subscribe(({ status }) => {
+    if (status === "starting") void host.withdraw();
+  });
+  await host.confirmEnable();
+  expect(shell.callsOf("TolvaneAppsFlyer.enable")).toEqual([]);
 });
 
 test("first-party analytics is allowed to the global Android app, in the foreground", async () => {

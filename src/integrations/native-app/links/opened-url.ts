@@ -11,15 +11,15 @@ export interface OpenedUrl {
 const PARTS = /^([a-z][a-z0-9+.-]*:)(?:\/\/([^/?#]*)(?![^/?#]))?([^?#]*)(\?[^#]*)?#?$/i;
 
 /**
- * Null for an address with a user name, password, port or fragment. The app's own schemes are read
- * by hand: older Android web views give them an empty host and a path that begins with `//`.
+ * Null for an address with a fragment, and for a web address with a user name, password or port. The
+ * app's own schemes are read by hand: older Android web views give them an empty host and a path that
+ * begins with `//`. Their `host` holds all that stands there.
  */
 export function parseOpenedUrl(value: unknown): OpenedUrl | null {
   const parts = typeof value === "string" && PARTS.exec(value.trim());
   if (!parts) return null;
   const [whole, scheme, host = "", path, query] = parts;
   if (scheme.toLowerCase() === "https:") return parseHttps(whole);
-  if (/[@:]/.test(host)) return null;
   return { scheme: scheme.toLowerCase(), host, path, query: new URLSearchParams(query) };
 }
 

@@ -92,6 +92,20 @@ test("a download opens only as it was checked, and only under our own signature"
   expect(packageUpdatesForRuntime(fromStore, "android")).toBeNull();
 });
 
+test("an earlier check that ends last doesn't bring its release back", async () => {
+  const storeRelease = (version: string) =>
+    release("ios-cn", { version, downloadUrl: storePages.appStoreCn });
+  const { updates } = open("ios-cn");
+  const answers = [storeRelease("2.1.0"), storeRelease("2.2.0")].map((row, order) => async () => {
+    await new Promise((done) => setTimeout(done, order === 0 ? 20 : 0));
+    return Response.json(manifest(row));
+  });
+  vi.stubGlobal("fetch", async (url: string) => from(url, await answers.shift()!()));
+  const [earlier, latest] = await Promise.all([updates.check(), updates.check()]);
+  await expect(updates.open(earlier!.releases[0])).rejects.toThrow("NOT_VERIFIED");
+  await updates.open(latest!.releases[0]);
+});
+
 test("an iOS check is void once the install channel has changed", async () => {
   const { shell, updates } = open(
     "ios-cn",

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { SafeStorage } from "../../../lib/storage.ts";
 import { shareId } from "../test-rooms.ts";
-import { createCommentStore } from "./comment-store.ts";
+import { createCommentStore, localCommentDisplay } from "./comment-store.ts";
 
 const room = shareId("a");
 
@@ -30,6 +30,14 @@ test("two tabs keep each other's notes, and a room its last fifty", () => {
   for (let n = 0; n <= 50; n += 1) second.add(room, String(n));
   expect(texts(storage, shareId("b"))).toEqual(["elsewhere"]);
   expect([texts(storage).length, texts(storage)[0]]).toEqual([50, "1"]);
+});
+
+test("only the device's own notes get words of ours, whatever others call themselves", () => {
+  const store = createCommentStore(memory());
+  const note = store.add(room, "hi");
+  const own = { nickname: "我", age: { source: "刚刚 · 仅本机" } };
+  expect([note, store.list(room)[0]].map(localCommentDisplay)).toEqual([own, own]);
+  expect(localCommentDisplay({ ...note })).toBeUndefined();
 });
 
 test("a note that is refused or can't be stored is never listed", () => {

@@ -13,14 +13,14 @@ test.each([
   expect(sheet).toEqual({ left: 0, top: visible - height, width: 390, height });
 });
 
-/** Host width and height, the visible height, and the pinch. The field has the focus throughout. */
-type Step = [width: number, height: number, visible: number, scale?: number];
+/** Host width and height, the visible height, the pinch, and whether the field has the focus. */
+type Step = [width: number, height: number, visible: number, scale?: number, isFocused?: boolean];
 
 function play(...steps: Step[]) {
   let placement: Placement | undefined;
-  return steps.map(([width, height, visible, scale = 1]) => {
+  return steps.map(([width, height, visible, scale = 1, isFocused = true]) => {
     const viewport = { ...box(width, visible), scale };
-    const frame = { host: box(width, height), viewport, isOpen: true, isFocused: true };
+    const frame = { host: box(width, height), viewport, isOpen: true, isFocused };
     const placed = placeCommentSheet(placement, frame);
     placement = placed.placement;
     return [placed.isAboveKeyboard, placed.box.top + placed.box.height, placed.box.height];
@@ -42,6 +42,25 @@ test("the sheet stays above the keyboard through a rotation, and comes down with
     [true, 190, 178],
     [false, 400, 340],
   ]);
+});
+
+test("after a rotation a low keyboard is still one, and gone when the page is whole and at rest", () => {
+  const rotated = play([600, 800, 800], [600, 800, 400], [800, 600, 510], [800, 600, 520]);
+  expect(rotated.map(([hasKeyboard]) => hasKeyboard)).toEqual([false, true, true, true]);
+  const left = play([600, 800, 800], [600, 800, 400], [1000, 800, 800, 1, false]);
+  expect(left.at(-1)).toEqual([false, 800, 592]);
+});
+
+test("a page that the browser pushes up for the keyboard, on its side, keeps the sheet in sight", () => {
+  const viewport = { ...box(390, 800), scale: 1 };
+  const frame = { host: box(390, 800), viewport, isOpen: true, isFocused: true };
+  const { placement } = placeCommentSheet(undefined, frame);
+  const pushed = placeCommentSheet(placement, {
+    ...frame,
+    host: { left: 0, top: -20, width: 800, height: 390 },
+    viewport: { left: 0, top: 150, width: 790, height: 300, scale: 1 },
+  });
+  expect(pushed.placement.hasKeyboard).toBe(true);
 });
 
 test("a keyboard that arrives in one frame with a rotation is recognised", () => {
