@@ -8,12 +8,15 @@ import { openTestPage } from "./test-page.ts";
 async function start(locale: string) {
   const page = await openTestPage();
   Object.assign(page.window, { __MARQUIL_DISPLAY_COMMIT__: { locale, mode: "manual" } });
+  const setTimeout = vi.spyOn(page.window, "setTimeout");
   const reload = vi.fn();
   const copy = createBootCopy(page.window, page.document, bootCopyTable);
   startOpeningBoot(page.window, copy, reload);
   const text = (id: string) => page.document.getElementById(id)!.textContent!.trim();
   const retry = page.document.getElementById("retryRoom") as HTMLButtonElement;
-  return { ...page, copy, reload, text, retry };
+  /** Runs what the boot does when it has waited long enough. */
+  const lose = () => (setTimeout.mock.lastCall![0] as () => void)();
+  return { ...page, copy, reload, text, retry, lose };
 }
 
 test("the page says in the visitor's language that it opens, and what to do when it can't", async () => {
@@ -40,6 +43,10 @@ test("a loaded catalogue has the say, and the home takes over for good", async (
   Object.assign(page.window, { marquilDisplayLocale: runtime });
   page.send("marquil:opening-failed");
   expect(page.text("loading")).toBe("[加载失败，请重试。]");
+  // What it lacks it gives back.
+  runtime.ui = (source) => source;
+  page.send("marquil:opening-failed");
+  expect(page.text("loading")).toMatch(/^[^\p{Script=Han}]+$/u);
   page.send("marquil:opening-ready");
   page.document.getElementById("loading")!.textContent = "home";
   page.send("marquil:opening-failed");
@@ -47,6 +54,17 @@ test("a loaded catalogue has the say, and the home takes over for good", async (
   expect(page.text("loading")).toBe("home");
   expect(page.reload).not.toHaveBeenCalled();
   expect(page.root.dataset.openingCodeMs).toMatch(/^\d+$/);
+});
+
+test("a home that stays away has failed, unless a sign-in keeps it waiting", async () => {
+  const page = await start("de-DE");
+  const sheet = page.document.body.appendChild(page.document.createElement("dialog"));
+  sheet.open = true;
+  page.lose();
+  expect(page.retry.hidden).toBe(true);
+  sheet.open = false;
+  page.lose();
+  expect(page.retry.hidden).toBe(false);
 });
 
 test("every display locale has every boot text", () => {

@@ -127,10 +127,14 @@ test("an atlas in the midst of its upload can't be drawn, and leaves nothing whe
   const between = vi.fn();
   const { residency, night, onGpu } = await open({
     *upload(texture) {
+      texture.source.dataReady = false;
       renderer.initTexture(texture);
       steps += 1;
       queueMicrotask(between);
       yield;
+      // Its pixels are still to come.
+      expect((texture.image as ImageBitmap).width).toBe(8);
+      texture.source.dataReady = true;
       steps += 1;
     },
   });

@@ -1,7 +1,7 @@
 import sharp from "sharp";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { writeGlb } from "../../scene-assets/glb.fixture.ts";
-import { isWholeFile } from "./damaged-files.ts";
+import { damagedFiles, isWholeFile } from "./damaged-files.ts";
 
 const picture = async (format: "webp" | "png" | "jpeg") => {
   const create = { width: 8, height: 8, channels: 3, background: "teal" } as const;
@@ -21,4 +21,17 @@ test.each([
   expect(await isWholeFile(kind, file.slice(0, -16))).toBe(false);
   expect(await isWholeFile(kind, file.slice(0, 4))).toBe(false);
   expect(await isWholeFile(kind, new Blob(["<html>Welcome to the hotel</html>"]))).toBe(false);
+});
+
+test("an address is remembered until 32 others have failed, and takes the place of one", () => {
+  const kept = new Map<string, string>();
+  vi.stubGlobal("localStorage", {
+    getItem: (key: string) => kept.get(key) ?? null,
+    setItem: (key: string, value: string) => kept.set(key, value),
+  });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  for (const url of ["a", ...Array(40).fill("b")]) damagedFiles.add(url);
+  expect(damagedFiles.has("a")).toBe(true);
+  for (let other = 0; other < 31; other++) damagedFiles.add(`c${other}`);
+  expect(["a", "b", "c30"].map(damagedFiles.has)).toEqual([false, true, true]);
 });

@@ -42,6 +42,6 @@ function keep(list: string[]): void {
  */
 export const damagedFiles = {
   has: (url: string) => addresses().includes(url),
-  add: (url: string) => keep([...addresses().filter((other) => other !== url), url]),
+  add: (url: string) => keep([...new Set(addresses()).add(url)]),
   delete: (url: string) => keep(addresses().filter((other) => other !== url)),
 };

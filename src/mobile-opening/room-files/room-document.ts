@@ -1,10 +1,8 @@
-import { isAbortError } from "../../lib/abort.ts";
 import { type ResourceReadOptions, readResource } from "../reads/share-client.ts";
 import { ShareReadError } from "../reads/share-locator.ts";
 
 /** Whether an answer came whole, but isn't the document that was asked for. */
 function isWrongAnswer(error: unknown): boolean {
-  if (isAbortError(error)) return false;
   if (!(error instanceof ShareReadError) || !error.stage) return true;
   return (error.cause as { name?: string } | undefined)?.name === "SyntaxError";
 }

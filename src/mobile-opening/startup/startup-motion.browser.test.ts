@@ -57,6 +57,9 @@ test("a film that may not start becomes images, unless its time is nearly over",
 test("a hidden page pauses the film; coming back too late ends it", async () => {
   const { clock, layer, film, shown } = mount();
   const video = shown("video")!;
+  // A start that a pause overtakes isn't refused.
+  film.visibility(true);
+  film.visibility(false);
   await hear(video, "playing");
   film.visibility(true);
   expect(video.paused).toBe(true);

@@ -58,6 +58,10 @@ test("the room's load is told, and its end decides the reason", async () => {
     return layer()!.querySelector(".dravenly-startup__loading")!.textContent;
   };
   expect(await tell({ phase: "model" })).toBe("加载中… · 43%");
+  // A live region reads out every write.
+  const words = layer()!.querySelector(".dravenly-startup__loading")!.firstChild;
+  await tell({ phase: "decode" });
+  expect(words!.isConnected).toBe(true);
   expect(await tell({ phase: "queued", label: "排队中", indeterminate: true })).toBe("排队中");
   expect(await tell({ status: "ready" })).toBe("");
   viewport.dataset.loadState = "error";
@@ -103,11 +107,13 @@ test("skipping leads to the sign-in that is due, else to the page", () => {
 });
 
 test("an account that never answers gives the page back; the visitor's first action ends it", () => {
-  const { button, onFinish } = start({ onLogin() {}, session: "unknown" });
+  const { host, button, onFinish } = start({ onLogin() {}, session: "unknown" });
   vi.advanceTimersByTime(8669);
   expect(layer()!.hidden).toBe(false);
   vi.advanceTimersByTime(1);
   expect([layer()!.hidden, button.inert, document.activeElement]).toEqual([true, false, button]);
+  // The page's ground stays that of the photograph.
+  expect(host.dataset).toHaveProperty("startupYielded");
   act("pointerdown");
   vi.advanceTimersByTime(280);
   expect(onFinish.mock.calls[0]![0]).toBe("skipped");
@@ -116,10 +122,13 @@ test("an account that never answers gives the page back; the visitor's first act
 
 test("a sign-in sheet that comes after all brings the photograph back where the clock is", () => {
   const { overlay } = start({ onLogin() {}, session: "unknown" });
+  const animation = layer()!.animate({ opacity: [0, 1] }, 20_000);
+  animation.pause();
   vi.advanceTimersByTime(9000);
   overlay.setSession("anonymous");
   overlay.handoff();
   expect([layer()!.hidden, layer()!.dataset.returnState]).toEqual([false, "waiting"]);
+  expect(animation.currentTime).toBe(9000);
 });
 
 test("a sign-in that begins while the page is hidden doesn't leave the film paused behind it", () => {
