@@ -103,6 +103,8 @@ test.each([
   const read = reader.fetchOptionalAsset(url);
   await expect(read).rejects.toMatchObject({ code, message: "资源加载失败，请重试" });
   expect(phases().at(-1)).toBe(code);
+  // Else the rest of a refused answer would go on arriving.
+  expect(fetchImpl.mock.lastCall![1]!.signal!.aborted).toBe(true);
   expect((await reader.fetchOptionalAsset(url)).ok).toBe(true);
 });
 

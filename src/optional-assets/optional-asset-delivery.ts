@@ -279,7 +279,7 @@ export function createOptionalAssetReader(
   return Object.freeze({
     prepare() {
       // The file that needs the policy asks again, and tells.
-      if (byUrl.size + bySource.size > 0) readPolicy().catch(() => {});
+      readPolicy().catch(() => {});
     },
     fetchOptionalAsset,
     resolveLocalRequest(rootUrl: string, fileName: string): string | null {

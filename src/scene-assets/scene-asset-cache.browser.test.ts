@@ -202,6 +202,14 @@ test("without storage every read downloads; after disposal none does", async () 
   expect([await cache.canPrefetch(), cache.getStats().storageAvailable]).toEqual([false, false]);
   cache.dispose();
   await expect(cache.get("a")).rejects.toMatchObject({ name: "AbortError" });
+
+  // Sandboxed frames throw at its mere mention.
+  const named = vi.spyOn(globalThis, "caches", "get").mockImplementation(() => {
+    throw new DOMException("Sandboxed", "SecurityError");
+  });
+  const sandboxed = open().cache;
+  named.mockRestore();
+  expect(await sandboxed.canPrefetch()).toBe(false);
 });
 
 test("the day lighting of three rooms is warmed, a broken room costs only itself", async () => {
