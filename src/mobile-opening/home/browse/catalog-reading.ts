@@ -191,7 +191,7 @@ export function createCatalogReading(
   /** The shown room's own record takes its place in the new list, completed by the listed one. */
   function keepShownRoom(rooms: RoomEntry[]): RoomEntry[] {
     const shown = state.list.current;
-    if (!shown || shown.offlinePreview) return rooms;
+    if (!shown) return rooms;
     return rooms.map((room) => {
       if (room.id !== shown.id || room.publicationId !== shown.publicationId) return room;
       const { source } = shown;

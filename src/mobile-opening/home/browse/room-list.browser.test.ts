@@ -1,4 +1,6 @@
-import { afterEach, expect, test, vi } from "vitest";
+import { afterEach, expect, onTestFinished, test, vi } from "vitest";
+import { sendPageEvent } from "../../../lib/page-events.ts";
+import { publishShellLocale } from "../../../localization/shell-display-locale.ts";
 import { createTestHome } from "../test-home.ts";
 import { createRoomList } from "./room-list.ts";
 
@@ -31,8 +33,29 @@ function serveCatalog(numbers: number[]) {
     favorite_count: 5,
     comment_count: 0,
   }));
-  const data = { total: items.length, page: 1, page_size: 50, items };
-  vi.stubGlobal("fetch", async () => Response.json({ code: "200", data }));
+  const fetch = vi.fn(async (_: string, { body }: RequestInit) => {
+    const { page } = JSON.parse(body as string);
+    const rows = items.slice((page - 1) * 50, page * 50);
+    const data = { total: items.length, page, page_size: 50, items: rows };
+    return Response.json({ code: "200", data });
+  });
+  vi.stubGlobal("fetch", fetch);
+  return fetch;
+}
+
+const numbers = (count: number) => Array.from({ length: count }, (_, n) => n);
+
+/** A home with a planet that filters as the real one does. */
+function openWithPlanet() {
+  const made = openList(0);
+  const plaza = {
+    setRooms: vi.fn(),
+    setFilter: vi.fn((ids: string[] | string) => made.ops.syncElement(ids)),
+    close: vi.fn(),
+  };
+  Object.assign(made.home.peers, { plaza });
+  made.ops.startCatalog();
+  return { ...made, plaza };
 }
 afterEach(() => {
   vi.unstubAllGlobals();
@@ -93,6 +116,65 @@ test("the live catalogue replaces the preview, and from then on keeps the shown 
   expect(home.elements.homeTop.querySelector<HTMLElement>("[role=status]")?.hidden).toBe(true);
 });
 
+test.each([
+  [0, 1],
+  [1, 1],
+  [2, 0],
+])("with %i rooms the planet closes %i times", async (count, closed) => {
+  serveCatalog(numbers(count));
+  const { ops, plaza, list } = openWithPlanet();
+  await ops.loadOpeningCatalog();
+  expect(plaza.close).toHaveBeenCalledTimes(closed);
+  const saysSo = ops.status.mock.calls.some(([text]) => text === "暂无公开空间");
+  expect([list.current === undefined, saysSo]).toEqual(Array(2).fill(count === 0));
+});
+
+test.each([
+  ["initial", 59],
+  ["feed", 0],
+] as const)("a room that the address names comes with a later page: %s", async (entry, shown) => {
+  serveCatalog(numbers(60));
+  const address = location.href;
+  history.replaceState(null, "", `?room=${room(59).id}`);
+  onTestFinished(() => history.replaceState(null, "", address));
+  const { ops, list } = openWithPlanet();
+  Object.assign(list, { socialEntry: entry, current: { ...room(0), source: { kind: "plaza" } } });
+  await ops.loadOpeningCatalog();
+  expect(list.current?.id).toBe(room(shown).id);
+});
+
+test("a new list keeps the filter, unless nothing in it matches", async () => {
+  serveCatalog(numbers(3));
+  const { ops, plaza, list } = openWithPlanet();
+  list.openingElement = ["dream"];
+  await ops.loadOpeningCatalog();
+  expect(plaza.setFilter.mock.calls).toEqual([[["dream"]], ["all"]]);
+  expect(list.filtered).toHaveLength(3);
+});
+
+test("a list that was read for others is dropped, and read anew in another language", async () => {
+  const fetch = serveCatalog(numbers(3));
+  const { ops, list, home } = openWithPlanet();
+  home.peers.authorSpace.isDiscoveryEpoch = () => false;
+  await ops.loadOpeningCatalog();
+  expect(list.rooms).toEqual([]);
+
+  publishShellLocale("de-DE", "de-DE");
+  onTestFinished(() => void Reflect.deleteProperty(window, "__MARQUIL_DISPLAY_COMMIT__"));
+  sendPageEvent("marquil:display-locale-changed");
+  expect(fetch.mock.lastCall![1].headers).toMatchObject({ "Accept-Language": "de-DE" });
+});
+
+test("whoever waits for a room waits for its page of the list, and for no other", async () => {
+  serveCatalog(numbers(120));
+  const { ops, list } = openWithPlanet();
+  ops.showFirstRoom();
+  const { id: last } = room(119);
+  await ops.whenListed(last);
+  expect(list.rooms.map(({ id }) => id)).toContain(last);
+  await ops.whenListed("nobody");
+});
+
 test("a preview without a live catalogue says so and offers another read", async () => {
   vi.stubGlobal("fetch", async () => new Response(null, { status: 500 }));
   const { ops, list } = openList(0);
@@ -119,4 +201,6 @@ test("a catalogue read that a hidden page cut off begins again on return", async
   ops.resumeCatalog();
   await expect.poll(() => list.current?.title).toBe("Listed 1");
   expect(home.peers.catalog?.snapshot()).toMatchObject({ loading: false, error: null });
+  ops.resumeCatalog();
+  expect(home.peers.catalog?.snapshot().loading).toBe(false);
 });
