@@ -146,7 +146,7 @@ test.each([
 test("a new list keeps the filter, unless nothing in it matches", async () => {
   serveCatalog(numbers(3));
   const { ops, plaza, list } = openWithPlanet();
-  list.openingElement = ["dream"];
+  ops.syncElement(["dream"]);
   await ops.loadOpeningCatalog();
   expect(plaza.setFilter.mock.calls).toEqual([[["dream"]], ["all"]]);
   expect(list.filtered).toHaveLength(3);
