@@ -18,7 +18,7 @@ export const SPEECH_LINES = {
   },
   general: { any: ["在家真好", "不着急，时间还多", "有你在，挺好的"] },
   tag: {
-    sunlit: ["屋里都是太阳的味道"],
+    sunlit: ["白天这里总是亮堂堂的"],
     nostalgia: ["旧东西都有故事"],
     wander: ["下一次去哪儿呢"],
     dream: ["像还在梦里一样"],

@@ -282,6 +282,20 @@ test.each([
   expect(log).toEqual([id, ...gestures]);
 });
 
+test("whom company asks to sit down isn't got up by a gesture", async () => {
+  const { mode, part, action, log } = setUp({
+    beginCompanion: () => ({
+      actions: ["relax", "motion:rocketbox-f-gestic-listen-accept-01"].map((id) => action(id)),
+      current: () => true,
+      stop() {},
+    }),
+  });
+  await mode.enter({ focus: "resident" });
+  part("companion-controls").querySelectorAll("button")[1].click();
+  frames.run(30);
+  expect(log).toEqual(["relax"]);
+});
+
 test("a dance starts only in frame, and its beat only widens the lens", async () => {
   const { mode, log, note, resident, camera } = setUp();
   camera.aspect = 2;

@@ -76,12 +76,12 @@ export class CompanionFocus {
     const { interaction, performance } = stay.request;
     // The dialogue has a line of its own, and covers the overlay's.
     const status = interaction ? () => {} : overlay.status;
-    const actions = createCompanionActions(companion, stay.life.signal, status);
-    this.#actions = actions;
+    this.#actions = createCompanionActions(companion, stay.life.signal, status);
     overlay.host.dataset.ambientFocus = "resident";
     if (!interaction) {
-      const row = { play: actions.play, onNote: host.onNote };
-      if (!performance) fillCompanionRow(overlay, companion, row);
+      // A failure stands in the status line.
+      const play = (action: PresenceMenuAction) => void this.#run(action).catch(() => {});
+      if (!performance) fillCompanionRow(overlay, companion, { play, onNote: host.onNote });
       return;
     }
     overlay.label(true);
