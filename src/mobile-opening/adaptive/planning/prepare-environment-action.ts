@@ -145,15 +145,21 @@ export async function prepareEnvironmentAction(
         yieldControl: (until) => pause(until),
       }),
     );
-  const solver = solveEnvironmentActionSteps(character, room, request, from.clone(), {
-    prepareCapsules: capsules !== undefined,
-    cooperativeTargets: true,
-    preparationWork: {
-      deadline: now() + DEADLINE_MS,
-      now,
-      current: () => isSameWorld() && current(),
-    },
-  });
+  const work = {
+    deadline: now() + DEADLINE_MS,
+    now,
+    current: () => isSameWorld() && current(),
+  };
+  const solver = solveEnvironmentActionSteps(
+    character,
+    room,
+    request,
+    from.clone(),
+    false,
+    capsules !== undefined,
+    true,
+    work,
+  );
 
   try {
     for (;;) {

@@ -170,18 +170,12 @@ describe("admission", () => {
     const { context, chair, copies } = await openStudio();
     const { standing, contactCandidates } = context.snapshot({ limitPerKind: -3 });
     expect([standing.length, contactCandidates, copies]).toEqual([12, [], []]);
-    const seats = () =>
-      context
-        .snapshot({ from: chair.approach, limitPerKind: 1.7, includeStanding: false })
-        .contactCandidates.filter(({ group }) => group === "seats");
-    expect(seats()).toMatchObject([
+    const seats = context
+      .snapshot({ from: chair.approach, limitPerKind: 1.7, includeStanding: false })
+      .contactCandidates.filter(({ group }) => group === "seats");
+    expect(seats).toMatchObject([
       { id: "relax", status: "ready", anchor: { key: "3" } },
-      { id: "read", status: "ready", anchor: { key: "3" } },
-    ]);
-    chair.deskSurface = null;
-    expect(seats()).toMatchObject([
-      { id: "relax" },
-      { id: "read", reason: "missing-current-desktop" },
+      { id: "read", reason: "missing-current-desktop", anchor: { key: "3" } },
     ]);
   });
 });

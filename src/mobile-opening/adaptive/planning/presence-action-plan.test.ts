@@ -56,7 +56,7 @@ describe("the search for an entry", () => {
 
   test("finds the same entry when each standing point tries its nearest target first", () => {
     const request = { id: "relax", anchor: chair };
-    const steps = solveEnvironmentActionSteps(bare, room, request, room.home, { nearEntry: true });
+    const steps = solveEnvironmentActionSteps(bare, room, request, room.home, true);
     expect(ready(finish(steps)).selectionSummary).toEqual(
       ready(solve("relax", chair)).selectionSummary,
     );

@@ -124,8 +124,12 @@ export function* solveEnvironmentActionSteps(
   room: SolverRoom,
   request: ActionRequest,
   from: Vector3 = character.root.position,
-  options: SolverOptions = {},
+  nearEntry = false,
+  prepareCapsules = false,
+  cooperativeTargets = false,
+  preparationWork?: SolverOptions["preparationWork"],
 ): Steps<EnvironmentPlan | undefined> {
+  const options = { nearEntry, prepareCapsules, cooperativeTargets, preparationWork };
   const { id } = request;
   const recipe = RECIPES.get(id);
   const source = sourceOf(request.anchor);

@@ -20,7 +20,7 @@ it("faces the sample seats away from their backs, and gives a stool no front", a
   expect(armchair.seatFrame!.current().yaw).toBeCloseTo(-1.85, 1);
   expect(stool.seatFrame).toBeNull();
   expect(room.graph.nodes.some(({ point }) => point === sofa.approach)).toBe(true);
-  expect(room.work).toBeNull();
+  expect(room.work).toBe(sofa);
 
   const frame = measureSeatFrame(armchair, armchair.surface)!;
   const before = frame.current();
@@ -31,11 +31,11 @@ it("faces the sample seats away from their backs, and gives a stool no front", a
   expect(centre.distanceTo(before.centre)).toBeGreaterThan(1);
 });
 
-it("finds a bed's head by its board, and a desk by a room's profile or before a seat", async () => {
+it("finds a bed's head by its board, and a desk only by a room's profile", async () => {
   const { room: plain } = await openAdaptiveRoom("bedroom");
   expect(plain.bed).toMatchObject({ key: "1", orientationSource: "measured-headboard" });
   expect(headOf(plain.bed!)[2]).toBe(-1);
-  expect(plain.work).toMatchObject({ key: "5", deskSurface: { key: "4" } });
+  expect(plain.work).toMatchObject({ key: "5", deskSurface: null });
 
   const { room } = await openAdaptiveRoom("routine", { asyncPreparation: true });
   const { bed, work, relax, plant } = room;
