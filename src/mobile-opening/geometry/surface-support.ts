@@ -17,6 +17,8 @@ export const AROUND = [
 /** Where a standing body touches the ground, in lengths of its radius. */
 const FOOTPRINT = [[0, 0], ...AROUND] as const;
 const BODY_RADIUS = 0.23;
+/** The highest step above the floor that walking accepts. */
+export const MAX_STEP = 0.28;
 /** How uneven the ground under a footprint may be. */
 const FLATNESS = 0.045;
 
@@ -181,7 +183,7 @@ export function createSurfaceSupport(
       const key = `walk,${x},${z},${y},${step},${radius},${maxFurnitureY}`;
       return depth ? supports.recall(key, ask) : ask();
     },
-    findStepSupport: (x, z, floorY, maxStep = 0.28, radius = BODY_RADIUS) =>
+    findStepSupport: (x, z, floorY, maxStep = MAX_STEP, radius = BODY_RADIUS) =>
       geometry.batch(() => {
         if (!(maxStep >= 0 && maxStep <= 0.3)) return null;
         const floor = findSupport(x, z, floorY + 0.06, 0, radius);

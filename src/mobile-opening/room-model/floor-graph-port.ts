@@ -1,9 +1,8 @@
 import type { Vector3 } from "three";
 
 export { isFinitePoint, STANDING_LIFT } from "../body/standing.ts";
+export { MAX_STEP } from "../geometry/surface-support.ts";
 
-/** The highest step above the floor that walking accepts; metres. */
-export const MAX_STEP = 0.28;
 /** The deepest that one piece of a walk may lower the body: a step down takes several; metres. */
 export const MAX_DROP = 0.06;
 

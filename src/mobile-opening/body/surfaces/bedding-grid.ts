@@ -29,7 +29,8 @@ export const CELL = 0.05;
 const FRAME_HEIGHT = 0.04;
 /** Whoever lies or sits on a face has this much room above it. */
 const HEADROOM = 0.55;
-const LEVEL_ENOUGH = 0.35;
+/** The least upward part of a face's normal: bedding sags and has folds. */
+const STEEPEST = 0.35;
 /** Duvets, folds and thin blankets belong to one level. */
 const LEVEL_SPREAD = 0.1;
 /** Below the level, bedding sags, or lacks the duvet; above it lie pillows, then boards begin. */
@@ -132,7 +133,7 @@ export function* beddingGridSteps(
     rows.push([]);
     for (let column = 0; column < columnCount; column += 1) {
       const { x, z } = placeAt(row, column);
-      const hits = queries.surfaceDown(x, z, top, bottom, { minNormalY: LEVEL_ENOUGH });
+      const hits = queries.surfaceDown(x, z, top, bottom, { minNormalY: STEEPEST });
       rows[row].push(hits.map(({ y }) => y));
       if (column % 8 === 7) yield;
     }

@@ -48,6 +48,14 @@ test("takes the nearer of two pillows, and the pillows' end rather than a folded
   }
 });
 
+test("sees pillows on the bare mattress that rise no higher than the duvet beyond them", () => {
+  const quilt = block(1, [-1, 0.45, -0.5], [1, 0.6, 1.05]);
+  expect(measure(made([pillow(-0.5), pillow(0.5), quilt]))).toMatchObject({
+    isHeadTold: true,
+    head: { z: expect.closeTo(-1) },
+  });
+});
+
 test("says why nobody can lie on a piece, also on one that hangs on a wall", () => {
   expect(measure(made())).toMatchObject({ isHeadTold: false });
   expect(measure(made(), 0, { floorY: -1 })).toBe("bed-too-high");

@@ -4,7 +4,7 @@ import { ANY_UPWARD } from "../../body/surfaces/lying-strip.ts";
 import type { GeometryQueries } from "../../geometry/presence-geometry-runtime.ts";
 
 /** How high a piece of furniture reaches over each spot of the floor. Metres. */
-export interface SeatRelief {
+export interface PieceRelief {
   /** Negative infinity beside the piece, and wherever it is lower than the search began. */
   heightAt(x: number, z: number): number;
 }
@@ -36,7 +36,7 @@ export function* soundRelief(
   { min, max }: Box3,
   geometry: GeometryQueries,
   [top, bottom]: readonly [number, number],
-): Generator<void, SeatRelief> {
+): Generator<void, PieceRelief> {
   const size = Math.max(max.x - min.x, max.z - min.z);
   const cell = clamp(size / CELLS_ALONG, FINEST, COARSEST);
   const columns = Math.max(1, Math.ceil((max.x - min.x) / cell));

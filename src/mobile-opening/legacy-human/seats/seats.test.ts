@@ -1,12 +1,14 @@
-import { Group, Matrix4, type Mesh } from "three";
-import { describe, expect, it } from "vitest";
+import { Box3, Group, Matrix4, type Mesh, Vector3 } from "three";
+import { describe, expect, it, test } from "vitest";
 import { createRandom } from "../../../../sample-world/random.ts";
+import { createGeometryQueries, finish } from "../../geometry/presence-geometry-runtime.ts";
 import type { RoomSemantics } from "../../room-model/resident-room.ts";
 import { block, boxRoom } from "../../room-model/testing/box-room.ts";
 import { moveIn } from "../testing/furnished-home.ts";
 import { createJudge } from "../testing/homes/judge/judge.ts";
 import type { Piece, SeatTruth } from "../testing/homes/piece.ts";
 import { SEAT_FORMS } from "../testing/homes/seats.ts";
+import { seatPlaceSteps } from "./seat-places.ts";
 
 const AREA = { x: [-3, 3], z: [-3, 3], y: 0 } as const;
 const FLOOR = block(-1, [-3, -0.1, -3], [3, 0, 3]);
@@ -43,6 +45,19 @@ const SEATS = new Map(
   SEAT_FORMS.map((form) => form(createRandom(1))).map((piece) => [piece.form, piece]),
 );
 const PUSHED_IN = "chair pushed in";
+
+test("a proposal stands on a small seat that the search's own grid misses", () => {
+  const nodes = [-1, 1].map((x) => block(1, [x - 0.01, 0, -1], [x + 0.01, 0.1, 1]));
+  nodes.push(block(1, [-0.05, 0, -0.05], [0.15, 0.45, 0.15]));
+  const bounds = nodes.reduce((box, node) => box.expandByObject(node), new Box3());
+  const pieces = [{ id: "1", kind: "furniture", nodes, standable: false }] as const;
+  const geometry = createGeometryQueries(pieces);
+  const openPoint = new Vector3(0, 0, 3);
+  const search = { key: "1", bounds, geometry, floorY: 0, openPoint, bodyHeight: 1.66 };
+  const proposed = { contact: new Vector3(0.05, 0.45, 0.05), yaw: 0 };
+  expect(finish(seatPlaceSteps(search))).toEqual([]);
+  expect(finish(seatPlaceSteps(search, [proposed]))).toMatchObject([{ yaw: 0 }]);
+});
 
 describe("somebody who is asked to sit", { timeout: 30_000 }, () => {
   const usable = [...SEATS.keys()].filter((name) => name !== PUSHED_IN);
