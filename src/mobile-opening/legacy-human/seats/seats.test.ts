@@ -1,6 +1,7 @@
 import { Box3, Group, Matrix4, type Mesh, Vector3 } from "three";
 import { describe, expect, it, test } from "vitest";
 import { createRandom } from "../../../../sample-world/random.ts";
+import { CATEGORY } from "../../body/furniture-categories.ts";
 import { createGeometryQueries, finish } from "../../geometry/presence-geometry-runtime.ts";
 import type { RoomSemantics } from "../../room-model/resident-room.ts";
 import { block, boxRoom } from "../../room-model/testing/box-room.ts";
@@ -64,6 +65,33 @@ describe("somebody who is asked to sit", { timeout: 30_000 }, () => {
 
   it.each(usable)("on a %s is borne, clear of it, and looks ahead", async (name) => {
     const seated = await sitOn(SEATS.get(name)!, 0.4);
+    expect(seated).toEqual({ fault: undefined, movementPolicy: "walk" });
+  });
+
+  it.each([
+    ["a dining chair, from whose back a table leaves just room", "dining chair", 0.09],
+    ["the free half of a pouf under a desk", "pouf", -0.04],
+  ])("on %s", async (_, name, edge) => {
+    const desk = block(0, [-0.7, 0.7, edge], [0.7, 0.74, edge + 0.7]);
+    const table = {
+      ...SEATS.get(name)!,
+      category: CATEGORY.table,
+      parts: [desk],
+      truth: undefined,
+    };
+    const seated = await sitOn({ ...SEATS.get(name)!, companions: [table] }, 0);
+    expect(seated).toEqual({ fault: undefined, movementPolicy: "walk" });
+  });
+
+  it("on a garden bench of slats, through which nobody falls", async () => {
+    const slats = [-0.2, -0.13, -0.06, 0.01, 0.08, 0.15].map((z) =>
+      block(1, [-0.65, 0.42, z], [0.65, 0.45, z + 0.04]),
+    );
+    const ends = [-0.6, 0.55].map((x) => block(1, [x, 0, -0.2], [x + 0.05, 0.42, 0.19]));
+    const cushion = new Box3(new Vector3(-0.65, 0.35, -0.2), new Vector3(0.65, 0.45, 0.19));
+    const fronts = [1, -1].map((z) => new Vector3(0, 0, z));
+    const bench = { ...SEATS.get("lounge chair")!, parts: [...slats, ...ends] };
+    const seated = await sitOn({ ...bench, truth: { kind: "seat", cushion, fronts } }, 0);
     expect(seated).toEqual({ fault: undefined, movementPolicy: "walk" });
   });
 

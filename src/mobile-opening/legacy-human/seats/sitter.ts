@@ -11,8 +11,8 @@ const HIPS = 0.035;
 /** Half a calf, with its trousers. */
 const CALF = 0.05;
 
-/** How deep a thigh may press into a cushion. */
-const SOFTNESS = 0.03;
+/** How far above the middle of a thigh a cushion may reach, which gives way. */
+const SOFTNESS = 0.015;
 
 export interface SittingLegs {
   /** Ahead of the hips, and above the seat. */
