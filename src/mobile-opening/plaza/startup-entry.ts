@@ -39,12 +39,13 @@ export function createStartupEntry({
   let held: readonly RoomEntry[] | undefined;
   let frame: number | undefined;
 
-  /** The whole catalogue returns in the disc's place. */
-  function end() {
+  /** The whole catalogue returns in the disc's place, once `tell` has told the start's owner. */
+  function end(tell?: () => void) {
     if (frame !== undefined) cancelAnimationFrame(frame);
     if (phase === "none") return;
     phase = "none";
     releaseSphere();
+    tell?.();
     const rooms = held ?? state.catalogue;
     held = undefined;
     applyRooms(rooms);
@@ -86,8 +87,7 @@ export function createStartupEntry({
     const complete = (detail: StartupEntryDetail) => {
       if (phase !== "entering") return;
       if (!isReady) ready(detail);
-      end();
-      onComplete?.(detail);
+      end(() => onComplete?.(detail));
     };
     const jump = () => {
       releaseSphere();
@@ -157,8 +157,9 @@ export function createStartupEntry({
     openPlanet,
     end,
     setRooms(rooms: readonly RoomEntry[]) {
-      if (phase === "none") applyRooms(rooms);
-      else held = rooms;
+      if (phase !== "none") return void (held = rooms);
+      held = undefined;
+      applyRooms(rooms);
     },
   };
 }

@@ -91,7 +91,8 @@ export function createDiscovery(parts: DiscoveryParts) {
     if (!isBusy()) made?.[name].open();
   }
 
-  elements.search.addEventListener("click", () => openPanel("search"));
+  // Once made, the search hears its button itself.
+  elements.search.addEventListener("click", () => panels.made ?? openPanel("search"));
   elements.nearby.addEventListener("click", () => openPanel("nearby"));
   elements.adjust.addEventListener("click", picker.open);
 
