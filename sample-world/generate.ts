@@ -13,7 +13,7 @@ import { castRooms, characterPackage } from "./people/casts.ts";
 import { publishPeople } from "./people/publish-people.ts";
 import { PERSON_KEYS } from "./people/roster.ts";
 import { publishPets } from "./pets/publish-pets.ts";
-import { isRepeated, ROOM_KEYS, type RoomKey } from "./rooms/index.ts";
+import { ROOM_KEYS, type RoomKey } from "./rooms/index.ts";
 import { publishRoutineRoom } from "./routine-room/publish-routine-room.ts";
 import { ROUTINE_ROOM_ID } from "./routine-room/routine-room.ts";
 import { makeSidecar } from "./sidecars/make-sidecar.ts";
@@ -59,8 +59,7 @@ export async function generateWorld(options: WorldOptions): Promise<WorldIndex> 
       // The study's lamp switch divides a baked mesh, after which no sidecar would match the model.
       sidecars.push(key === "study" ? undefined : makeSidecar(room, outDir));
       // Beside the next room's bake. Small worlds are for tests, and keep to the rooms as built.
-      const isVaried = scale === 1 && isRepeated(key);
-      varieties.push(isVaried ? makeVariety({ made: room, outDir, seed }) : undefined);
+      varieties.push(scale === 1 ? makeVariety({ made: room, outDir, seed }) : undefined);
     }
   } finally {
     await crew.dismiss();

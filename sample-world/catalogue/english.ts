@@ -125,6 +125,11 @@ const WORDS = `
 落地灯|Floor Lamp, 卧室|Bedroom, 枕头|Pillows, 床头灯|Bedside Lamp, 亚麻被|Linen, 小书桌|Little Desk
 圆镜|Round Mirror, 山景|Hill View, 画室|Studio, 书桌|Desk, 画架|Easel, 落地窗|Tall Window
 挂毯|Tapestry, 工具柜|Tool Chest, 天际线|Skyline
+唱机|Record Player, 唱片墙|Wall of Records, 圆地毯|Round Rug, 单人椅|Armchair, 旅行海报|Travel Poster
+柚木桌|Teak Desk, 暖光灯|Warm Lamp, 咖啡馆|Café, 吧台|Coffee Bar, 咖啡机|Coffee Machine
+格子地砖|Chequered Floor, 小黑板|Chalkboard, 蛋糕架|Cake Stand, 小圆桌|Little Round Table
+书房|Study, 书墙|Wall of Books, 蓝地毯|Blue Rug, 阅读灯|Reading Lamp, 边柜|Sideboard, 版画|Print
+打开的书|Open Book
 官方|Official, 小林|Lin, 阿禾|Ahe, 林间猫|Forest Cat, 周末木匠|Weekend Carpenter, 南风|South Wind
 示例账号|Sample account
 一棵树|One Tree, 半糖|Half Sugar, 阿柚|Pomelo, 老陈的椅子|Old Chen’s Chair, 鹿角|Antler, 木子|Muzi

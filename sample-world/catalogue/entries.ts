@@ -2,7 +2,7 @@ import {
   REVIEWED_ROOMS,
   type ReviewedRoomName,
 } from "../../src/mobile-opening/furniture/props/reviewed-rooms.ts";
-import type { RepeatedRoomKey } from "../rooms/index.ts";
+import type { RepeatedRoomKey, RoomKey } from "../rooms/index.ts";
 import { ROUTINE_ROOM_ID } from "../routine-room/routine-room.ts";
 
 /** A published room: what its owner says about it. */
@@ -226,7 +226,7 @@ const studio: Entry[] = [
 
 export const entries: Record<RepeatedRoomKey, readonly Entry[]> = { living, bedroom, studio };
 
-/** The rooms that are published once. `name` is what the page's props call them. */
+/** The rooms that have props of their own. `name` is what these call them. */
 export const REVIEWED_ENTRIES = {
   records: {
     name: "bedroom",
@@ -271,5 +271,8 @@ export const spare = {
     living: ["客厅", "沙发", "书架", "木地板", "茶几", "窗帘", "落地灯"],
     bedroom: ["卧室", "枕头", "床头灯", "亚麻被", "小书桌", "圆镜", "山景"],
     studio: ["画室", "书桌", "画架", "落地窗", "挂毯", "工具柜", "天际线"],
-  } satisfies Record<RepeatedRoomKey, readonly string[]>,
+    records: ["唱机", "唱片墙", "圆地毯", "单人椅", "旅行海报", "柚木桌", "暖光灯"],
+    cafe: ["咖啡馆", "吧台", "咖啡机", "格子地砖", "小黑板", "蛋糕架", "小圆桌"],
+    study: ["书房", "书墙", "蓝地毯", "阅读灯", "边柜", "版画", "打开的书"],
+  } satisfies Record<RoomKey, readonly string[]>,
 };

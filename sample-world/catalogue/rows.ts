@@ -6,7 +6,7 @@ import { coverPath, type Variety } from "../colourings/variety.ts";
 import { coverFile } from "../export/room-files.ts";
 import type { MadeRoom } from "../make-room.ts";
 import { createRandom, pick, seedOf } from "../random.ts";
-import { isRepeated } from "../rooms/index.ts";
+import { isRepeated, type RoomKey } from "../rooms/index.ts";
 import { songs } from "../sound/songs.ts";
 import type { PlazaWireRow, SceneWireResult } from "../world-format.ts";
 import { type Entry, entries, REVIEWED_ENTRIES, spare } from "./entries.ts";
@@ -24,9 +24,6 @@ export interface CatalogueRow {
   result: SceneWireResult;
 }
 
-/** The rooms that are published once follow the official ones at once. */
-const FIRST_REVIEWED_ROW = officialRooms.length;
-
 /**
  * The official rooms first, then rooms of made-up owners, each title once. `varieties` and `sidecars`
  * are in the order of `rooms`.
@@ -37,18 +34,21 @@ export function buildRows(
   varieties: readonly (Variety | undefined)[] = [],
   sidecars: readonly (object | undefined)[] = [],
 ): CatalogueRow[] {
-  const numbers = [...rooms.keys()];
-  const repeated = numbers.filter((room) => isRepeated(rooms[room].room.key));
-  const order = Array.from({ length: repeated.length && count }, (_, index) => ({
-    room: repeated[index % repeated.length],
-    turn: Math.floor(index / repeated.length),
-  }));
-  const once = numbers.filter((room) => !repeated.includes(room));
-  order.splice(FIRST_REVIEWED_ROW, 0, ...once.map((room) => ({ room, turn: 0 })));
-  return order.slice(0, count).map(({ room, turn }, index) => {
+  const order = orderOf(rooms, count, varieties.some(Boolean));
+  /** How often each room has come so far, and how often its owners have published it. */
+  const turns = new Map<number, number>();
+  const entriesSoFar = new Map<number, number>();
+  const countUp = (counts: Map<number, number>, room: number) => {
+    const before = counts.get(room) ?? 0;
+    counts.set(room, before + 1);
+    return before;
+  };
+  return order.map((room, index) => {
     const made = rooms[room]!;
+    const turn = countUp(turns, room);
     const official = officialRooms[index];
-    const entry = official ? undefined : entryOf(made, turn, repeated.length);
+    const key = made.room.key as RoomKey;
+    const entry = official ? undefined : entryOf(key, countUp(entriesSoFar, room));
     const row = entry ? ownersRow(made.room.key, entry) : officialRow(official!, index, room);
     const published_at = new Date(NEWEST - index * 7 * HOUR).toISOString();
     const { cover, result: files } = lookOf(made, varieties[room], turn, entry);
@@ -62,6 +62,22 @@ export function buildRows(
     const cover_url = `{{models}}${cover}`;
     return { result, row: { ...common(index), ...row, cover_url, published_at } };
   });
+}
+
+/**
+ * The room of each row. Those with props follow the official ones at once. Then come all that have
+ * several looks, or the official ones again.
+ */
+function orderOf(rooms: readonly MadeRoom[], count: number, isVaried: boolean): number[] {
+  const numbers = [...rooms.keys()];
+  const official = numbers.filter((room) => isRepeated(rooms[room].room.key));
+  const cycle = (from: number[], length: number) =>
+    Array.from({ length: from.length && length }, (_, at) => from[at % from.length]);
+  return [
+    ...cycle(official, officialRooms.length),
+    ...numbers.filter((room) => !official.includes(room)),
+    ...cycle(isVaried ? numbers : official, count),
+  ].slice(0, count);
 }
 
 /** A room's rows go through its colourings, and each colouring through its covers. */
@@ -118,11 +134,8 @@ function officialRow(official: OfficialRoom, index: number, room: number) {
   };
 }
 
-function entryOf(made: MadeRoom, turn: number, roomCount: number): Entry {
-  const { key } = made.room;
-  if (!isRepeated(key)) return REVIEWED_ENTRIES[key as keyof typeof REVIEWED_ENTRIES];
-  const own = entries[key];
-  const number = turn - Math.ceil(officialRooms.length / roomCount);
+function entryOf(key: RoomKey, number: number): Entry {
+  const own: readonly Entry[] = isRepeated(key) ? entries[key] : [REVIEWED_ENTRIES[key]];
   return own[number] ?? spareEntry(key, number - own.length);
 }
 
@@ -150,7 +163,7 @@ function ownersRow(key: string, entry: Entry) {
   };
 }
 
-function spareEntry(key: keyof typeof entries, number: number): Entry {
+function spareEntry(key: RoomKey, number: number): Entry {
   const what = spare.what[key];
   const when = spare.when[number % spare.when.length]!;
   const thing = what[Math.floor(number / spare.when.length) % what.length]!;

@@ -11,7 +11,7 @@ import { atlasFile } from "../export/documents.ts";
 import { coverFile, revisionRoot } from "../export/room-files.ts";
 import type { MadeRoom } from "../make-room.ts";
 import { place } from "../mesh/patch.ts";
-import { buildRoom, type RepeatedRoomKey } from "../rooms/index.ts";
+import { buildRoom, type RoomKey } from "../rooms/index.ts";
 import { lightOf, type Room, STATES } from "../rooms/room.ts";
 import { colourings } from "./colourings.ts";
 import { recolour } from "./recolour.ts";
@@ -88,7 +88,7 @@ async function publish({ made, outDir }: ColouringOrder, files: Files) {
 
 export async function colourRoom(order: ColouringOrder): Promise<Variety> {
   const { made, outDir, seed } = order;
-  const key = made.room.key as RepeatedRoomKey;
+  const key = made.room.key as RoomKey;
   const room = buildRoom(key, seed);
   const charts = layOutAtlases(room, 1);
   const files: Files = new Map();

@@ -16,23 +16,12 @@ export const angledCoverFile = (colouring: number, angle: number, light: string)
   `cover_${colouring}_${angle}_${light}.webp`;
 
 /**
- * Angle (none for the home screen's own) and light of a colouring's covers, in the order of its
- * rows. The first is what a visit shows now; most of the rest are bright, as the planet should be.
+ * The path of the cover of the `nth` row that leads to this colouring, in the light of the hour: a swipe
+ * shows it for a moment where the room will stand. The first is from the home screen's own angle.
  */
-const SHOTS: readonly [angle: number | undefined, light: string][] = [
-  [undefined, "{{light}}"],
-  [0, "day"],
-  [1, "evening"],
-  [1, "day"],
-  [undefined, "evening"],
-  [0, "night"],
-  [0, "evening"],
-];
-
-/** The path of the cover of the `nth` row that leads to this colouring. */
 export function coverPath({ revisions, coversRoot }: Variety, colouring: number, nth: number) {
-  const [angle, light] = SHOTS[nth % SHOTS.length];
-  return angle === undefined
-    ? revisions[colouring].root + coverFile(light)
-    : coversRoot + angledCoverFile(colouring, angle, light);
+  const shot = nth % (1 + ANGLES.length);
+  return shot === 0
+    ? revisions[colouring].root + coverFile("{{light}}")
+    : coversRoot + angledCoverFile(colouring, shot - 1, "{{light}}");
 }
