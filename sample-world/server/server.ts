@@ -84,7 +84,7 @@ export async function startServer(options: ServerOptions): Promise<LocalServer> 
     requests.push(line);
     const fault = faults.take(line);
     if (fault === "stall") return;
-    if (fault === "drop") return void message.destroy();
+    if (fault === "drop") return void response.destroy();
     try {
       await send(response, faultyAnswer(fault) ?? (await answer(request)), fault);
     } catch (error) {
