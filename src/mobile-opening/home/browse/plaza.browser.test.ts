@@ -1,4 +1,5 @@
 import { expect, test, vi } from "vitest";
+import { sendPageEvent } from "../../../lib/page-events.ts";
 import type { HexPlaza, HexPlazaOptions } from "../../plaza/hex-plaza.ts";
 import { createTestHome } from "../test-home.ts";
 import { createCameraView } from "../view/camera-view.ts";
@@ -144,6 +145,9 @@ async function openLink() {
 test("a link to a room brings no planet until home is pressed, which tells when it doesn't come", async () => {
   const { home, ops, rooms, plaza, code } = await openLink();
   code.mockRejectedValueOnce(new TypeError("Failed to fetch"));
+  ops.bindOpeningRecovery();
+  // It would come over the sentence that tells what is wrong with the room.
+  sendPageEvent("tolvane:opening-recover");
   expect(code).not.toHaveBeenCalled();
   const { homeNav } = home.elements;
   homeNav.click();

@@ -1,5 +1,4 @@
 import { latePart, makeLateParts } from "../../../lib/late-parts.ts";
-import { isFailedLoadState } from "../../../lib/load-state.ts";
 import { onPageEvent, sendPageEvent } from "../../../lib/page-events.ts";
 import { whenIdle } from "../../../lib/yielding.ts";
 import { MAX_MUSIC_VOLUME } from "../../ambience/sound/scene-music.ts";
@@ -10,7 +9,6 @@ import { attachStartupJourney } from "../../startup/startup-journey.ts";
 import {
   authorSpaceBlocks,
   currentRoomReady,
-  loadState,
   panelActive,
   plazaActive,
   profileActive,
@@ -299,15 +297,13 @@ export function createPlaza(
     peers.planetLaunch?.flush();
   }
 
-  /** The launch cover found no room to show; the plaza has others. */
+  /**
+   * The launch cover found no room to show; the plaza has others. One whose code is still to come would
+   * take the page from a visitor who reads what is wrong with the room.
+   */
   function bindOpeningRecovery() {
-    const showPlanet = () => {
-      if (plazaActive(home) || peers.plaza?.open(state.list.current?.id)) peers.plaza?.overview();
-    };
     onPageEvent("tolvane:opening-recover", () => {
-      if (peers.plaza) return showPlanet();
-      // A retry may have brought the room meanwhile.
-      void needPlaza((isMade) => isMade && isFailedLoadState(loadState(home)) && showPlanet());
+      if (plazaActive(home) || peers.plaza?.open(state.list.current?.id)) peers.plaza?.overview();
     });
   }
 
