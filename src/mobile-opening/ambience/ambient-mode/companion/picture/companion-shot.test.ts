@@ -9,10 +9,12 @@ import {
   PerspectiveCamera,
   Vector3,
 } from "three";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
+import type { ReadyContext } from "../../ambient-context.ts";
 import { frameCorners } from "./companion-frame.ts";
 import { type CompanionShot, planCompanionShot } from "./companion-shot.ts";
 import { createDanceFraming } from "./dance-framing.ts";
+import { createLensShift } from "./lens-shift.ts";
 
 const ASPECT = 0.46;
 
@@ -54,6 +56,25 @@ test("a portrait faces the person, keeps them above the card, and follows them",
   expect(shot.eye.z).toBeCloseTo(2);
 });
 
+test("an eye that follows is tested every few centimetres, and stops before a wall", () => {
+  const walls = block([20, 20, 20], [0, 0, 0]);
+  const { context, actor } = room(walls);
+  const shot = planCompanionShot(context);
+  const start = shot.eye.z;
+  const tests = vi.spyOn(walls, "raycast");
+  const goTo = (z: number) => {
+    actor.position.z = z;
+    shot.resolveLook();
+    return [tests.mock.calls.length, shot.eye.z - start];
+  };
+  for (let z = 0; z < 0.08; z += 0.01) goTo(z);
+  expect([goTo(0.07), goTo(0.1)]).toEqual([
+    [0, expect.closeTo(0.07)],
+    [6, expect.closeTo(0.1)],
+  ]);
+  expect(goTo(9.95 - start)[1]).toBeCloseTo(0.1);
+});
+
 test("a screen is looked around unless one can see through it", () => {
   const behindScreen = (opacity: number) =>
     room(block([0.8, 4, 0.05], [0, 2, 0.6], opacity)).context;
@@ -92,6 +113,24 @@ test("somebody shut in is seen from where the camera is, unless that is no place
   const details = { attempts: expect.arrayContaining([hidden]) };
   const occluded = expect.objectContaining({ code: "companion-view-occluded", details });
   expect(() => planCompanionShot(context)).toThrow(occluded);
+});
+
+test("a dance's picture slides up until the walls fill it, and back when the dance ends", () => {
+  const bounds = new Box3(new Vector3(-3, 0, -3), new Vector3(3, 2.6, 3));
+  const camera = new PerspectiveCamera(60, ASPECT);
+  camera.position.set(0, 1.5, 2.5);
+  camera.lookAt(0, 0.9, 0);
+  const shiftLens = createLensShift({ bounds, camera } as ReadyContext);
+  const top = () => {
+    camera.updateMatrixWorld();
+    const way = new Vector3(0, 1, 0.5).unproject(camera).sub(camera.position);
+    return camera.position.y + (way.y / -way.z) * 5.5;
+  };
+  expect(top()).toBeGreaterThan(2.7);
+  for (let frame = 0; frame < 120; frame++) shiftLens(true);
+  expect(top()).toBeCloseTo(2.5);
+  for (let frame = 0; frame < 120; frame++) shiftLens(false);
+  expect(camera.view?.enabled).toBe(false);
 });
 
 test("a dancer isn't made small for a pet that the shot has left out", () => {
