@@ -1,9 +1,9 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { refreshDisplayLanguage } from "../../../localization/display-language.ts";
+import { publishShellLocale } from "../../../localization/shell-display-locale.ts";
+import type { RoomEntry } from "../../feed/plaza-rooms.ts";
 import { createTestHome } from "../test-home.ts";
 import { createCaption } from "./caption.ts";
-
-const PORTRAIT = (colour: string) =>
-  `data:image/svg+xml,<svg xmlns='http://www.w3.org/2000/svg' width='1' height='1' fill='${colour}'/>`;
 
 function describe(fields: object) {
   const { home, ops } = createTestHome(createCaption);
@@ -37,17 +37,55 @@ test("the neighbour's page repeats the caption for its own room, without the vis
   expect(home.elements.caption.querySelector("h2")!.textContent).toBe("客厅");
 });
 
-test("the author's chip shows the latest author, whatever portrait arrives last", async () => {
+test("only a place that has changed writes the caption anew", () => {
+  const { home, ops } = createTestHome(createCaption);
+  const make = vi.spyOn(home.make, "createHomeLocationFeed");
+  let location = { city: "杭州", district: "西湖区", country_code: "CN" };
+  make.mockReturnValue({ read: () => location, dispose() {} });
+  ops.startCaption();
+  ops.startLocationFeed();
+  const room = { id: "a", title: "客厅", source: { kind: "catalog" } } as RoomEntry;
+  Object.assign(home.state.list, { current: room });
+  ops.renderCaption();
+  const title = () => home.elements.caption.querySelector(".room-title-text");
+  const before = title();
+  location = { ...location };
+  make.mock.lastCall![0].onChange(room);
+  expect(title()).toBe(before);
+  location = { ...location, district: "上城区" };
+  make.mock.lastCall![0].onChange(room);
+  expect(home.elements.caption.querySelector("#roomLocation")!.textContent).toContain("上城区");
+});
+
+test("a shared room without a name yet is named in the visitor's language", async () => {
+  const speak = (locale: string) => {
+    publishShellLocale(locale, "manual");
+    return refreshDisplayLanguage();
+  };
+  onTestFinished(() => speak("zh-CN"));
+  await speak("en-US");
+  const { home } = describe({ title: "分享空间" });
+  expect(home.elements.caption.querySelector("h2")!.textContent).toMatch(/^[A-Z][a-z ]+$/);
+});
+
+test("the author's chip shows the latest author, whatever portrait arrives last", () => {
+  const portraits: HTMLImageElement[] = [];
+  const NoticedImage = class extends Image {
+    constructor() {
+      super();
+      portraits.push(this);
+    }
+  };
+  vi.stubGlobal("Image", NoticedImage);
+  onTestFinished(() => void vi.unstubAllGlobals());
   const { home, ops, show } = describe({ profile: null });
   const avatar = home.elements.authorProfile.querySelector(".author-avatar")!;
   expect(avatar.textContent).toBe("T");
-  show({ profile: { nickname: "山茶", avatarUrl: PORTRAIT("red") } });
+  show({ profile: { nickname: "山茶", avatarUrl: "data:,1" } });
   expect(avatar.textContent).toBe("山");
-  show({ profile: { nickname: "阿柚", avatarUrl: PORTRAIT("blue") } });
-  await expect.poll(() => avatar.querySelector("img")?.src).toContain("blue");
-  await new Promise((done) => setTimeout(done, 50));
-  const portrait = avatar.querySelector("img");
-  expect(portrait?.src).toContain("blue");
+  show({ profile: { nickname: "阿柚", avatarUrl: "data:,2" } });
+  for (const portrait of portraits.toReversed()) portrait.dispatchEvent(new Event("load"));
+  expect(avatar.firstChild).toBe(portraits[1]);
   ops.showProfile();
-  expect(avatar.querySelector("img")).toBe(portrait);
+  expect([avatar.firstChild, portraits.length]).toEqual([portraits[1], 2]);
 });

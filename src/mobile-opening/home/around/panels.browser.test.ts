@@ -153,6 +153,22 @@ test("rows that stay keep the focus and what was asked in them; that of a delete
   await expect.poll(() => deletion()?.textContent).toBe("删除");
 });
 
+test("who sends by key goes on writing", async () => {
+  onTestFinished(
+    onPageEvent("marquil:plaza-account-request", (_, event) => event.preventDefault()),
+  );
+  Object.assign(home.state.list.current!, publishedRoom());
+  await ops.openComments();
+  const text = document.querySelector<HTMLTextAreaElement>("#commentText")!;
+  const send = document.querySelector<HTMLButtonElement>("#sendComment")!;
+  text.value = "好看";
+  text.dispatchEvent(new Event("input"));
+  send.focus();
+  send.click();
+  await expect.poll(() => send.disabled).toBe(true);
+  expect(document.activeElement).toBe(text);
+});
+
 test("the sheet that a sign-in closed comes back with its text, but over no other room", async () => {
   const { commentsDialog } = home.elements;
   const { current } = home.state.list;

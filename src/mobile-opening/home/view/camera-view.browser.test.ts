@@ -1,8 +1,9 @@
 import { Box3, BoxGeometry, Group, Mesh, PerspectiveCamera, Vector3 } from "three";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { onPageEvent } from "../../../lib/page-events.ts";
 import { createTestHome } from "../test-home.ts";
 import { createCameraView } from "./camera-view.ts";
-import { cameraBasis, measureStage } from "./room-framing.ts";
+import { cameraBasis, measureOverviewZoom, measureStage } from "./room-framing.ts";
 import "../../opening.css";
 import "./stage.css";
 import "../around/caption.css";
@@ -81,6 +82,10 @@ test("arrow keys turn the room, or step through rooms on the strip below it", ()
   expect(view.yaw).toBeCloseTo(yaw + 0.09);
   for (let i = 0; i < 40; i++) press(viewport, "ArrowDown");
   expect(view.pitch).toBeCloseTo(Math.PI / 2 - 0.025);
+  const menus = vi.fn();
+  onTestFinished(onPageEvent("marquil:interact-companion", menus));
+  press(viewport, "Enter");
+  expect(menus).toHaveBeenCalledOnce();
   expect(press(next, "ArrowUp")).toBe(false);
   expect(ops.step.mock.calls).toEqual([[-1]]);
   expect(press(timeSlider, "ArrowLeft")).toBe(true);
@@ -114,6 +119,42 @@ test("a room that is lost on the way to the planet leaves the home button free",
   viewport.dataset.loadState = "ready";
   homeNav.click();
   await expect.poll(() => plaza.open).toHaveBeenCalled();
+});
+
+test("a planet whose code comes late opens only for a visitor who still waits for it", () => {
+  const { home, ops, view, plaza } = showRoom();
+  ops.startGestures();
+  const { homeNav, viewport, dialog } = home.elements;
+  Object.assign(home.peers, { plaza: undefined });
+  homeNav.click();
+  press(viewport, "Escape");
+  const zoomOut = () =>
+    viewport.dispatchEvent(new WheelEvent("wheel", { deltaY: 4000, ctrlKey: true }));
+  for (let turns = 0; turns < 20 && view.zoom < 1.9; turns++) zoomOut();
+  dialog.showModal();
+  Object.assign(home.peers, { plaza });
+  for (const [then] of ops.needPlaza.mock.calls) then(true);
+  expect(ops.needPlaza.mock.calls.length).toBeGreaterThan(1);
+  expect(homeNav.ariaBusy).toBe(null);
+  expect(plaza.open).not.toHaveBeenCalled();
+});
+
+test.each([
+  ["a window of a few pixels", 5, 1.25],
+  ["a room with hardly anything in it", 5000, 0.4],
+])("%s leaves the overview within reach", (_, free, zoom) => {
+  const { home, ops, view } = showRoom();
+  const measured = measureOverviewZoom({
+    root: home.state.attached.root!,
+    cutaway: undefined,
+    target: view.target,
+    basis: cameraBasis(view),
+    fittedDistance: ops.fittedDistance(),
+    fov: 0.6,
+    height: 800,
+    area: { above: free, below: free, beside: free },
+  });
+  expect(measured).toBe(zoom);
 });
 
 test("any other press ends the way to the planet", () => {

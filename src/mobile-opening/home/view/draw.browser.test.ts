@@ -31,4 +31,21 @@ test("a shown room stays in the picture while the page changes its size", async 
   viewport.style.width = "320px";
   await expect.poll(() => seen.length).toBe(2);
   expect(seen[1]).toBe(true);
+
+  const { info, domElement } = home.stage.renderer!;
+  const framesOf = async (change: () => void) => {
+    const before = info.render.frame;
+    change();
+    await new Promise((done) => setTimeout(done, 100));
+    return info.render.frame - before;
+  };
+  const drawAtOnce = () => {
+    ops.draw();
+    ops.drawScene();
+  };
+  // What was just drawn isn't drawn again, nor what nobody sees.
+  expect(await framesOf(ops.draw)).toBe(1);
+  expect(await framesOf(drawAtOnce)).toBe(1);
+  domElement.hidden = true;
+  expect(await framesOf(ops.draw)).toBe(0);
 });

@@ -29,7 +29,6 @@ export function createDraw(
   let loop: AmbientRenderLoop | undefined;
   /** Something has changed since the last frame; a frame drawn at once spares the paced one. */
   let stale = false;
-  let published: number[] = [];
 
   const targetFps = () => (peers.screensaver.active ? AMBIENT_FPS : HOME_FPS);
   /** Beneath the loading cover only actors who warm up there need frames. */
@@ -164,12 +163,8 @@ export function createDraw(
     camera.updateProjectionMatrix();
   }
 
-  /** Most frames of an inhabited room are drawn from where the last one was. */
   function publishView() {
     const { zoom, yaw, pitch, panX, panY } = state.view;
-    const now = [zoom, yaw, pitch, panX, panY];
-    if (now.every((value, at) => value === published[at])) return;
-    published = now;
     viewport.dataset.zoom = zoom.toFixed(4);
     viewport.dataset.orbit = `${yaw.toFixed(4)},${pitch.toFixed(4)}`;
     viewport.dataset.pan = `${panX.toFixed(4)},${panY.toFixed(4)}`;
