@@ -1,6 +1,7 @@
 import { Box3, BoxGeometry, Group, Mesh, PerspectiveCamera, Vector3 } from "three";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { onPageEvent } from "../../../lib/page-events.ts";
+import type { PageElements } from "../page-elements.ts";
 import { createTestHome } from "../test-home.ts";
 import { createCameraView } from "./camera-view.ts";
 import { cameraBasis, measureOverviewZoom, measureStage } from "./room-framing.ts";
@@ -128,15 +129,36 @@ test("a planet whose code comes late opens only for a visitor who still waits fo
   Object.assign(home.peers, { plaza: undefined });
   homeNav.click();
   press(viewport, "Escape");
+  ops.needPlaza.mock.lastCall![0](true);
+  expect(homeNav.ariaBusy).toBe(null);
   const zoomOut = () =>
     viewport.dispatchEvent(new WheelEvent("wheel", { deltaY: 4000, ctrlKey: true }));
   for (let turns = 0; turns < 20 && view.zoom < 1.9; turns++) zoomOut();
   dialog.showModal();
   Object.assign(home.peers, { plaza });
-  for (const [then] of ops.needPlaza.mock.calls) then(true);
   expect(ops.needPlaza.mock.calls.length).toBeGreaterThan(1);
-  expect(homeNav.ariaBusy).toBe(null);
+  ops.needPlaza.mock.lastCall![0](true);
   expect(plaza.open).not.toHaveBeenCalled();
+});
+
+test("the room keeps clear of the notice above the clock, and of a long caption beside it", () => {
+  const page = (captionHeight: number) =>
+    ({
+      viewport: { offsetWidth: 1280 },
+      homeTop: { offsetTop: 20, offsetHeight: 50, offsetLeft: 20 },
+      caption: { offsetWidth: 400, offsetHeight: captionHeight },
+      timePanel: { offsetTop: 700 },
+    }) as PageElements;
+  expect(measureStage(page(50)).bottom).toBeCloseTo(687);
+  expect(measureStage(page(300)).top).toBeCloseTo(210);
+});
+
+test("a window without room for a room shows it from the usual distance", () => {
+  const { home, ops, view } = showRoom();
+  home.elements.phone.style.height = "60px";
+  home.stage.camera!.aspect = 6;
+  ops.refreshRoomOverviewZoom(true);
+  expect(view.zoom).toBe(0.78);
 });
 
 test.each([

@@ -91,6 +91,32 @@ test("never eases backwards when a pair of lights is slow to reach the GPU", asy
   expect(positions).toEqual(positions.toSorted((a, b) => a - b));
 });
 
+test("a slow light that comes after a newer choice leaves the thumb where it was put", async () => {
+  let release = () => {};
+  const activate = async (_: Iterable<Texture>, commit?: () => void) => {
+    await new Promise<void>((resolve) => (release = resolve));
+    release = () => {};
+    commit?.();
+  };
+  Object.assign(home.peers, { residency: { activate } });
+  attachRoom();
+  const preparing = ops.prepareLighting();
+  const settled = setInterval(() => release());
+  await preparing;
+  clearInterval(settled);
+
+  const shown: [number, string][] = [];
+  ops.draw.mockImplementation(() =>
+    shown.push([home.state.lighting.displayTime, home.elements.timeSlider.value]),
+  );
+  const idle = release;
+  ops.setTimeMode(0.3, true);
+  await expect.poll(() => release).not.toBe(idle);
+  ops.setTimeMode(1.2, true);
+  release();
+  await expect.poll(() => shown).toEqual([[0.3, "1.2"]]);
+});
+
 test("a light that can't be loaded is offered again, and not tried by itself", async () => {
   offline = ["evening_open", "night_open"];
   const { lightingHint, retryLighting } = home.elements;

@@ -40,4 +40,10 @@ test("offers to try again, downloads and notices keep clear of each other, whate
   lightingHint.hidden = elements.retryLighting.hidden = true;
   downloads.textContent = "";
   await expect.poll(gaps).toEqual([GAP]);
+  // Without a room the offer stands in its place.
+  viewport.dataset.loadState = "error";
+  toast.textContent = "A notice of another height, which is told to the stack by its size. ".repeat(
+    3,
+  );
+  await expect.poll(() => toast.style.getPropertyValue("--raise")).toBe("0px");
 });
