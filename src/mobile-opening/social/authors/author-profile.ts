@@ -51,7 +51,7 @@ export function createAuthorProfile({
     endRead();
     opened = undefined;
     if (dialog.open) dialog.close();
-    if (restore && opener?.isConnected && !opener.closest("[inert]")) opener.focus();
+    if (restore) opener?.focus();
   }
 
   /** True when the profile was handed over. */

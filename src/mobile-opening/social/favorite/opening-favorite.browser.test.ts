@@ -85,6 +85,14 @@ test.each([
   expect(shown()[1]).toBe(String(liked || writes.length > 0));
 });
 
+test("a shell that starts anew keeps the request that it has taken on", async () => {
+  const { requests, target, answer, shown } = start(publishedRoom());
+  sendPageEvent("marquil:opening-shell-ready", undefined, { target });
+  expect(requests[0]!.signal!.aborted).toBe(false);
+  await answer(true, requests[0]);
+  expect(shown()).toEqual(["ready", "true", "8"]);
+});
+
 test("the heart has the keyboard's focus again after a press", async () => {
   const { button, answer } = start(publishedRoom());
   document.body.append(button);
