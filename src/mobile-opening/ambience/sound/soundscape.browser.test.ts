@@ -174,6 +174,8 @@ test("a cue never sounds late, too often or after a stop, and cuts only ordinary
   const slow = bank.play("panel");
   now = 241;
   expect(await slow).toBe(false);
+  asked.mockRejectedValueOnce(new TypeError("lost line"));
+  await bank.warm(["confirm"]);
   await bank.warm(["space-entry", "confirm", "consume"]);
   const results = await Promise.all(
     ["space-entry", "panel", "panel", "confirm", "toString"].map(bank.play),
