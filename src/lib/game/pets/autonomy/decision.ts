@@ -18,8 +18,11 @@ import { chooseSurface, descend } from "./surface-visits.ts";
 /** Answers false when the pet should take a walk instead. */
 type Pastime = (member: Member) => boolean | Promise<boolean>;
 
+/** A pet that finds no goal, and has long been on one spot, looks for a way out of there. */
 async function roam(member: Member, gait: PetGait = "walk"): Promise<true> {
-  if (!(await randomRoute(member, gait))) fail(member, "no-reachable-goal");
+  const setsOut =
+    (await randomRoute(member, gait)) || (wantsToLeave(member) && (await leaveSpot(member)));
+  if (!setsOut) fail(member, "no-reachable-goal");
   return true;
 }
 
@@ -94,7 +97,6 @@ async function decide(member: Member): Promise<void> {
   if (member.surface) return descend(member, member.surface);
   if (member.yieldExit && (await clearExit(member))) return;
   if (member.egress) return advanceEgress(member);
-  if (wantsToLeave(member) && (await leaveSpot(member))) return;
   if (member.recoveryNeeded) return backAway(member);
   if (member.retry && (await retryGoal(member, member.retry))) return;
   if (member.activity === "yield" && member.routeFailures > 0) return findWayOut(member);
