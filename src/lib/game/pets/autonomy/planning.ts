@@ -1,5 +1,5 @@
 /** Path searches, which a decision waits for while the frames advance them. */
-import { copyPoint, finitePetPoint, type PetPoint } from "../ground/ground-step.ts";
+import { copyPoint, finitePetPoint, isWithinStep, type PetPoint } from "../ground/ground-step.ts";
 import { sizeOfHeight } from "../ground/pet-size.ts";
 import {
   createPetPathSearch,
@@ -86,10 +86,10 @@ export async function planWayOut(
   return awaitRoute(member, search, { from, to: wayOut.from }, PACE.wayOut);
 }
 
-/** For a place to which no plain route was found. */
+/** For a place to which no plain route was found. To one beyond a step there is no other either. */
 export async function planWayTo(member: Member, to: PetPoint): Route<PetPose> {
   const from = positionOf(member);
-  if (!from || !clearOfOthers(member, to)) return undefined;
+  if (!from || !isWithinStep(to.y, from.y) || !clearOfOthers(member, to)) return undefined;
   const goal = { to, forwardOnly: !canReverse(member) };
   const search = createWayOutSearch(from, goal, member.contact, bodyOf(member));
   return awaitRoute(member, search, { from, to }, PACE.wayTo);
