@@ -76,9 +76,12 @@ function propose(grid: Grid, node: GridNode, moves: readonly Move[]): void {
 
 /** Puts the node at the height that the pet reaches, and answers whether it gets there. */
 function* prove(grid: Grid, node: GridNode): PathSteps<boolean> {
-  const { previous } = node;
+  const { state } = grid;
+  const { previous, point } = node;
   if (!previous) return true;
-  const arrival = yield* edge(grid.state, previous.point, node.point, previous.yaw);
+  // First without the turn: it takes far more queries, and most moves fail on the way.
+  const leads = yield* edge(state, previous.point, point);
+  const arrival = leads && (yield* edge(state, previous.point, point, previous.yaw));
   if (arrival) {
     node.point = arrival;
     previous.failures = undefined;

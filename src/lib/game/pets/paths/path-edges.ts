@@ -128,7 +128,7 @@ export function* straight(
   return Math.abs(y - b.y) <= MAX_ARRIVAL_RISE ? { x: b.x, y, z: b.z } : null;
 }
 
-/** The same for one that turns at `a` first, from `fromYaw`. The walk takes far fewer queries to refuse. */
+/** The same for one that turns at `a` first, from `fromYaw`. */
 export function* edge(
   state: PathState,
   a: PetPoint,
@@ -136,9 +136,8 @@ export function* edge(
   fromYaw?: number,
 ): PathSteps<PetPoint | null> {
   const yaw = state.facing ?? yawToward(a, b);
-  const arrival = yield* straight(state, a, b, yaw);
-  if (!arrival || fromYaw === undefined) return arrival;
-  return (yield* canTurn(state, a, fromYaw, yaw)) ? arrival : null;
+  if (fromYaw !== undefined && !(yield* canTurn(state, a, fromYaw, yaw))) return null;
+  return yield* straight(state, a, b, yaw);
 }
 
 function* hasExit(state: PathState, previous: PetPoint, arrival: PetPoint): PathSteps<boolean> {

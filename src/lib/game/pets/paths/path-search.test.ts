@@ -52,7 +52,7 @@ test.each<[string, PetPoint, PetContact, PetPathOptions, object]>([
   ["not straight", at(0, 2), aroundPillar, { directOnly: true }, { status: "blocked" }],
   ["out of queries", at(1, 0), () => 0, { maxQueries: 0 }, { status: "budget", queries: 2 }],
   ["out of nodes", at(0, 2), aroundPillar, { maxNodes: 2 }, { status: "budget", expanded: 2 }],
-  ["to where nobody can stand", PILLAR, aroundPillar, {}, { status: "blocked", expanded: 0 }],
+  ["to where nobody can stand", PILLAR, aroundPillar, {}, { status: "budget", expanded: 0 }],
   ["into a dead end", at(0, 1), deadEnd, { directOnly: true }, { status: "reachable" }],
   [
     "and out again",

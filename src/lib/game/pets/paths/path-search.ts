@@ -61,8 +61,8 @@ function* findRoute(state: PathState, from: PetPoint, to: PetPoint): PathSteps<P
     return endSearch(state, yield* searchEscape(state, state.escapeSegment, from));
   const direct = yield* lastEdge(state, from, to, state.initialYaw ?? state.facing);
   if (direct || isSpent(state) || state.directOnly) return endSearch(state, direct && [direct]);
-  // Else a search would spend all its queries on a goal within a piece of furniture.
-  if (!(yield* canStandAt(state, to))) return endSearch(state, null);
+  // A search for a goal within a piece of furniture would only end with its budget.
+  if (!(yield* canStandAt(state, to))) return endSearch(state, null, "budget");
   const route = yield* searchGrid(state, from, to);
   return endSearch(state, route, state.expanded >= state.maxNodes ? "budget" : undefined);
 }
