@@ -27,12 +27,16 @@ export function advanceTo(pet: LivePet, point: PetPoint): void {
   pet.position.copy(point);
 }
 
-/** Takes the heading `next` if the paws find ground all the way round to it. */
+/**
+ * Takes the heading `next` if the paws find ground all the way round to it. On a bed a crease of the
+ * blanket would hold the pet for ever; its full turn there was proved before it jumped up.
+ */
 export function turnFootprint(pet: LivePet, next: number): boolean {
-  const { heading, position } = pet;
+  const { heading, position, travel } = pet;
   const change = next - heading;
   if (Math.abs(change) < 1e-8) return true;
-  const probes = Math.ceil(Math.abs(change) / TURN_PROBE_SPACING);
+  const isProved = travel.supportId !== undefined;
+  const probes = isProved ? 0 : Math.ceil(Math.abs(change) / TURN_PROBE_SPACING);
   for (let probe = 1; probe <= probes; probe += 1) {
     const yaw = heading + (change * probe) / probes;
     if (!isWithinStep(contact(pet, position.x, position.z, position.y, yaw, true), position.y))

@@ -147,6 +147,18 @@ describe("a jump", () => {
     expect(pet.getState().travel.supportId).toBe("sofa");
   });
 
+  it("down again may begin with a turn over the creases of a blanket", async () => {
+    const { pet, until } = await placePet("cat-orange", (_x, _z, y) => (y > 0.4 ? null : 0));
+    await pet.jumpTo(plan());
+    await until(stops);
+    const { launch: landing, landing: launch } = plan();
+    expect(await pet.jumpTo({ ...plan(), launch, landing, supportId: undefined })).toBe(true);
+    expect((await until(stops)).at(-1)).toMatchObject({
+      arrived: true,
+      position: near(0, 0, 0.85),
+    });
+  });
+
   it("holds the end of its flight while the landing fades in", async () => {
     const { pet, scene, until } = await placePet("cat-orange");
     await pet.jumpTo(plan());

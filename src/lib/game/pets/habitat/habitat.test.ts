@@ -136,6 +136,22 @@ test("each pet finds the surfaces that it can jump onto and off", () => {
   expect(habitat.autonomy.surfaces(CAT)).toEqual([]);
 });
 
+test.each([
+  ["from which its way goes on", -3, 1],
+  ["in which it would be caught", -0.6, 0],
+])("a pet jumps up from a gap between wardrobes %s", (_, end, surfaces) => {
+  const room = roomOfBlocks(
+    BED,
+    ["wardrobe", [-3, 0, -1], [0, 2, 0.89]],
+    ["wardrobe", [-3, 0, 1.11], [0, 2, 3]],
+    ["wall", [-3.1, 0, 0.8], [end, 2, 1.2]],
+    ["wall", [-0.1, 0, -1], [1.6, 2, 0]],
+    ["wall", [-0.1, 0, 2], [1.6, 2, 3]],
+    ["wall", [1.5, 0, -1], [1.6, 2, 3]],
+  );
+  expect(discover(habitatOf(room).habitat, CAT)).toHaveLength(surfaces);
+});
+
 test("a second cat knows at once what the first has found, and goes on when that leaves", () => {
   const { habitat } = habitatOf(roomOfBlocks(BED));
   const { surfaces, retireActor } = habitat.autonomy;

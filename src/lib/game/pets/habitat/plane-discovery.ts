@@ -105,15 +105,41 @@ function* verifyArc(trial: PlaneTrial, plan: PetJumpPlan | null): DiscoverySteps
   return true;
 }
 
-function* verifyWalk(trial: PlaneTrial, from: PetPoint): DiscoverySteps<boolean> {
+function* verifyWalk(trial: PlaneTrial, from: PetPoint, yaw = 0): DiscoverySteps<boolean> {
   const { ground, size } = trial;
   for (let step = 0; step <= 6; step += 1) {
     yield;
-    const point = pointAhead(from, 0, step * 0.05 * size);
+    const point = pointAhead(from, yaw, step * 0.05 * size);
     yield* preparePoint(trial, point);
-    if (supportedHeight(ground, { point, yaw: 0, size }) === null) return false;
+    if (supportedHeight(ground, { point, yaw, size }) === null) return false;
   }
   return true;
+}
+
+function* verifyHalfTurn(
+  { ground, size }: PlaneTrial,
+  point: PetPoint,
+  yaw: number,
+  side: 1 | -1,
+): DiscoverySteps<boolean> {
+  for (let turned = 0; turned <= Math.PI; turned += TURN_PROBE_SPACING) {
+    yield;
+    if (supportedHeight(ground, { point, yaw: yaw + side * turned, size }) === null) return false;
+  }
+  return true;
+}
+
+/** A pet that jumps down has its back to the way that it came: it must get on ahead, or round. */
+function* verifyDeparture(
+  trial: PlaneTrial,
+  point: PetPoint,
+  yaw: number,
+): DiscoverySteps<boolean> {
+  return (
+    (yield* verifyWalk(trial, point, yaw)) ||
+    (yield* verifyHalfTurn(trial, point, yaw, 1)) ||
+    (yield* verifyHalfTurn(trial, point, yaw, -1))
+  );
 }
 
 /** Of a sample at which the pet is known to stand. */
@@ -193,6 +219,7 @@ function* findRoundTrip(
     yield* preparePoint(trial, approach);
     if (!(yield* verifyArc(trial, candidateJump(ground, pet, approach, sample, id)))) continue;
     if (!(yield* verifyArc(trial, candidateJump(ground, pet, sample, approach)))) continue;
+    if (!(yield* verifyDeparture(trial, approach, yaw + Math.PI))) continue;
     const { availableActivities: activities } = evaluate(trial, sample, yaw, {
       turnClear: "pass",
       jumpUp: "pass",
