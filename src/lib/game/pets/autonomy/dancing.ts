@@ -77,7 +77,9 @@ function moveOf(member: Member, cue: PetDanceCue, from: PetPoint) {
 }
 
 async function danceTo(member: Member, target: PetPoint, kind: "chase" | "orbit" | "step") {
-  const route = await path(member, target, { directOnly: true });
+  // Step by step it would else come up to a wall, and stand there for the rest of the dance.
+  const reversible = kind === "step";
+  const route = await path(member, target, { directOnly: true, reversible });
   const started = walk(member, route, "dance", kind === "chase" ? "run" : "walk");
   if (started) member.activity = `dance-${kind}`;
   return started;
