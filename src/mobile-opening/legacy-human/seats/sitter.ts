@@ -11,9 +11,6 @@ const HIPS = 0.035;
 /** Half a calf, with its trousers. */
 const CALF = 0.05;
 
-/** How far above the middle of a thigh a cushion may reach, which gives way. */
-const SOFTNESS = 0.015;
-
 export interface SittingLegs {
   /** Ahead of the hips, and above the seat. */
   knee: readonly [ahead: number, above: number];
@@ -41,9 +38,9 @@ export function sittingLegs(height: number, seatHeight: number): SittingLegs {
     knee,
     ankle,
     roomBelow(ahead) {
-      // Cushions give way under a thigh; behind a calf is wood.
+      // Cushions give way up to the middle of a thigh; behind a calf is wood.
       const isThigh = ahead + CALF < knee[0];
-      return isThigh ? axisAt(ahead) + SOFTNESS : axisAt(ahead + CALF) - CALF / 2;
+      return isThigh ? axisAt(ahead) : axisAt(ahead + CALF) - CALF / 2;
     },
   };
 }
