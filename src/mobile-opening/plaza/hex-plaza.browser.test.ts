@@ -189,7 +189,8 @@ test("a tag chosen on the planet folds a planet of its own out of the map", asyn
 });
 
 test("the search finds every term, page by page, and leads to a room that the tags had hidden", async () => {
-  const { plaza, find, says, openPanel } = startTestPlaza();
+  const rooms = testRooms(30);
+  const { plaza, find, says, openPanel } = startTestPlaza({ rooms });
   plaza.open();
   plaza.setFilter("sunlit");
   await openPanel(".hex-search");
@@ -209,6 +210,9 @@ test("the search finds every term, page by page, and leads to a room that the ta
   field.dispatchEvent(new CompositionEvent("compositionend"));
   field.form!.requestSubmit();
   expect([rows(), find(".hex-search-count").hidden]).toEqual([2, false]);
+  rooms[27].title = "Room 7";
+  plaza.setRooms(rooms);
+  expect(rows()).toBe(1);
   find(".hex-search-result strong").click();
   expect([says.element, says.selectedRoom, rows(), find(".hex-top").inert]).toEqual([
     "all",
