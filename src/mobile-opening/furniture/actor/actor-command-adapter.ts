@@ -188,6 +188,9 @@ export function createActorCommandAdapter(host: ActorHost): ObjectSessionAdapter
       if (value) submit(command);
     },
     shots: framing.shots,
+    get hasContactFocus() {
+      return framing.isHeld;
+    },
     get canHandover() {
       const state = stateOf(command);
       return (

@@ -78,6 +78,9 @@ export function createContactFraming(host: ActorHost, isInContact: () => boolean
   }
 
   return {
+    get isHeld() {
+      return contact !== undefined;
+    },
     update(
       { actor: actorRoot, actorBones, room }: ResidentContext,
       contactState: FurnitureActionState | null,

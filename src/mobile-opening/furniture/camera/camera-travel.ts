@@ -1,5 +1,5 @@
 import type { PerspectiveCamera, Vector3 } from "three";
-import { clamp } from "../../../lib/numbers.ts";
+import { clamp, type Triple } from "../../../lib/numbers.ts";
 import {
   CAMERA_RADIUS,
   type CameraRoom,
@@ -45,6 +45,24 @@ interface TravelPlan extends FlightPath, Pick<FlightOptions, "subject" | "valida
   room: CameraRoom;
   elapsed: number;
   duration: number;
+}
+
+/** Of the flight under way, or of the last one; points in the room's space. */
+export interface CameraTravelSnapshot {
+  active: boolean;
+  /** Why the last flight was refused or has stopped. */
+  error: string | undefined;
+  /** Seconds. */
+  elapsed: number;
+  duration: number;
+  /** 0 to 1. */
+  progress: number;
+  waypoints: Triple[];
+  routeLength: number;
+  maxRouteHeight: number | undefined;
+  subjectPoints: Triple[];
+  initialSubjectExtent: number;
+  focus: Triple | undefined;
 }
 
 interface Traveller extends CameraTravelOptions {
@@ -222,7 +240,7 @@ export function createCameraTravel(options: CameraTravelOptions) {
       active = undefined;
       return wasActive;
     },
-    snapshot: () => ({
+    snapshot: (): CameraTravelSnapshot => ({
       active: active !== undefined,
       error,
       elapsed: last?.elapsed ?? 0,

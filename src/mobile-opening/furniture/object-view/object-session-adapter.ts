@@ -40,6 +40,8 @@ export interface ObjectSessionAdapter {
 
   /** These belong to a command for the resident, which is framed only at contact. */
   readonly focusAfterContact?: boolean;
+  /** The resident has arrived, and was measured for its picture. */
+  readonly hasContactFocus?: boolean;
   readonly canHandover?: boolean;
   captureCommandExit?(): CommandExit | undefined;
   adoptCommandExit?(exit: CommandExit | undefined): void;

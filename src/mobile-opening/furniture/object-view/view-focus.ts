@@ -154,7 +154,7 @@ export function resizeFocus(view: ObjectView, open: OpenAction) {
   orbit.touch();
   if (view.phase === "entering") return interruptEntry(view, open);
   const isAutomatic = open.meaningfulFocus && !open.manualTakeover && !orbit.inputActive;
-  if (view.phase !== "viewing" || !open.adapter.focusAfterContact || !isAutomatic) return;
+  if (view.phase !== "viewing" || !open.adapter.hasContactFocus || !isAutomatic) return;
   const { subject } = open;
   const status = cameraSubjectStatus(subject, view.getContext()?.root);
   const shots = status ? [] : shotsOrNone(open);
