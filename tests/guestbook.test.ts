@@ -66,8 +66,10 @@ test("two people write to each other, and one reads on elsewhere", LONG, async (
   });
   await write(anna, "下次带书来。");
   await says(anna, "没发出的留言已保留，重新登录后可以继续写");
-  await setAccount(anna, "signed-in");
   await openFurniture(anna, "guestbook");
+  await press(anna, "登录后留言");
+  await press(anna, "使用示例账号");
+  // The book that the sign-in has closed opens again by itself.
   await says(anna, "留言已送达");
   expect(await notes(anna)).toEqual(["下次带书来。", "欢迎再来，给你留了靠窗的位子。"]);
 

@@ -65,6 +65,16 @@ export function open(controller: Controller, kind: string, id: string): boolean 
   }
 }
 
+/** For whoever has signed in from an object, once its room is furnished for them. */
+export function reopenInterrupted(controller: Controller) {
+  const { state } = controller;
+  const { interrupted, room } = state;
+  if (!interrupted || !room || !allowed(controller)) return;
+  state.interrupted = undefined;
+  const { action, shareId } = interrupted;
+  if (shareId === room.world.metadata.shareId) open(controller, action.kind, action.id);
+}
+
 export function panelState(controller: Controller): FurniturePanelState | null {
   const { action, adapter } = controller.state.selection ?? {};
   if (!action || !adapter) return null;

@@ -31,6 +31,8 @@ export interface Selection {
   readonly action: FurnitureAction;
   /** Once the object view has asked for it. */
   adapter?: ObjectSessionAdapter;
+  /** From here the visitor went to sign in, which ends the view. */
+  awaitsSignIn?: boolean;
 }
 
 export interface ControllerState {
@@ -40,6 +42,8 @@ export interface ControllerState {
   /** A load of the same room that waits for the open view to close. */
   reloadWanted?: boolean;
   selection?: Selection;
+  /** What a sign-in has closed, and in which room. */
+  interrupted?: { action: FurnitureAction; shareId: unknown };
   /** Raised at every clear. */
   generation: number;
   /** Raised at every opening and hand-over. */

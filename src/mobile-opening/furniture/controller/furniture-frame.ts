@@ -1,6 +1,6 @@
 import { MAX_STEP } from "../camera/camera-travel.ts";
 import type { FurnitureContext } from "../furniture-context.ts";
-import { panelState } from "./action-opening.ts";
+import { panelState, reopenInterrupted } from "./action-opening.ts";
 import { publishIfStale, syncHotspots } from "./action-registry.ts";
 import { allowed, type Controller } from "./controller-state.ts";
 import { load } from "./room-lifetime.ts";
@@ -66,6 +66,7 @@ export function createFurnitureFrame(controller: Controller) {
     beforeDraw() {
       context = state.room && hooks.getContext();
       if (context) within(advance);
+      reopenInterrupted(controller);
       if (context && state.reloadWanted && !view.active && !view.moving) load(controller, context);
     },
     /** Only now is it known which walls are cut away, and only now does the canvas hold the frame. */

@@ -1,5 +1,6 @@
 /** Furnishing the shown room, and leaving it again as it was baked. */
 import { abortableDelay, isAbortError } from "../../../lib/abort.ts";
+import { sendPageEvent } from "../../../lib/page-events.ts";
 import { createSeatPreparationYield, yieldSeatPreparation } from "../../../lib/yielding.ts";
 import { CATEGORY } from "../../body/furniture-categories.ts";
 import { preparePotSoil } from "../../body/plant-care/pot-soil.ts";
@@ -41,7 +42,11 @@ function unfurnish(controller: Controller) {
 }
 
 export function clear(controller: Controller) {
-  controller.state.generation += 1;
+  const { state } = controller;
+  const { room, selection } = state;
+  if (room && selection?.awaitsSignIn)
+    state.interrupted = { action: selection.action, shareId: room.world.metadata.shareId };
+  state.generation += 1;
   unfurnish(controller);
   controller.notify();
 }
@@ -60,6 +65,10 @@ function propHost(controller: Controller, { world, signal }: FurnishedRoom): Pro
       hooks.draw();
     },
     requestClose: guard.request,
+    requestLogin() {
+      if (state.selection) state.selection.awaitsSignIn = true;
+      sendPageEvent("marquil:opening-action", { action: "mine" });
+    },
     clearView: view.clear,
   };
 }

@@ -27,6 +27,8 @@ export interface PropHost {
   publish(): void;
   /** True once the view closes; false when it asks the visitor first, or can't. */
   requestClose(): Promise<boolean>;
+  /** The open view comes back once the visitor is signed in. */
+  requestLogin(): void;
   /** Ends the open view at once, without asking. */
   clearView(): void;
 }
