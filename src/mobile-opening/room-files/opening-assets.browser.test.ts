@@ -3,6 +3,7 @@ import { deploymentOrigins } from "../../distribution/deployment-origins.ts";
 import { modelDigest } from "../../lib/model-digest.ts";
 import { writeGlb } from "../../scene-assets/glb.fixture.ts";
 import { type ResourceReadOptions, readResource } from "../reads/share-client.ts";
+import { damagedFiles } from "./damaged-files.ts";
 import {
   createOpeningAssetReader,
   isImmutableOpeningActionPlanAsset,
@@ -79,6 +80,17 @@ test("on a second visit no model is asked for again, unless it proved damaged", 
   ]);
   await second.reader.invalidate(url);
   expect((await second.reader.read(url, { type: "blob" })).size).toBe(36);
+});
+
+test("what isn't whole is handed over and not kept, and next read past the browser's cache", async () => {
+  const url = `${root}scene.glb`;
+  const hotel = open("<html>Welcome</html>");
+  expect((await hotel.reader.read(url, { type: "blob" })).size).toBe(20);
+  expect(hotel.reader.isCached(url)).toBe(false);
+  const { reader, read } = open(model());
+  await reader.read(url, { type: "blob" });
+  expect(read.mock.lastCall![1].pastCache).toBe(true);
+  expect(damagedFiles.has(url)).toBe(false);
 });
 
 test("manifests and API answers are read anew, at the same time only once", async () => {
