@@ -138,9 +138,6 @@ export function createHexPlaza(options: HexPlazaOptions): HexPlaza {
     get busy() {
       return state.entering;
     },
-    get dressing() {
-      return gallery.planet.dressing;
-    },
     ...startup,
     prepareSphere: gallery.planet.prepare,
     setFilter: filter.setFilter,

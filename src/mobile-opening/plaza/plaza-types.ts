@@ -60,8 +60,6 @@ export interface HexPlaza {
   readonly active: boolean;
   /** A room is being entered. */
   readonly busy: boolean;
-  /** The planet is shown, and covers of its rooms are still on their way. */
-  readonly dressing: boolean;
   setRooms(rooms: readonly RoomEntry[]): void;
   /** Calls `onFilterChange` with what was accepted. `far` stays on the planet. */
   setFilter(selection: ElementSelection, far?: boolean): void;

@@ -99,9 +99,6 @@ export function createPlanet({
     get shown() {
       return isShown;
     },
-    get dressing() {
-      return isShown && sphere().status.pendingCount > 0;
-    },
     replacesTiles,
     /** The sphere is drawn in the tiles' place. */
     get covers() {
