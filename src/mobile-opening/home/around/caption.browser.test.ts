@@ -68,6 +68,19 @@ test("a shared room without a name yet is named in the visitor's language", asyn
   expect(home.elements.caption.querySelector("h2")!.textContent).toMatch(/^[A-Z][a-z ]+$/);
 });
 
+test("the author's chip waits while furniture is looked at", () => {
+  const { home, ops } = describe({});
+  vi.spyOn(home.make, "importAuthorProfile").mockReturnValue(new Promise(() => {}));
+  ops.startAccountActions();
+  const furniture = { active: true };
+  Object.assign(home.peers, { furniture });
+  home.elements.authorProfile.click();
+  expect(ops.resetGestures).not.toHaveBeenCalled();
+  furniture.active = false;
+  home.elements.authorProfile.click();
+  expect(ops.resetGestures).toHaveBeenCalled();
+});
+
 test("the author's chip shows the latest author, whatever portrait arrives last", () => {
   const portraits: HTMLImageElement[] = [];
   const NoticedImage = class extends Image {

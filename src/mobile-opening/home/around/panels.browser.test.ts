@@ -1,6 +1,7 @@
-import { beforeEach, expect, onTestFinished, test } from "vitest";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { onPageEvent, sendPageEvent } from "../../../lib/page-events.ts";
-import { publishedRoom } from "../../social/test-rooms.ts";
+import { catalogRoom, publishedRoom } from "../../social/test-rooms.ts";
+import type { RoomLoad } from "../operations.ts";
 import { createTestHome } from "../test-home.ts";
 import { createComments } from "./comments.ts";
 import { createPanels } from "./panels.ts";
@@ -54,6 +55,50 @@ test("a panel takes the room's memory unless it wants the room behind it", () =>
   sendPageEvent("marquil:opening-panel", null);
   expect(viewport.dataset.sceneOwnership).toBe("active");
   expect(ops.loadAnything).toHaveBeenCalledTimes(2);
+});
+
+test("a scene that can't be freed cleanly still gives up its buffers", () => {
+  const suspend = vi.spyOn(home.peers.drawingBuffer, "suspend");
+  ops.clearRoom.mockImplementation(() => {
+    throw new Error("lost");
+  });
+  expect(ops.releaseScene).toThrow("lost");
+  expect(suspend).toHaveBeenCalled();
+});
+
+test("the view before a panel comes back with late actors, but not for another room", () => {
+  const view = { roomId: "a", yaw: 1 };
+  ops.captureRoomView.mockReturnValue(view);
+  Object.assign(home.state.attached, { root: {}, roomId: "a" });
+  home.elements.viewport.dataset.loadState = "ready";
+  ops.setProductPanelActive(true, true);
+  const revealOwner = { revealed: true, castResumeNeeded: true };
+  Object.assign(home.state.load, { revealOwner });
+  ops.setProductPanelActive(false);
+  expect(ops.restoreRoomView).toHaveBeenCalledWith(view);
+  expect(ops.loadRoom).toHaveBeenCalledWith(undefined, undefined, true);
+
+  ops.setProductPanelActive(true, true);
+  ops.restoreProductView({ room: { id: "b" } } as RoomLoad, Promise.resolve(true));
+  expect(home.state.page.productRoomView).toBeUndefined();
+});
+
+test("the roaming view isn't entered for a room that has gone meanwhile", async () => {
+  const [here, elsewhere] = ["a", "b"].map((digit) => {
+    const room = catalogRoom(digit);
+    Object.assign(room.source, { resultsUrl: "https://store.example/index.json" });
+    return room;
+  });
+  ops.startRoam();
+  ops.captureRoomView.mockReturnValue({ roomId: here.id });
+  Object.assign(home.state.attached, { root: {}, roomId: here.id });
+  Object.assign(home.state.list, { current: here });
+  const entering = ops.enterRoomRoam();
+  Object.assign(home.state.list, { current: elsewhere });
+  await entering;
+  expect(home.peers.roam?.active).toBe(false);
+  await ops.enterRoomRoam();
+  expect(home.peers.roam?.active).toBe(true);
 });
 
 test("only a panel that was to be seen brings the page back when it fails", () => {
