@@ -36,6 +36,9 @@ function pin(change: SourceChange | null, read: () => ArrayLike<unknown>): Pin {
   return { change, holds: () => sameItems(read(), pinned) };
 }
 
+const changeOf = ({ change, holds }: Pin): SourceChange[] =>
+  change && !holds() ? [{ ...change }] : [];
+
 const meshesOf = (model: Object3D) => nodesOf(model).filter((node) => node instanceof Mesh);
 
 function ownerPins(actor: Revisioned): Pin[] {
@@ -52,17 +55,17 @@ function ownerPins(actor: Revisioned): Pin[] {
   ];
 }
 
-function bonePins(actor: Character, name: string, bone: Object3D): Pin[] {
+function bonePins(actor: Character, name: string, bone: Object3D) {
   const readRest = () => {
     const rest = actor.rest.get(bone);
     if (!rest) return [];
     const { position: p, quaternion: q, scale: s } = rest;
     return [rest, p.x, p.y, p.z, q.x, q.y, q.z, q.w, s.x, s.y, s.z];
   };
-  return [
-    pin({ kind: "bone-owner", name }, () => [actor.bones[name], bone.parent]),
-    pin({ kind: "rest", name }, readRest),
-  ];
+  return {
+    owner: pin({ kind: "bone-owner", name }, () => [actor.bones[name], bone.parent]),
+    rest: pin({ kind: "rest", name }, readRest),
+  };
 }
 
 function attributePins(mesh: Mesh): Pin[] {
@@ -156,15 +159,18 @@ export function capturePlanningActorSource(
   { poseAuthority }: { poseAuthority?: PlanningPoseAuthority } = {},
 ): PlanningActorSource {
   const bones = Object.entries(character.bones).flatMap(([name, bone]) =>
-    bone ? [{ name, bone, scale: bone.scale.clone() }] : [],
+    bone ? [{ name, bone, scale: bone.scale.clone(), ...bonePins(character, name, bone) }] : [],
   );
-  const pins = [
-    ...ownerPins(character),
-    ...bones.flatMap(({ name, bone }) => bonePins(character, name, bone)),
-    ...meshesOf(character.model).flatMap((mesh) => meshPins(character, mesh)),
-  ];
+  const whole = ownerPins(character);
+  const meshes = meshesOf(character.model).flatMap((mesh) => meshPins(character, mesh));
+  const pins = [...whole, ...bones.flatMap(({ owner, rest }) => [owner, rest]), ...meshes];
   const hasScale = ({ bone, scale }: { bone: Object3D; scale: Vector3 }) =>
     poseAuthority ? poseAuthority.scaleCurrent(bone, scale) : sameScale(bone.scale, scale);
+  const scaleChange = (pinned: (typeof bones)[number]): SourceChange[] => {
+    const { name, bone, scale } = pinned;
+    const [before, after] = [scale.toArray(), bone.scale.toArray()];
+    return hasScale(pinned) ? [] : [{ kind: "bone-scale", name, before, after }];
+  };
 
   const source: PlanningActorSource = {
     character,
@@ -177,15 +183,13 @@ export function capturePlanningActorSource(
       return verdicts.rig && (ignorePoseScale || (verdicts.scales ??= bones.every(hasScale)));
     },
     changes: () => [
-      ...pins.flatMap(({ change, holds }) => (change && !holds() ? [{ ...change }] : [])),
-      ...bones
-        .filter((pinned) => !hasScale(pinned))
-        .map(({ name, bone, scale }) => ({
-          kind: "bone-scale",
-          name,
-          before: scale.toArray(),
-          after: bone.scale.toArray(),
-        })),
+      ...whole.flatMap(changeOf),
+      ...bones.flatMap((pinned) => [
+        ...changeOf(pinned.owner),
+        ...scaleChange(pinned),
+        ...changeOf(pinned.rest),
+      ]),
+      ...meshes.flatMap(changeOf),
     ],
   };
   return source;

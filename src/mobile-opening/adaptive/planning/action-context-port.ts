@@ -16,6 +16,7 @@ import type {
   AcceptedStateReceipt,
   ArrivalEntry,
   ArrivalEntryOptions,
+  ArrivalInspection,
   DiscardReceipt,
   ExecutionPoseSample,
   ExecutionTransition,
@@ -148,7 +149,7 @@ export interface SeatArrivals {
     options: InSession & { dt: number; time: number; reducedMotion?: boolean },
   ): PreviewStep;
   releaseExecutionArrivalPreview(preview: Handle, options: InSession): Released;
-  inspectExecutionArrivalState(token: Handle, options: InSession): Ready<object>;
+  inspectExecutionArrivalState(token: Handle, options: InSession): ArrivalInspection | Refusal;
   inspectExecutionArrivalBudget(
     admission: Admitted,
     options: InSession,

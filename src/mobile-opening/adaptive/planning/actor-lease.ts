@@ -36,10 +36,16 @@ const planningFailure = (reason: string, error?: unknown) =>
 
 /** Calibration comes first: the motion's solvers measure the skeleton that they are made on. */
 function equip(state: ContextState, sandbox: PlanningSandbox): HeldPlanningActor | Refusal {
-  const calibration = state.motion.applyPlanningCalibration(sandbox.actor);
-  if (calibration.status !== "ready") return planningFailure(calibration.reason);
+  const { motion: visible } = state;
+  if (!visible.applyPlanningCalibration) return planningFailure("planning-isolation-unavailable");
+  const calibration = visible.applyPlanningCalibration(sandbox.actor);
+  if (calibration?.status !== "ready") {
+    return planningFailure(calibration?.reason ?? "planning-calibration-rejected");
+  }
   sandbox.initializeNativeAdapters();
-  const motion = createPlanningPresenceMotion(sandbox.actor, state.motion.planningOptions);
+  const options = visible.planningOptions ?? visible.getPlanningOptions?.();
+  if (!options) return planningFailure("planning-options-unavailable");
+  const motion = createPlanningPresenceMotion(sandbox.actor, options);
   const actor = Object.assign(sandbox.actor, {
     ...createSeatEntryStanding(state, sandbox.actor, motion),
     planningMotion: motion,

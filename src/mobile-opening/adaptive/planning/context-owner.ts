@@ -11,11 +11,17 @@ import {
 } from "../planning-copy/pose-authority.ts";
 import type { ActionRoom } from "./action-types.ts";
 
+type PlanningSource = "applyPlanningCalibration" | "planningOptions" | "getPlanningOptions";
+
+/** Furniture is refused, with a reason, where it can't be copied for planning. */
+export type VisibleMotion = Omit<PresenceMotion, PlanningSource> &
+  Partial<Pick<PresenceMotion, PlanningSource>>;
+
 export interface ActionContextOptions {
   character: PosedCharacter;
   room: ActionRoom;
   /** The resident's visible motion. */
-  motion: PresenceMotion;
+  motion: VisibleMotion;
   /** The host's present resident and room. Once either is another, the context refuses everything. */
   getCharacter?(): object | null | undefined;
   getRoom?(): object | null | undefined;

@@ -11,7 +11,12 @@ import type {
 import type { PlanningSandbox } from "../planning-copy/presence-planning-actor.ts";
 import type { PlanningWorld } from "../planning-copy/presence-planning-world.ts";
 import type { ActionRoom, ArrivalContinuation, SessionId } from "./action-types.ts";
-import { type ActionContextOptions, type ContextOwner, pinContextOwner } from "./context-owner.ts";
+import {
+  type ActionContextOptions,
+  type ContextOwner,
+  pinContextOwner,
+  type VisibleMotion,
+} from "./context-owner.ts";
 import {
   type AcceptedExecutionState,
   type AcceptedVisible,
@@ -58,7 +63,7 @@ export interface PreparedPlanFacts {
 export interface ContextState {
   readonly character: PosedCharacter;
   readonly room: ActionRoom;
-  readonly motion: PresenceMotion;
+  readonly motion: VisibleMotion;
   readonly owner: ContextOwner;
 
   /** The idle planning actor. A session that samples takes it away. */

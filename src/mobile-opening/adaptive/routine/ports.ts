@@ -21,11 +21,22 @@ export type RoutineMotion = Pick<
 > &
   Partial<PresenceMotion>;
 
-/** With the preparation context's operations, furniture is planned between frames. */
+type OptionalSampling =
+  "discardExecutionPose" | "discardExecutionSession" | "executionStandingTurnRecipe";
+
+/**
+ * With the preparation context's operations, furniture is planned between frames. One that can't throw
+ * samples away has none; without recipes, the resident turns on the gait.
+ */
 export type RoutineActionContext = Omit<
   PresenceActionContext,
-  "snapshot" | "validate" | "resolvePreparedRequest" | "prepareEnvironmentRequest"
+  | "snapshot"
+  | "validate"
+  | "resolvePreparedRequest"
+  | "prepareEnvironmentRequest"
+  | OptionalSampling
 > &
+  Partial<Pick<PresenceActionContext, OptionalSampling>> &
   Pick<PresenceActionPreparationContext, "validate"> &
   Partial<
     Pick<

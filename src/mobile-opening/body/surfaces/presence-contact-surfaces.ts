@@ -11,6 +11,8 @@ import { isFinitePoint } from "../standing.ts";
 import type { FurnitureContactSurface } from "./furniture-contact-surface.ts";
 import type { PatchSample } from "./presence-contact-pose.ts";
 
+export { validateContactSurfaceHints } from "../catalogue/contact-hints.ts";
+
 type RoomGeometry = Pick<GeometryQueries, "surfaceDown" | "batch" | "getRevision">;
 type Offset = readonly [side: number, forward: number];
 

@@ -24,6 +24,8 @@ export interface ContactCandidate {
   id: string;
   status: string;
   preparable?: boolean;
+  /** `deskSurface` is null at a seat without a desk. */
+  anchor?: { deskSurface?: unknown } | null;
   request: ActionRequest;
 }
 

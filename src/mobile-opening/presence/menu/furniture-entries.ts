@@ -30,8 +30,9 @@ export interface FurnitureOffer {
 const originOf = (owner: Character, director?: CatalogueDirector | null) =>
   director?.navigationOrigin ?? owner.root.position;
 
-const isUsable = ({ status, preparable }: ContactCandidate) =>
-  status === "ready" || status === "preparing" || preparable;
+const isUsable = ({ id, status, preparable, anchor }: ContactCandidate) =>
+  (status === "ready" || status === "preparing" || preparable) &&
+  !(id === "read" && anchor?.deskSurface === null);
 
 function usableCandidates(
   context: CatalogueActionContext,

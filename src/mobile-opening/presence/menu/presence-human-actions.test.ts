@@ -7,7 +7,8 @@ function setUp() {
   const resident = notingResident();
   const seat = (key: string) => ({ id: "relax", status: "ready", request: { id: "relax", key } });
   const bed = { id: "sleep", status: "blocked", request: { id: "sleep" } };
-  const context = { snapshot: () => ({ contactCandidates: [seat("1"), bed, seat("2")] }) };
+  const bench = { ...seat("3"), id: "read", anchor: { deskSurface: null } };
+  const context = { snapshot: () => ({ contactCandidates: [seat("1"), bed, bench, seat("2")] }) };
   const runEnvironmentRequest = vi.fn(async (_request: object) => false);
   const actions = createPresenceHumanActions({
     ...resident.host,

@@ -102,7 +102,7 @@ export function* solveCurvedSeatSteps<Recipe extends { role: string; phases: rea
 ): SearchSteps<CurvedPlan<Recipe> | Refusal | null> {
   const frame = recipe.role === "seat" && source.seatFrame?.current();
   if (!frame || !character.planCurvedSeatBodySteps || !character.planSeatEntryStanding) return null;
-  const { actionGeometry: geometry, geometryRoot: scene, floorY = 0 } = room;
+  const { actionGeometry: geometry, geometryRoot: scene = room.root, floorY = 0 } = room;
   const { seatSurface, position = frame.centre } = source;
   if (!scene || !geometry) return blocked("curved-seat-world-unavailable");
   const geometryRevision = geometry.getRevision();

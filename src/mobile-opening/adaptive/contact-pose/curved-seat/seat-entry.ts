@@ -1,6 +1,6 @@
 /** What both searches for a curved seat ask of a standing point, and what they answer. */
 
-import { MathUtils, type Quaternion, Vector3 } from "three";
+import { MathUtils, type Object3D, type Quaternion, Vector3 } from "three";
 import { blocked, type Diagnostic, type Refusal } from "../../../body/pose/verdict.ts";
 import { yawRotation } from "../../../body/standing.ts";
 import type { GeometryQueries } from "../../../geometry/presence-geometry-runtime.ts";
@@ -38,6 +38,8 @@ export interface CurvedActor extends PosedCharacter, WithPlanningMotion {
 
 export interface CurvedRoom extends Partial<Omit<ResidentRoom, "graph">> {
   graph?: FloorGraph & Partial<Pick<ProvedFloorGraph, "routeSteps">>;
+  /** The scene, in a room without a `geometryRoot` of its own. */
+  root?: Object3D;
 }
 
 /** A route search pauses without a word. */

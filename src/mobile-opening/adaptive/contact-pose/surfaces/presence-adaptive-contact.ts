@@ -32,6 +32,9 @@ import { type DeskRig, type DeskState, solveDeskHands } from "./desk-hands.ts";
 import { type MeasuredHand, measureHand } from "./hand-measure.ts";
 import { NO_BED_WORK } from "./head-angle.ts";
 
+export { createFurnitureContactSurface } from "../../../body/surfaces/furniture-contact-surface.ts";
+export { measureHeadSupport } from "./head-samples.ts";
+
 /** Its values are replaced, never changed, so that a shallow copy is a snapshot. */
 interface ContactState extends DeskState, BedHeadState {
   saved: SavedBones;

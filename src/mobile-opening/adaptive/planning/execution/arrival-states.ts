@@ -8,7 +8,7 @@ import { staleIn } from "../validation.ts";
 import { captureAcceptedExecutionState, latestSample } from "./accepted-states.ts";
 import { captureCursor } from "./binding.ts";
 import type { ExecutionArrivalState } from "./execution-state.ts";
-import type { Handle, InSession } from "./execution-types.ts";
+import type { ArrivalInspection, Handle, InSession } from "./execution-types.ts";
 
 /** It never qualifies a seat or a way into one. */
 const SOURCE_ONLY = {
@@ -100,7 +100,7 @@ export function inspectExecutionArrivalState(
   state: ContextState,
   token: Handle,
   { sessionId }: InSession,
-) {
+): ArrivalInspection | Refusal {
   const arrival = arrivalState(state, token, sessionId);
   if ("reason" in arrival) return arrival;
   const { session, saved, epoch, owner } = arrival;
@@ -113,7 +113,7 @@ export function inspectExecutionArrivalState(
   if (!landed) return blocked("execution-arrival-source-restore-incomplete");
   return {
     ...SOURCE_ONLY,
-    sessionId,
+    sessionId: session.sessionId,
     epoch,
     targetKey: owner.targetKey,
     worldRevision: owner.world.revision,

@@ -36,6 +36,33 @@ export interface ExecutionTransition extends TransitionPath {
 
 export type TransitionTime = Readonly<SourceTime>;
 
+interface Transform {
+  p: Vector3Tuple;
+  q: QuaternionTuple;
+  s: Vector3Tuple;
+}
+
+/** The planning copy in the pose of an accepted landing. It qualifies no way into a seat. */
+export interface ArrivalInspection {
+  status: "ready";
+  kind: "actual-accepted-landing-source/v1";
+  sessionId: SessionId;
+  epoch: number;
+  targetKey: string | null;
+  worldRevision: number | null;
+  sourceFrame: { phase: "settle"; landingWeight: 1; time: number; dt: number; sampledId: string };
+  wholePoseCertificate: false;
+  entryQualified: false;
+  coverage: "complete-current-accepted-landing-pose-native-and-independent-animation-checkpoints";
+  root: Transform;
+  model: Transform;
+  bones: Record<string, Transform | undefined>;
+  /** In the world. */
+  feet: Record<"Left" | "Right", Vector3Tuple | undefined>;
+  animation: { time: number; timeScale: number; currentMotion: string | null; actions: object[] };
+  native: { soundFrame: object; landing: object | null };
+}
+
 export interface HeightCorrection {
   status: "posed" | "unresolved";
   proposalOnly: true;

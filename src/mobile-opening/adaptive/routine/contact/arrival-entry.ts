@@ -77,6 +77,7 @@ export function prepareArrivalEntry(director: Director, dt: number, time: number
   const plan = record.prepared?.status === "ready" ? record.prepared : null;
   const remainder = plan?.arrivalContinuation;
   const handoff = {
+    receiptWrapped: plan !== null && "plan" in plan,
     hasRemainder: remainder?.schema === REMAINDER,
     method: plan?.method ?? null,
     curvedDomain: remainder?.kind === "curved-proposals",

@@ -77,7 +77,7 @@ function pauseForTurn(director: Director, owner: ActionSession): void {
 export function prepareHeadingTurn(director: Director): void {
   const { context, execution, root } = director;
   // Beside a seat there may be no room to set a turning foot down.
-  if (!context || execution.seatTailEgress) return;
+  if (!context?.executionStandingTurnRecipe || execution.seatTailEgress) return;
   if (execution.headingTurn || director.walkingStop || execution.grounding) return;
   const waypoint = nextWaypoint(root.position, execution.path);
   if (!waypoint) return;
@@ -88,8 +88,9 @@ export function prepareHeadingTurn(director: Director): void {
     rootPose: copyRootPose(root),
     targetQuaternion: q,
   });
-  if (answer.status !== "ready") {
-    block(director, "unsupported-frame", answer.reason);
+  if (answer?.status !== "ready") {
+    const reason = answer?.reason ?? "standing-turn-recipe-unavailable";
+    block(director, "unsupported-frame", reason);
     return;
   }
   const { recipe } = answer;
