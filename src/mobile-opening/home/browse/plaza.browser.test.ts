@@ -127,6 +127,27 @@ test("the service's own list of people goes through the strict reader", async ()
   vi.unstubAllGlobals();
 });
 
+test.each([
+  { who: "still waits for a room", loadState: "loading", opened: 1 },
+  { who: "writes a comment over one", loadState: "ready", opened: 0 },
+])("a planet that comes after the start knows whether the visitor $who", async (given) => {
+  const { home, ops } = createTestHome(createPlaza, createCameraView);
+  const { phone, viewport, commentsDialog } = home.elements;
+  Object.assign(home.state.list, { current: { id: "a" } });
+  Object.assign(home.state.attached, { root: {}, roomId: "a" });
+  viewport.dataset.loadState = given.loadState;
+  phone.dataset.roomEntryReady = "true";
+  const plaza = { prepareSphere: vi.fn(), preparePlanet: vi.fn(), openPlanet: vi.fn(() => true) };
+  const createHexPlaza = () => plaza as unknown as HexPlaza;
+  vi.spyOn(home.make, "importPlaza").mockResolvedValue({ createHexPlaza });
+  ops.startPlaza();
+  ops.startPlanetLaunch();
+  if (given.loadState === "ready") commentsDialog.showModal();
+  await expect.poll(() => plaza.prepareSphere.mock.calls.length).toBe(2);
+  await new Promise((done) => setTimeout(done));
+  expect(plaza.openPlanet).toHaveBeenCalledTimes(given.opened);
+});
+
 /** A page that was opened for one of two rooms. */
 async function openLink() {
   const { home, ops } = createTestHome(createPlaza, createCameraView);

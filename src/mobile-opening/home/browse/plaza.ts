@@ -15,7 +15,6 @@ import {
   roamHeld,
   roaming,
   roamPending,
-  roomInteractive,
   roomPresented,
   startupShown,
 } from "../guards.ts";
@@ -281,10 +280,13 @@ export function createPlaza(
     await peers.planetLaunch?.prepare().catch(() => {});
   }
 
-  /** The planet's code came after the start. Whoever looks at a room by then stays there. */
+  /**
+   * The planet's code came after the start. Whoever has a room by then stays there, also behind a sheet
+   * that they have opened over it.
+   */
   async function landLate() {
     await preparePlanet();
-    if (roomInteractive(home) && !landing()) peers.planetLaunch?.dispose();
+    if (currentRoomReady(home) && !startupShown() && !landing()) peers.planetLaunch?.dispose();
     else offerPlanet();
   }
 
