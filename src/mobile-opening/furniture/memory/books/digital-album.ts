@@ -19,7 +19,7 @@ const MAT = "#f4ecdd";
 /** Radians by which the frame leans back. */
 const LEAN = 0.2;
 
-/** What the screen shows while it has no photo: hills under an evening sun. */
+/** What the screen shows while the album is closed: hills under an evening sun. */
 function wallpaper(page: Document | undefined) {
   const canvas = page && Object.assign(page.createElement("canvas"), { width: 480, height: 320 });
   const pen = canvas?.getContext("2d");
@@ -79,7 +79,10 @@ export function createDigitalAlbumProp(
   group.userData.memoryObject = action.kind;
   let entries: readonly { src: string }[] = [];
   let page = 0;
-  const paint = () => showPicture(screen.material, images.get(page) ?? idle, MAT);
+  let isOpen = false;
+  /** An open album without photos is empty, as its panel says. */
+  const paint = () =>
+    showPicture(screen.material, images.get(page) ?? (isOpen ? undefined : idle), MAT);
   const images = createPageImages({
     imageLoader,
     aspect: SCREEN.width / SCREEN.height,
@@ -105,7 +108,13 @@ export function createDigitalAlbumProp(
       show(0);
     },
     setPage: (index) => index !== page && index in entries && show(index),
-    update: () => false,
+    update(_dt, { open }) {
+      if (open !== isOpen) {
+        isOpen = open;
+        paint();
+      }
+      return false;
+    },
     snapshot: () => ({ flipping: false }),
     dispose() {
       images.clear();

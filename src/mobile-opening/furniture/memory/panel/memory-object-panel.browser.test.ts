@@ -1,7 +1,9 @@
+import type { Mesh, MeshBasicMaterial } from "three";
 import { expect, it, onTestFinished, vi } from "vitest";
 import { testDevice } from "../../props/testing/device.ts";
+import { createDigitalAlbumProp } from "../books/digital-album.ts";
 import type { MemoryObjectsOptions } from "../memory-objects.ts";
-import { openOnDesk } from "../testing/desk.ts";
+import { bookAction, openOnDesk } from "../testing/desk.ts";
 import { createMemoryObjectPanel } from "./memory-object-panel.ts";
 
 function show(kind: string, options: MemoryObjectsOptions = {}) {
@@ -87,4 +89,22 @@ it("asks a visitor without any album to sign in", () => {
   const onPhotoLogin = vi.fn();
   show("album", { onPhotoLogin }).addPhoto.click();
   expect(onPhotoLogin).toHaveBeenCalledOnce();
+});
+
+it("shows wallpaper in a closed photo frame, and nothing in an open one without photos", () => {
+  const frame = createDigitalAlbumProp(bookAction("digital-album"));
+  function hasPicture() {
+    const materials: MeshBasicMaterial[] = [];
+    frame.group.traverse((node) => {
+      const { isMesh, material } = node as Mesh;
+      if (isMesh) materials.push(material as MeshBasicMaterial);
+    });
+    return materials.some(({ map }) => map !== null);
+  }
+  const shown = [false, true, false].map((open) => {
+    frame.update(0, { open });
+    return hasPicture();
+  });
+  expect(shown).toEqual([true, false, true]);
+  frame.dispose();
 });
