@@ -148,6 +148,22 @@ test.each([
   expect(plaza.openPlanet).toHaveBeenCalledTimes(given.opened);
 });
 
+test("a planet whose code was lost at the start doesn't come over a room when the plaza has been there", async () => {
+  const { home, ops } = createTestHome(createPlaza, createCameraView);
+  const plaza = { prepareSphere: vi.fn(), preparePlanet: vi.fn(), openPlanet: vi.fn(() => true) };
+  const createHexPlaza = () => plaza as unknown as HexPlaza;
+  const code = vi.spyOn(home.make, "importPlaza").mockResolvedValue({ createHexPlaza });
+  code.mockRejectedValueOnce(new TypeError("Failed to fetch"));
+  ops.startPlaza();
+  ops.startPlanetLaunch();
+  await new Promise((done) => setTimeout(done));
+  home.elements.phone.dataset.roomEntryReady = "true";
+  await ops.needPlaza(() => {});
+  expect(home.peers.plaza).toBe(plaza);
+  ops.offerPlanet();
+  expect(plaza.openPlanet).not.toHaveBeenCalled();
+});
+
 /** A page that was opened for one of two rooms. */
 async function openLink() {
   const { home, ops } = createTestHome(createPlaza, createCameraView);

@@ -77,7 +77,11 @@ export function createPlaza(
       },
     );
     if (isDirectEntry()) return;
-    const makeGlobe = async () => (await plaza.get()).prepareSphere();
+    const makeGlobe = async () => {
+      // Whoever asks for the plaza later brings its code; no planet may then come over their room.
+      const made = await plaza.get().catch(() => peers.planetLaunch?.dispose());
+      await made?.prepareSphere();
+    };
     globe = makeGlobe().catch(() => {});
     void globe.then(() => (isStarted() ? landLate() : undefined));
   }
