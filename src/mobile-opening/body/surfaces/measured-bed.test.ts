@@ -11,7 +11,7 @@ function measure(nodes: readonly Mesh[], yaw = 0, question?: BedQuestion) {
   const turned = new Group().add(...nodes).rotateY(yaw);
   const bounds = new Box3().setFromObject(turned, true);
   const bed = finish(measureBedSteps({ nodes, bounds }, question));
-  if (typeof bed === "string") return bed;
+  if (!bed) return null;
   turned.worldToLocal(bed.centre);
   return { ...bed, head: bed.head.applyAxisAngle(new Vector3(0, 1, 0), -yaw) };
 }
@@ -23,9 +23,9 @@ test.each(FORMS)("%s", (_, form) => {
     const { parts, truth } = form(createRandom(100 + seed));
     const { heads, mattress } = truth as BedTruth;
     const bed = measure(parts, yaw);
-    expect(typeof bed === "string", `${bed}`).toBe(heads.length === 0);
-    const { head, centre, surface } = bed as MeasuredBed;
-    if (!heads.length) continue;
+    expect(bed === null).toBe(heads.length === 0);
+    if (!bed) continue;
+    const { head, centre, surface } = bed;
     expect(Math.max(...heads.map((way) => way.dot(head)))).toBeGreaterThan(0.98);
     expect(mattress.distanceToPoint(centre)).toBeLessThan(0.03);
     expect(Math.abs(surface - mattress.max.y)).toBeLessThan(0.05);
@@ -56,10 +56,10 @@ test("sees pillows on the bare mattress that rise no higher than the duvet beyon
   });
 });
 
-test("says why nobody can lie on a piece, also on one that hangs on a wall", () => {
+test("finds no place in a bed that is too high, too small or bare", () => {
   expect(measure(made())).toMatchObject({ isHeadTold: false });
-  expect(measure(made(), 0, { floorY: -1 })).toBe("bed-too-high");
-  expect(measure([block(1, [-0.4, 0, -0.6], [0.4, 0.5, 0.6])])).toBe("bed-too-small");
-  expect(measure([block(1, [-1, 0, -1], [1, 0.03, 1])])).toBe("bed-without-bedding");
+  expect(measure(made(), 0, { floorY: -1 })).toBeNull();
+  expect(measure([block(1, [-0.4, 0, -0.6], [0.4, 0.5, 0.6])])).toBeNull();
+  expect(measure([block(1, [-1, 0, -1], [1, 0.03, 1])])).toBeNull();
   expect(measure(made(), 0, { head: new Vector3(1, 0, 0) })).toMatchObject({ surface: 0.5 });
 });
