@@ -1,9 +1,10 @@
-import { type Mesh, Vector3 } from "three";
+import { Box3, type Mesh, Vector3 } from "three";
 import { describe, expect, it } from "vitest";
 import type { Triple } from "../../../lib/numbers.ts";
 import { measurePlantCareSurface } from "../../body/plant-care/presence-plant-care-pose.ts";
 import { planDistance } from "../../room-model/floor/floor-samples.ts";
 import type { PlacementOccupant } from "../../room-model/room-context.ts";
+import { collectFurniture } from "../../room-model/room-furniture.ts";
 import { block } from "../../room-model/testing/box-room.ts";
 import {
   type Furnished,
@@ -200,6 +201,20 @@ describe("variants", () => {
     expect(Math.max(...chain.map(({ position }) => planDistance(position, pot)))).toBeLessThan(
       0.51,
     );
+  }, 30_000);
+
+  it("never lead into the cupboard beside a plant", async () => {
+    const home = sampleRoom("studio");
+    const plant = collectFurniture(home.context.root!, []).find(({ key }) => key === "11")!;
+    const { x, z } = plant.bounds.getCenter(new Vector3());
+    const cupboard = block(99, [x + 0.25, 0, z - 0.6], [x + 0.85, 1.2, z + 0.6]);
+    home.context.root!.add(cupboard);
+    const { room } = await open({ movementFloor: walkingFloor }, home);
+    const first = (await room.prepareTarget("plant", "11"))!;
+    const chain = [first, ...(await chainOf(room, "preparePlantVariant", first))];
+    const inside = new Box3().setFromObject(cupboard);
+    expect(chain.filter(({ position }) => inside.containsPoint(position))).toEqual([]);
+    expect(chain.length).toBeGreaterThan(50);
   }, 30_000);
 
   it("go round a bed's approaches once", async () => {
