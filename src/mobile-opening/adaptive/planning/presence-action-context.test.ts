@@ -10,6 +10,7 @@ import type { ActionRequest } from "./action-types.ts";
 import { bedContact } from "./contact-preflight.ts";
 import { createContextState } from "./context-state.ts";
 import { createPresenceActionContext } from "./presence-action-context.ts";
+import { createSeatEntryStanding } from "./seat-entry-standing.ts";
 import { openRehearsal, ready } from "./testing/rehearsal.ts";
 
 vi.setConfig({ testTimeout: 120_000 });
@@ -66,6 +67,45 @@ describe("admission", () => {
     expect(sample).toMatchObject({ reason: "pose-original-world-root-unavailable" });
     expect(context.discardExecutionPose(sample, { sessionId: 0 }).status).toBe("ignored");
     expect(context.snapshot().contactCandidates).toEqual([]);
+  });
+
+  test("says what a host's own composer lacks to plan with", async () => {
+    const { character, room, motion, sit } = await openStudio();
+    const without = (lacking: object) =>
+      createPresenceActionContext({ character, room, motion: { ...motion, ...lacking } });
+    const cases: [object, string][] = [
+      [{ applyPlanningCalibration: undefined }, "planning-isolation-unavailable"],
+      [{ applyPlanningCalibration: () => null }, "planning-calibration-rejected"],
+      [
+        { planningOptions: undefined, getPlanningOptions: undefined },
+        "planning-options-unavailable",
+      ],
+    ];
+    for (const [lacking, reason] of cases) {
+      expect(without(lacking).resolveRequest(sit)).toMatchObject({ reason, retryable: true });
+    }
+
+    const state = createContextState({ character, room, motion });
+    const { root } = character;
+    const refusal = { status: "unsupported", reason: "no-floor", point: root.position };
+    const stands: [object, object][] = [
+      [{}, { reason: "seat-standing-stop-producer-unavailable" }],
+      [{ planStandingStop: () => refusal }, refusal],
+      [
+        { planStandingStop: () => ({ status: "ready" }) },
+        { reason: "seat-standing-whole-pose-unproven" },
+      ],
+    ];
+    for (const [offered, answer] of stands) {
+      const { planSeatEntryStanding } = createSeatEntryStanding(state, character, {
+        animate: motion.animate,
+        ...offered,
+      });
+      const { position, quaternion } = root;
+      expect(planSeatEntryStanding(sit.anchor, position, quaternion, quaternion)).toMatchObject(
+        answer,
+      );
+    }
   });
 
   test("prepares a frozen plan on the copy, good only from where it was made", async () => {
