@@ -164,6 +164,23 @@ test("a command of the resident waits for its contact, and hands over without cl
   expect([view.cancelRefocus(), play(200)]).toEqual([true, 0]);
 });
 
+test.each([
+  { hasContactFocus: true, asked: [[0.5]], x: -0.5 },
+  { hasContactFocus: false, asked: [], x: 0.5 },
+])("a screen that turns has only a held contact framed anew: $hasContactFocus", (contact) => {
+  const { hasContactFocus, asked, x } = contact;
+  const { view, camera, offer, play } = setUp(4);
+  const shots = vi.fn(() => [{ eye: [-0.5, 1.2, 2] as Triple, target: TARGET }]);
+  const seated = { focusAfterContact: true, hasContactFocus, shots };
+  offer("chair", seated, { command: "relax", anchorKey: "1" });
+  view.open("chair", "");
+  view.refocus([{ eye: CLOSE, target: TARGET }]);
+  play(20);
+  camera.aspect = 0.5;
+  play(20);
+  expect([shots.mock.calls, camera.position.x]).toEqual([asked, x]);
+});
+
 test.each<
   [string, { ms?: number; px?: number; second?: true; taken?: true; prevented?: true }, boolean]
 >([
