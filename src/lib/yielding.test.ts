@@ -53,6 +53,7 @@ it("doesn't count the drawing of a frame as work", async () => {
 
 it.each([
   ["a prompt frame", 16, 6],
+  ["a late one", 99, 6],
   ["a slow one", 120, 120],
   ["a hidden page", 60_000, 1000],
 ])("after %s that came in %i ms it works for %i ms", async (_, waitMs, workMs) => {
@@ -71,15 +72,14 @@ it.each([
   expect(await watch(giveWay())(0)).toBe(false);
 });
 
-it("takes the time until a worker answers for none of the page's, but lets a due frame go first", async () => {
+it("lets the platform's own yield go first, and a due frame before it, however late the call", async () => {
   let time = 0;
   const giveWay = createSeatPreparationYield({ now: () => time });
-  const beforeFrames = vi.fn(async () => {});
-  vi.stubGlobal("scheduler", { yield: beforeFrames });
-  time = 500;
+  const ownYield = vi.fn(async () => {});
+  vi.stubGlobal("scheduler", { yield: ownYield });
   expect(await watch(giveWay())(0)).toBe(true);
-  expect(beforeFrames).not.toHaveBeenCalled();
-  time += 6;
+  expect(ownYield).toHaveBeenCalledOnce();
+  time = 500;
   expect(await watch(giveWay())(0)).toBe(false);
 });
 

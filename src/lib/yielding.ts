@@ -97,15 +97,14 @@ export interface PacedYieldOptions {
 }
 
 /** Whoever waits this long for a frame has the page's thread idle while a slow picture is drawn. */
-const SLOW_FRAME_MS = 40;
+const SLOW_FRAME_MS = 100;
 /** However long a hidden page has drawn no frames. */
 const LONGEST_WORK_MS = 1000;
 
 /**
  * Yields one task at every call, and first waits for `yieldFrame` when the frame's budget is spent.
- * Where frames are slow, work may take as long as the last wait: one budget a frame would leave a
- * heavy room's page idle for most of a minute. For the same reason the time of a worker that its caller
- * has waited for counts as none.
+ * Beside slow pictures work may take as long as the last one did: one budget a picture would leave a
+ * heavy room's page idle for most of a minute.
  */
 export function createResourcePreparationYield({
   yieldFrame,
@@ -118,22 +117,17 @@ export function createResourcePreparationYield({
   const budgetMs = clamp(Number(frameBudgetMs) || 6, 2, 8);
   let workMs = budgetMs;
   let frameStart = now();
-  let resumedAt = frameStart;
   return async (signal) => {
     const start = now();
-    // The page's own work comes in far shorter slices, but for a few on a slow phone.
-    const isLate = start - resumedAt >= SLOW_FRAME_MS;
-    if (isLate) frameStart = start;
     const isSpent = !signal?.aborted && start - frameStart >= workMs;
     if (isSpent) {
       await yieldFrame(signal);
       const waitMs = now() - start;
       workMs = waitMs < SLOW_FRAME_MS ? budgetMs : Math.min(waitMs, LONGEST_WORK_MS);
     }
-    await untilAborted(signal, isLate || workMs > budgetMs ? nextMessage : nextTask);
+    await untilAborted(signal, workMs > budgetMs ? nextMessage : nextTask);
     // Only now is the frame drawn. Charged to the work, a slow one would leave it one slice a frame.
-    resumedAt = now();
-    if (isSpent) frameStart = resumedAt;
+    if (isSpent) frameStart = now();
     signal?.throwIfAborted();
   };
 }
