@@ -101,7 +101,9 @@ export async function warmPresenceActor(options: ActorWarmupOptions): Promise<Ac
       drawCoveredFrame(covered);
       await awaitGpu(covered, programs);
       reportFirstFrame(covered);
-    } else await awaitPrograms(run, programs);
+    } else if (programs) await awaitPrograms(run, programs);
+    // Where nobody tells of single programs, they are at least not used in the task that links them.
+    else await run.pause();
     run.check();
     run.result.wallMs = run.now() - begun;
     run.report(run.result);
