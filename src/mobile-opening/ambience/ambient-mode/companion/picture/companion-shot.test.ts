@@ -131,6 +131,12 @@ test("a dance's picture slides up until the walls fill it, and back when the dan
   expect(top()).toBeCloseTo(2.5);
   for (let frame = 0; frame < 120; frame++) shiftLens(false);
   expect(camera.view?.enabled).toBe(false);
+
+  bounds.set(new Vector3(-1.5, 0, -1.5), new Vector3(1.5, 6, 1.5));
+  camera.position.set(0, 2.2, 1);
+  camera.lookAt(0, 0.9, 0);
+  shiftLens(true);
+  expect(camera.view?.enabled).toBe(false);
 });
 
 test("a dancer isn't made small for a pet that the shot has left out", () => {

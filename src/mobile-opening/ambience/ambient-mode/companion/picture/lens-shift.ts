@@ -14,7 +14,9 @@ const ahead = new Vector3();
 function blankShare({ bounds }: ReadyContext, camera: PerspectiveCamera): number {
   const { x, y, z } = camera.getWorldDirection(ahead);
   const upToWallTop = wallTop(bounds, camera.position, x, z) - Math.atan2(y, Math.hypot(x, z));
-  return (1 - Math.tan(upToWallTop) / Math.tan(MathUtils.degToRad(camera.fov / 2))) / 2;
+  const upToEdge = MathUtils.degToRad(camera.fov / 2);
+  // Down from the high walls of a small room it may be more than a right angle, whose tangent turns over.
+  return (1 - Math.tan(Math.min(upToWallTop, upToEdge)) / Math.tan(upToEdge)) / 2;
 }
 
 /**
