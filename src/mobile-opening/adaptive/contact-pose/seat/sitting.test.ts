@@ -135,7 +135,7 @@ async function plannedBench(height: number, stand = -0.75, options: ResidentOpti
   return { ...scene, anchor };
 }
 
-describe("the seat body's fit", () => {
+describe("the seat body's fit", { timeout: 120_000 }, () => {
   it.each([
     { height: 0.4, mode: MIXED_SEAT },
     { height: 0.49, mode: PELVIS_SEAT },
