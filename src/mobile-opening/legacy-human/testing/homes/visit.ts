@@ -165,7 +165,7 @@ export async function visitHome(seed: number, topics: readonly Topic[]): Promise
     const resident = await enter(home);
     resident.run(FRAME);
     start = resident.room.home;
-    return { refused: false, fault: judge.stands(resident.character, start) };
+    return { refused: false, fault: judge.livesAt(resident.character, start) };
   });
   if (!start) return findings;
   for (const { isLevel, point } of judge.placesFrom(start)) {

@@ -19,6 +19,8 @@ export interface FreeFloor {
   height(point: Vector3): number | undefined;
   /** Standing points that a body of this radius reaches from a place near `from`. */
   reach(from: Vector3, radius: number): Vector3[];
+  /** How many there are in the largest connected part of the floor. */
+  largestPart(radius: number): number;
 }
 
 /** The part of a polygon on one side of a height. */
@@ -126,19 +128,10 @@ export function findFreeFloor(areas: readonly Area[], solids: readonly Solid[]):
     return isOn ? row * columns + column : -1;
   };
 
-  function reach(from: Vector3, radius: number): Vector3[] {
-    const isFree = (cell: number) => clearances[cell] >= radius;
-    const near = (cell: number) => {
-      const [x, z] = spot(cell);
-      return Math.hypot(x - from.x, z - from.z);
-    };
-    const start = clearances
-      .map((_, cell) => cell)
-      .filter((cell) => isFree(cell) && near(cell) < 0.4)
-      .sort((a, b) => near(a) - near(b))[0];
-    const queue = start === undefined ? [] : [start];
-    const seen = new Set(queue);
-    for (const cell of queue) {
+  /** All cells that a body of this radius reaches from one. */
+  function flood(start: number, radius: number): Set<number> {
+    const seen = new Set([start]);
+    for (const cell of seen) {
       const column = cell % columns;
       const neighbours = [
         column > 0 ? cell - 1 : -1,
@@ -147,21 +140,47 @@ export function findFreeFloor(areas: readonly Area[], solids: readonly Solid[]):
         cell + columns,
       ];
       for (const next of neighbours) {
-        if (seen.has(next) || !isFree(next)) continue;
-        if (Math.abs(levels[next]! - levels[cell]!) > STEP) continue;
-        seen.add(next);
-        queue.push(next);
+        if (!(clearances[next] >= radius)) continue;
+        if (Math.abs(levels[next]! - levels[cell]!) <= STEP) seen.add(next);
       }
     }
-    return queue.map((cell) => {
+    return seen;
+  }
+
+  const freeCells = (radius: number) =>
+    clearances.map((_, cell) => cell).filter((cell) => clearances[cell] >= radius);
+
+  function reach(from: Vector3, radius: number): Vector3[] {
+    const near = (cell: number) => {
+      const [x, z] = spot(cell);
+      return Math.hypot(x - from.x, z - from.z);
+    };
+    const [start] = freeCells(radius)
+      .filter((cell) => near(cell) < 0.4)
+      .sort((a, b) => near(a) - near(b));
+    if (start === undefined) return [];
+    return [...flood(start, radius)].map((cell) => {
       const [x, z] = spot(cell);
       return new Vector3(x, levels[cell], z);
     });
+  }
+
+  function largestPart(radius: number): number {
+    const known = new Set<number>();
+    let largest = 0;
+    for (const cell of freeCells(radius)) {
+      if (known.has(cell)) continue;
+      const part = flood(cell, radius);
+      for (const own of part) known.add(own);
+      largest = Math.max(largest, part.size);
+    }
+    return largest;
   }
 
   return {
     clearance: (point) => clearances[cellAt(point)] ?? 0,
     height: (point) => levels[cellAt(point)],
     reach,
+    largestPart,
   };
 }

@@ -12,6 +12,7 @@ export type Possible = "yes" | "no" | "perhaps";
 /** Where `reach` is asked with the wide one, anybody gets through; with the narrow one, nobody else does. */
 const WIDE = 0.26;
 const NARROW = 0.16;
+const USUAL = 0.2;
 /** How deep the skin may lie in what bears it, and in anything else; metres. A head sinks into pillows. */
 const SOFT = 0.09;
 const HARD = 0.035;
@@ -57,6 +58,13 @@ export function createJudge({ root, areas, pieces }: OddHome) {
     const above = at.y - height;
     if (Math.abs(above) > 0.05) return `stands ${cm(above)} above the floor`;
     return stuckIn(body, "building");
+  }
+
+  /** Whoever lives in a home isn't shut in behind a bed. */
+  function livesAt(body: Body, at: Vector3): string | undefined {
+    const part = floor.reach(at, USUAL).length / floor.largestPart(USUAL);
+    const shutIn = `is shut in on ${Math.round(100 * part)} % of the largest part`;
+    return stands(body, at) ?? (part < 0.5 ? shutIn : undefined);
   }
 
   /** That the surface below the hips is the piece's own, and near. */
@@ -244,7 +252,7 @@ export function createJudge({ root, areas, pieces }: OddHome) {
     });
   }
 
-  return { floor, stands, lies, sits, waters, petStands, petRoams, isUsable, placesFrom };
+  return { floor, stands, livesAt, lies, sits, waters, petStands, petRoams, isUsable, placesFrom };
 }
 
 export type Judge = ReturnType<typeof createJudge>;
