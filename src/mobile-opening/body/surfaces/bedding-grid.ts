@@ -36,6 +36,8 @@ const LEVEL_SPREAD = 0.1;
 /** Below the level, bedding sags, or lacks the duvet; above it lie pillows, then boards begin. */
 const SAG = 0.2;
 export const PILLOW = 0.35;
+/** What is as high as this above the bedding is a four-poster's roof, not a headboard; metres. */
+const ROOF = 1.2;
 /** What rises by this, and isn't as broad as a pillow, is a board; metres, and spots. */
 const RIDGE = 0.08;
 const LEAST_BREADTH = 4;
@@ -79,7 +81,7 @@ function commonLevel(columns: readonly (readonly number[])[], ceiling: number) {
 function spotOf(heights: readonly number[], surface: number): Spot {
   const face = openFaces(heights).find((y) => y <= surface + PILLOW && y >= surface - SAG);
   if (face !== undefined) return { kind: "bedding", rise: face - surface };
-  const board = heights.find((y) => y > surface);
+  const board = heights.find((y) => y > surface && y < surface + ROOF);
   return board === undefined ? { kind: "hole", rise: 0 } : { kind: "board", rise: board - surface };
 }
 

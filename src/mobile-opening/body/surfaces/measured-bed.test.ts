@@ -56,6 +56,12 @@ test("sees pillows on the bare mattress that rise no higher than the duvet beyon
   });
 });
 
+test("takes the edge of a roof for no headboard", () => {
+  const roof = block(1, [-1.1, 1.9, -1.05], [1, 1.95, 1.05]);
+  const bed = measure(made([pillow(-0.5), pillow(0.5), roof]), 0.06);
+  expect(bed).toMatchObject({ isHeadTold: true, head: { z: expect.closeTo(-1, 1) } });
+});
+
 test("finds no place in a bed that is too high, too small or bare", () => {
   expect(measure(made())).toMatchObject({ isHeadTold: false });
   expect(measure(made(), 0, { floorY: -1 })).toBeNull();
