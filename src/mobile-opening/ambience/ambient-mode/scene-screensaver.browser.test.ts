@@ -325,6 +325,20 @@ test("a dance starts only in frame, and its beat only widens the lens", async ()
   );
 });
 
+test("the camera never passes through somebody who has turned round", async () => {
+  const { mode, actor, camera } = setUp({ planCompanion: planCompanionShot });
+  await mode.enter({ focus: "resident" });
+  frames.run(1);
+  actor.position.x = 1;
+  actor.rotation.y = Math.PI;
+  let nearest = Number.POSITIVE_INFINITY;
+  for (let step = 0; step < 60; step++) {
+    frames.run(0.05);
+    nearest = Math.min(nearest, camera.position.distanceTo(actor.position.clone().setY(1.4)));
+  }
+  expect([camera.position.z < -1, nearest > 0.9]).toEqual([true, true]);
+});
+
 test("a pet is kept in place until it leaves; a blocked view is told to its own card", async () => {
   const planCompanion = vi.fn<typeof portrait>(() => {
     throw Object.assign(new Error(), { code: "companion-view-occluded" });

@@ -162,6 +162,11 @@ export function createAmbientMotion(options: AmbientMotionOptions) {
     start,
     pause: chain.stop,
     blendTo,
+    /** Covers the picture while the camera goes to a composition that its owner has replaced. */
+    cut() {
+      blend = undefined;
+      if (!stopped && !reduced) dissolve = { time: 0 };
+    },
     takeOver() {
       if (!stopped) switchTo("free");
     },
