@@ -326,8 +326,8 @@ test("a dance starts only in frame, and its beat only widens the lens", async ()
 });
 
 test("the camera never passes through somebody who has turned round", async () => {
-  const { mode, actor, camera } = setUp({ planCompanion: planCompanionShot });
-  await mode.enter({ focus: "resident" });
+  const { mode, person, actor, camera } = setUp({ planCompanion: planCompanionShot });
+  await mode.enter({ focus: "resident", interaction: person });
   frames.run(1);
   actor.position.x = 1;
   actor.rotation.y = Math.PI;
