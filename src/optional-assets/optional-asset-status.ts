@@ -26,8 +26,6 @@ type Actions = Record<"取消" | "重试" | "关闭", (path: string) => void>;
 
 export interface OptionalAssetStatusOptions {
   document?: Document;
-  /** Where the card stands; by default at the end of the page. */
-  place?: HTMLElement;
   window?: Window & { [INSTALLED]?: () => void };
   reader?: Pick<
     OptionalAssetReader,
@@ -42,12 +40,13 @@ export interface OptionalAssetStatusOptions {
 export function installOptionalAssetStatus({
   document: page = globalThis.document,
   window: view = globalThis.window,
-  place = page?.body,
   reader = optionalAssets,
 }: OptionalAssetStatusOptions = {}): () => void {
   if (!page || !view) return () => {};
   if (view[INSTALLED]) return view[INSTALLED];
   const jobs = new Map<string, Job>();
+  // A page may keep a place for it among its other notices.
+  const place = page.querySelector<HTMLElement>(".room-downloads") ?? page.body;
   const card = createCard(place, { 取消: cancel, 重试: retry, 关闭: close });
   const stop = new AbortController();
   const { signal } = stop;

@@ -63,7 +63,7 @@ export function createPresenceHost(
       await yieldTask();
       if (page === "left") return;
       presenceModule = loaded;
-      loaded.installOptionalAssetStatus({ place: elements.downloads });
+      loaded.installOptionalAssetStatus();
       loadPresence();
     }, presenceFailure);
   }
