@@ -20,8 +20,7 @@ type Pastime = (member: Member) => boolean | Promise<boolean>;
 
 /** A pet that finds no goal, and has long been on one spot, looks for a way out of there. */
 async function roam(member: Member, gait: PetGait = "walk"): Promise<true> {
-  const setsOut =
-    (await randomRoute(member, gait)) || (wantsToLeave(member) && (await leaveSpot(member)));
+  const setsOut = (await randomRoute(member, gait)) || (await leaveSpot(member));
   if (!setsOut) fail(member, "no-reachable-goal");
   return true;
 }
@@ -101,6 +100,8 @@ async function decide(member: Member): Promise<void> {
   if (member.retry && (await retryGoal(member, member.retry))) return;
   if (member.activity === "yield" && member.routeFailures > 0) return findWayOut(member);
   if (member.partnerId !== undefined) return decideInPair(member);
+  // A pet that only gets on in short steps may go back and forth for minutes.
+  if (member.recoveryAttempts > 0 && (await leaveSpot(member))) return;
   const pastime = CYCLE[member.cycle++ % CYCLE.length];
   if (!(await pastime(member))) await roam(member);
 }

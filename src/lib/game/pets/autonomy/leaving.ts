@@ -49,9 +49,13 @@ export async function leave(
   return poses !== undefined;
 }
 
-/** From where it stands now: the way out may lead past where its stay began. */
+/**
+ * Answers whether a pet that has long been there sets out. Its way leads away from where it stands now,
+ * and so maybe past where its stay began.
+ */
 export async function leaveSpot(member: Member): Promise<boolean> {
   const from = positionOf(member);
+  if (!wantsToLeave(member)) return false;
   member.activity = "egress-plan";
   member.leaveAt = after(member, RETRY_SECONDS);
   return from !== undefined && leave(member, { from, distance: SPOT + 0.05 });
