@@ -39,7 +39,7 @@ const assetsUrl = (path: string) =>
 /** With a resident's budgets, so that what loads here loads there. */
 export function createStudyResources(renderer: WebGLRenderer): CharacterResources {
   const ktx2 = new KTX2Loader().setTranscoderPath(assetsUrl("basis/")).detectSupport(renderer);
-  return new CharacterResources(async () => ktx2, {
+  return new CharacterResources(ktx2, {
     rawLimit: 24 * MIB,
     decodedLimit: 72 * MIB,
     timeoutMs: 12_000,

@@ -13,6 +13,7 @@ import { CAN_FILE, loadCanModel } from "./can-model.ts";
 import { disposeWateringProp, normalizeWateringProp } from "./presence-watering-prop.ts";
 import { createPlantSway } from "./presence-watering-sway.ts";
 import { createStream } from "./water-stream.ts";
+import { createWateringCan } from "./watering-can.ts";
 
 const shippedCan = () =>
   loadCanModel(
@@ -74,6 +75,18 @@ test("the stream grows along its path in rings that stand across it", () => {
   expect(drops.count).toBe(0);
   stream.dispose();
   expect(scene.children).toEqual([]);
+});
+
+test("can and water are warmed before either is in the scene", async () => {
+  const scene = new Group();
+  const parents: unknown[] = [];
+  const can = createWateringCan("can", {
+    loadProp: shippedCan,
+    warmProp: async (...props) => parents.push(props[0].parent, props[1].parent),
+  });
+  await can.prepare(scene);
+  expect(parents).toEqual([null, null]);
+  expect(scene.children).toEqual([can.mount, can.stream!.root]);
 });
 
 test("foliage sways along the room's axes, in a copy that gives way to other owners", () => {
