@@ -89,6 +89,11 @@ describe("loading", () => {
     expect(await loadCapturedMotion(message)).toEqual(motion());
   });
 
+  test("a document without a declared length may be long", async () => {
+    serve().mockResolvedValueOnce(new Response(JSON.stringify(motion()).padEnd(5_000_000)));
+    expect(await loadCapturedMotion("long")).toEqual(motion());
+  });
+
   test("a stalled load fails with a sentence, not as a cancelled one", async () => {
     vi.useFakeTimers();
     serve().mockImplementation(
