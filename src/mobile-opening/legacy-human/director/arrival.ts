@@ -64,7 +64,7 @@ function plan(director: Director, goal: Vector3, length: number): Arrival | null
   const to = from && stanceAt(director, { to: goal, q: yawRotation(first + turn) }, floorY);
   if (!from || !to) return null;
   const headingAt = (share: number) => first + turn * Math.min(1, 2 * share);
-  const stepOn = createStepping(director.character, { from, to, headingAt, seat: null });
+  const stepOn = createStepping(director.character, { from, to, headingAt, manner: "standing" });
   return {
     goal,
     length,

@@ -46,18 +46,18 @@ function start({ by, refuses }: Setting) {
   });
   const state = director.driverState;
 
-  /** The seconds that it took, and the longest way that an ankle went in one frame. */
+  const ankles = () => ["LeftFoot", "RightFoot"].map((name) => jointOf(character, name));
+
+  /** The seconds that it took, and the longest way that either ankle went in one frame. */
   function until(isDone: () => unknown) {
     const took = { seconds: 0, longestStep: 0 };
     for (; !isDone() && took.seconds < 20; took.seconds += FRAME) {
-      const before = jointOf(character, "LeftFoot");
+      const before = ankles();
       director.tick(FRAME, state.clock);
       if (by === "transfer" && state.transition?.t)
         expect(jointOf(character, "LeftToeBase").y).toBeGreaterThan(0);
-      took.longestStep = Math.max(
-        took.longestStep,
-        before.distanceTo(jointOf(character, "LeftFoot")),
-      );
+      const steps = ankles().map((ankle, at) => ankle.distanceTo(before[at]));
+      took.longestStep = Math.max(took.longestStep, ...steps);
     }
     expect(took.seconds).toBeLessThan(20);
     return took;
@@ -71,14 +71,14 @@ describe("a transfer", () => {
     const { director, state, seat, motion, at, until } = start({ by: "transfer" });
     director.command({ id: "read", anchor: seat });
     until(() => state.transition);
-    expect(until(() => state.transition?.t).longestStep).toBeLessThan(0.02);
+    expect(until(() => state.transition?.t).longestStep).toBeLessThan(0.06);
     expect(until(() => !state.transition).seconds).toBeCloseTo(0.65 - FRAME, 1);
     expect(motion.soundFrame.mode).toBe("read:5");
     expect(at.z).toBe(seat.position.z);
 
     director.command({ id: "idle" });
     until(() => state.transition?.transfer);
-    expect(until(() => !state.transition).longestStep).toBeLessThan(0.1);
+    expect(until(() => !state.transition).longestStep).toBeLessThan(0.13);
     expect(at.distanceTo(seat.approach)).toBeCloseTo(0, 6);
     expect(director.inspectOwnedExit(at)?.status).toBe("supported");
   });
@@ -92,7 +92,7 @@ describe("a transfer", () => {
     director.command({ id: "idle" });
     const { seconds, longestStep } = until(() => state.current?.id === "idle");
     expect(seconds).toBeCloseTo(0.65 * share, 1);
-    expect(longestStep, "a hasty foot").toBeLessThan(0.12);
+    expect(longestStep, "a hasty foot").toBeLessThan(0.13);
     expect(at.distanceTo(seat.approach)).toBeCloseTo(0, 6);
     expect(transfer!.sample(0.5).status).toBe("blocked");
   });

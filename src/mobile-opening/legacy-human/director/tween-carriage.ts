@@ -50,8 +50,8 @@ function stepAlong(
   const to = stanceAt(director, course, toY, seat);
   if (!from || !to) return {};
   const headingAt = (share: number) => yawOf(course.fromQ.clone().slerp(course.q, turnedBy(share)));
-  const seatAt = !isSeat ? null : kind === "enter" ? "to" : "from";
-  return { carry: createStepping(character, { from, to, headingAt, seat: seatAt, arched: true }) };
+  const manner = !isSeat ? "standing" : kind === "enter" ? "sittingDown" : "gettingUp";
+  return { carry: createStepping(character, { from, to, headingAt, manner }) };
 }
 
 const climbing = (climb: TweenClimb): Carriage => ({

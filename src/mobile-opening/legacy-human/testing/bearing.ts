@@ -7,6 +7,7 @@ import {
   BufferAttribute,
   BufferGeometry,
   DoubleSide,
+  Line3,
   MathUtils,
   type Object3D,
   Ray,
@@ -150,6 +151,8 @@ export interface Moment {
   slide: number;
   /** Between the hips' heading and that of a shoe that stands and bears the body. */
   twist: number;
+  /** Between the bones of the shins; those of two legs that touch are some 10 cm apart. */
+  legGap: number;
   /** How deep the skin of each of `PARTS` is in the room. */
   depths: Record<string, number>;
 }
@@ -198,6 +201,11 @@ export function watchBearing(actor: Actor, { gapOf, depthOf }: RoomMeter) {
     const depths = Object.fromEntries(
       parts.map(([part, read]) => [part, Math.max(...read().map(depthOf))]),
     );
-    return { soles, trunk, slide: Math.max(...shoes.map(({ slid }) => slid)), twist, depths };
+    const [leftShin, rightShin] = SIDES.map(
+      (side) => new Line3(joint(`${side}Leg`), joint(`${side}Foot`)),
+    );
+    const legGap = Math.sqrt(leftShin.distanceSqToLine3(rightShin));
+    const slide = Math.max(...shoes.map(({ slid }) => slid));
+    return { soles, trunk, slide, twist, legGap, depths };
   };
 }

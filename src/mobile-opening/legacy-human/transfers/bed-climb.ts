@@ -21,7 +21,7 @@ const STAGES = {
   turnAway: [0, 0.4],
   moveToEdge: [0.05, 0.48],
   sitDown: [0.12, 0.5],
-  swingAround: [0.48, 0.8],
+  swingAround: [0.56, 0.86],
   moveOver: [0.5, 0.96],
   lieBack: [0.52, 1],
   liftFeet: [0.5, 0.64],
@@ -68,6 +68,10 @@ function edgeShare(bed: readonly Object3D[], from: Vector3, to: Vector3): number
   }
   return inside;
 }
+
+/** From the hips to a foot, turned by so much. */
+const turnedFrom = (hips: Vector3, foot: Vector3, turn: number) =>
+  foot.clone().sub(hips).applyAxisAngle(UP, turn);
 
 /** The way over the bed's long side, square to it; over its foot, the way itself. */
 function acrossEdge(way: Vector3, footward: number): Vector3 {
@@ -122,7 +126,7 @@ export function createBedClimb(
     from: stance,
     to: sitting,
     headingAt: (share) => headingAt(share * SEATED),
-    seat: "to",
+    manner: "sittingDown",
   });
   const resting = SIDES.map((side) =>
     inRoot(flat[side].position).applyQuaternion(lying.quaternion).add(lying.position),
@@ -130,11 +134,13 @@ export function createBedClimb(
   const legs = SIDES.map((side) => legOf(character, side)!);
   const rotation = new Quaternion();
 
+  const yawAt = (progress: number) =>
+    MathUtils.lerp(headingAt(progress), footward, stageAt("swingAround", progress));
+
   function placeRoot(progress: number): void {
-    const yaw = MathUtils.lerp(headingAt(progress), footward, stageAt("swingAround", progress));
     const laid = stageAt("lieBack", progress);
     rotation.identity().slerp(recline, laid);
-    yawRotation(yaw, root.quaternion).multiply(rotation);
+    yawRotation(yawAt(progress), root.quaternion).multiply(rotation);
     root.position
       .lerpVectors(from, seat, stageAt("moveToEdge", progress))
       .lerp(to, stageAt("moveOver", progress))
@@ -146,9 +152,14 @@ export function createBedClimb(
 
   function swingLegs(progress: number): void {
     const [lift, carry] = [stageAt("liftFeet", progress), stageAt("carryFeet", progress)];
+    const yaw = yawAt(progress);
+    const middle = worldPoint(bones.Hips!);
     SIDES.forEach((side, at) => {
       const hold = sitting[side];
-      const position = hold.position.clone().lerp(resting[at], carry);
+      // They go around with the hips, or one leg would go through the other.
+      const position = turnedFrom(seat, hold.position, yaw - onEdge)
+        .lerp(turnedFrom(to, resting[at], yaw - footward), carry)
+        .add(middle);
       position.y = MathUtils.lerp(hold.position.y, resting[at].y, lift);
       position.y += FOOT_ARC * Math.sin(Math.PI * carry);
       const turned = worldRotation(bones[`${side}Foot`]!, new Quaternion());

@@ -38,11 +38,8 @@ export interface Way {
   to: Stance;
   /** Where the body faces after a share of the way. */
   headingAt(share: number): number;
-  /** Which end the body sits at, if any. */
-  seat: "from" | "to" | null;
-  /** Whether the body is lifted on its way. */
-  arched?: boolean;
-  /** Of a body that turned back between standing and sitting: how much of its way it has behind it. */
+  manner: keyof typeof MANNERS;
+  /** How much of its way the body has behind it by then, unless it eases in and out. */
   travelled?(share: number): number;
 }
 
@@ -52,65 +49,60 @@ interface Step {
   start: number;
   end: number;
   to: Foothold;
+  /** To the other foot as it comes down. */
+  gap: number;
 }
 
 const RADIANS = Math.PI / 180;
+/** How far aside of the other a shoe comes down, in lengths of the legs, which else would cross. */
+const APART = 0.143;
 /** A shoe comes down at most this far from where the hips then face. */
 const MAX_TWIST = 40 * RADIANS;
 /**
  * How far the hips may turn away from a shoe that stands, and go from it, in lengths of the legs. Beyond
- * that they sink for it: sooner where the knees bend to sit, as no heel rises then.
+ * that they sink for it.
  */
-const ENOUGH = {
-  upright: { twist: 36 * RADIANS, legs: 0.48 },
-  sitting: { twist: 45 * RADIANS, legs: 0.47 },
-};
+const ENOUGH = { twist: 40 * RADIANS, legs: 0.48 };
 /**
- * How many steps there may be, and from when until when, as shares of the way. The first that don't
- * strain the legs are taken: few, and while the body is over its feet.
+ * At which end the body sits, and how many steps there may be, from when until when, as shares of the
+ * way. The first that don't strain the legs are taken: few, and while the body is over its feet.
  */
-const RHYTHMS = {
-  to: [
-    [2, 0.02, 0.7],
-    [3, 0.02, 0.7],
-    [3, 0.02, 0.88],
-    [4, 0, 0.78],
-    [4, 0.02, 0.92],
-  ],
-  from: [
-    [2, 0.32, 0.98],
-    [3, 0.2, 0.98],
-    [4, 0.08, 0.98],
-  ],
-  standing: [
-    [2, 0.04, 0.94],
-    [3, 0.04, 0.94],
-    [4, 0, 0.78],
-  ],
+const MANNERS = {
+  standing: {
+    seat: null,
+    rhythms: [
+      [2, 0.04, 0.94],
+      [3, 0.04, 0.94],
+    ],
+  },
+  sittingDown: {
+    seat: "to",
+    rhythms: [
+      [2, 0.02, 0.7],
+      [4, 0, 0.78],
+      [4, 0.02, 0.92],
+    ],
+  },
+  gettingUp: {
+    seat: "from",
+    rhythms: [
+      [2, 0.32, 0.98],
+      [3, 0.2, 0.98],
+      [4, 0.08, 0.98],
+    ],
+  },
 } as const;
-type Rhythm = (typeof RHYTHMS)["to" | "from" | "standing"][number];
+type Rhythm = readonly [count: number, begin: number, finish: number];
 /** By how many radians the trunk leans forward for each metre that the feet are before the hips. */
 const LEAN = { perMetre: 1.7, from: 0.1, most: 0.7 };
-/**
- * Who is lifted over a seat crouches, or the shins go through its front edge: the hips come down by this
- * share of their height over it, the most half way from so many metres before it. Who turns back rises
- * within that share of the way.
- */
-const CROUCH = { share: 0.4, from: 0.6, rises: 0.5 };
 /** The hips rest on a seat below this height over their place on it; metres. */
 const SEATED_RISE = 0.16;
-/** A foot that is this much higher than the other is in the air already. */
-const RAISED = 0.03;
 /** How high a foot is lifted; metres, and for each metre of its way. */
 const LIFT = { least: 0.04, perMetre: 0.1, most: 0.1 };
 /** A foot that has hardly anywhere to go isn't lifted; metres, with a radian as a tenth of one. */
 const SHUFFLE = [0.015, 0.07] as const;
 /** How far a shoe rolls over its ball as it leaves the floor. */
-const ROLL = 25 * RADIANS;
-/** By so many metres a heel is up when a shoe has rolled off. */
-const HEEL_UP = 0.04;
-/** The share of the way in which a shoe that isn't lifted first comes down flat. */
-const FLATTENED = 0.15;
+const ROLL = 15 * RADIANS;
 /** How far a heel rises for a body that has gone on. */
 const TIPTOE = 40 * RADIANS;
 /** The share of its length to which a standing leg may be stretched. */
@@ -171,61 +163,85 @@ export function movedHold(hold: Foothold, yaw: number, ball: Vector3): Foothold 
   return { position, ball, rotation: turn.multiply(hold.rotation), yaw };
 }
 
-function firstFoot(from: Stance, to: Stance, turn: number): Side {
-  const rise = from.Left.ball.y - from.Right.ball.y;
-  if (Math.abs(rise) > RAISED) return rise > 0 ? "Left" : "Right";
-  if (Math.abs(turn) > 20 * RADIANS) return turn > 0 ? "Left" : "Right";
-  const way = (side: Side) => from[side].ball.distanceTo(to[side].ball);
-  return way("Left") > way("Right") ? "Left" : "Right";
+const otherSide = (side: Side): Side => (side === "Left" ? "Right" : "Left");
+
+/** Away from the other foot, for a body that faces this way. */
+const outward = (side: Side, yaw: number) =>
+  new Vector3(Math.cos(yaw), 0, -Math.sin(yaw)).multiplyScalar(side === "Left" ? 1 : -1);
+
+/** How far a shoe stands aside of another, by ball and heel; less than nothing across it. */
+const gapBetween = (shoe: Foothold, other: Foothold, away: Vector3) =>
+  Math.min(
+    shoe.ball.clone().sub(other.ball).dot(away),
+    shoe.position.clone().sub(other.position).dot(away),
+  );
+
+const legsOf = ({ from, to }: Way) =>
+  Math.max(...[from, to].map(({ hips, floorY }) => hips.y - floorY));
+
+const middleOf = ({ Left, Right }: Stance) => Left.ball.clone().lerp(Right.ball, 0.5);
+
+/** Where a shoe comes down on the way: under the body as it will be then, and beside the other foot. */
+function holdBetween(
+  way: Way,
+  side: Side,
+  other: Foothold,
+  [down, up]: readonly [number, number],
+): Foothold {
+  const { from, to, headingAt, travelled = smooth } = way;
+  const apart = APART * legsOf(way);
+  const facing = headingAt(down);
+  const yaw = clamp(to[side].yaw, facing - MAX_TWIST, facing + MAX_TWIST);
+  const away = outward(side, facing);
+  const under = middleOf(from).lerp(middleOf(to), travelled((down + up) / 2));
+  const ball = under.addScaledVector(away, apart / 2).setY(to[side].ball.y);
+  const gap = gapBetween(movedHold(to[side], yaw, ball), other, away);
+  const aside = clamp(apart - gap, 0, 2 * apart);
+  return movedHold(to[side], yaw, ball.clone().addScaledVector(away, aside));
 }
 
-function planSteps(
-  { from, to, headingAt, travelled }: Way,
-  [count, begin, finish]: Rhythm,
-): Step[] {
-  const turn = headingAt(1) - headingAt(0);
-  const first = firstFoot(from, to, turn);
+function planSteps(way: Way, [count, begin, finish]: Rhythm, first: Side): Step[] {
+  const { Left, Right } = way.from;
+  const standing = { Left, Right };
   const timeOf = (step: number) => MathUtils.lerp(begin, finish, step / count);
   return Array.from({ length: count }, (_, at) => {
-    const side = at % 2 === 0 ? first : SIDES[1 - SIDES.indexOf(first)];
-    const [start, end] = [timeOf(at), timeOf(at + 1)];
-    const goal = to[side];
-    if (at >= count - 2) return { side, start, end, to: goal };
-    const facing = headingAt(end);
-    const yaw = clamp(goal.yaw, facing - MAX_TWIST, facing + MAX_TWIST);
-    const place = from[side].ball.clone().lerp(goal.ball, travelled?.(end) ?? (at + 1) / count);
-    place.y = goal.ball.y;
-    return { side, start, end, to: movedHold(goal, yaw, place) };
+    const side = at % 2 === 0 ? first : otherSide(first);
+    const other = standing[otherSide(side)];
+    const [start, end, next] = [0, 1, 2].map((later) => timeOf(at + later));
+    const to = at < count - 2 ? holdBetween(way, side, other, [end, next]) : way.to[side];
+    standing[side] = to;
+    const gap = gapBetween(to, other, outward(side, way.headingAt(end)));
+    return { side, start, end, to, gap };
   });
 }
 
 /** How hard it is for the body to stand on its feet between the steps; up to 1 it is easy. */
-function strainOf(
-  { from, to, headingAt, travelled = smooth }: Way,
-  steps: readonly Step[],
-  enough: (typeof ENOUGH)["upright" | "sitting"],
-): number {
-  const legs = Math.max(...[from, to].map(({ hips, floorY }) => hips.y - floorY));
+function strainOf(way: Way, steps: readonly Step[]): number {
+  const { from, to, headingAt, travelled = smooth } = way;
+  const legs = legsOf(way);
   const strain = ({ yaw, position }: Foothold, share: number) => {
     const twist = Math.abs(yaw - headingAt(share));
     const hips = from.hips.clone().lerp(to.hips, travelled(share));
-    return Math.max(twist / enough.twist, flatDistance(hips, position) / (enough.legs * legs));
+    return Math.max(twist / ENOUGH.twist, flatDistance(hips, position) / (ENOUGH.legs * legs));
   };
   return Math.max(
     strain(from[steps[1].side], steps[1].start),
+    ...steps.map(({ gap }) => 2 - gap / (APART * legs)),
     ...steps.map((step) => strain(step.to, step.end)),
     ...steps.slice(2).map(({ start }, at) => strain(steps[at].to, start)),
   );
 }
 
 function easiestSteps(way: Way): Step[] {
-  const rhythms = RHYTHMS[(!way.travelled && way.seat) || "standing"];
-  const plans = rhythms.map((rhythm) => planSteps(way, rhythm));
-  const staysUp = !way.seat || (way.travelled && way.seat === "from");
-  const enough = ENOUGH[staysUp ? "upright" : "sitting"];
-  const strains = plans.map((steps) => strainOf(way, steps, enough));
-  const easy = strains.findIndex((strain) => strain <= 1);
-  return plans[easy >= 0 ? easy : strains.indexOf(Math.min(...strains))];
+  const plans = MANNERS[way.manner].rhythms.map((rhythm) => {
+    const [left, right] = SIDES.map((first) => {
+      const steps = planSteps(way, rhythm, first);
+      return { steps, strain: strainOf(way, steps) };
+    });
+    return left.strain < right.strain ? left : right;
+  });
+  const least = Math.min(...plans.map(({ strain }) => strain));
+  return plans.find(({ strain }) => strain <= Math.max(1, least))!.steps;
 }
 
 /** A shoe that is rolled over its ball. */
@@ -239,8 +255,6 @@ function rolledOver({ position, rotation, ball, yaw }: Foothold, angle: number):
     yaw,
   };
 }
-
-const heelOf = ({ position, ball }: Foothold) => position.y - ball.y;
 
 const sideways = new Vector3();
 const roll = new Quaternion();
@@ -257,10 +271,7 @@ function inTheAir(from: Foothold, to: Foothold, share: number): Foothold {
   const [left, next] = [movedHold(from, yaw, ball), movedHold(to, yaw, ball)];
   const rotation = left.rotation.slerp(next.rotation, across);
   const position = left.position.lerp(next.position, across);
-  // A heel that is up from walking has rolled off already.
-  const tilt = heelOf(from) - heelOf(to);
-  const rolled = ROLL * lifted * clamp(1 - tilt / HEEL_UP, 0, 1);
-  const angle = rolled * Math.sin(Math.PI * Math.min(1, 1.6 * share));
+  const angle = ROLL * lifted * Math.sin(Math.PI * Math.min(1, 1.6 * share));
   const foot = rolledOver({ position, rotation, ball, yaw }, angle);
   foot.position.y += height * Math.sin(Math.PI * share) ** 0.8;
   return foot;
@@ -278,21 +289,19 @@ function createFootPath(given: Way): (side: Side, share: number) => Placed {
   const { from, to } = way;
   const steps = easiestSteps(way);
   /** A heel that is up from walking comes down, unless it goes on to step. */
-  function standsStill(side: Side, share: number): Foothold {
+  function standsStill(side: Side): Foothold {
     const hold = from[side];
     if (side === steps[0].side) return hold;
     const flat = movedHold(to[side], hold.yaw, hold.ball.clone());
     flat.position.y = to[side].position.y + from.floorY - to.floorY;
-    const down = smooth(share / FLATTENED);
-    const position = hold.position.clone().lerp(flat.position, down);
-    return { ...flat, position, rotation: hold.rotation.clone().slerp(flat.rotation, down) };
+    return flat;
   }
   return (side, share) => {
     const begun = steps.filter((step) => step.side === side && step.start < share);
     const step = begun.at(-1);
-    if (!step) return { ...standsStill(side, share), load: 1 };
+    if (!step) return { ...standsStill(side), load: 1 };
     if (share >= step.end) return { ...step.to, load: 1 };
-    const start = begun.at(-2)?.to ?? standsStill(side, step.start);
+    const start = begun.at(-2)?.to ?? standsStill(side);
     const done = (share - step.start) / (step.end - step.start);
     const load = Math.max(0, 1 - 3 * done, 2 * done - 1) ** 2;
     return { ...inTheAir(start, step.to, done), load };
@@ -333,20 +342,6 @@ function leanOver({ root, bones }: Character, feet: readonly Foothold[], share: 
   if (bones.Head) turnBone(bones.Head, new Quaternion().setFromAxisAngle(axis, -0.6 * lean));
 }
 
-/** How far the hips come down of a body that is lifted over its seat. */
-function createCrouch({ from, to, seat, arched }: Way): (hips: Vector3, share: number) => number {
-  const place = (seat === "from" ? from : to).hips;
-  let begun: number | undefined;
-  return (hips, share) => {
-    if (!arched) return 0;
-    // Who turns back while crouching comes up again by and by.
-    begun ??= hips.y - from.hips.y;
-    const away = Math.min(1, flatDistance(hips, place) / CROUCH.from);
-    const wanted = CROUCH.share * (hips.y - place.y) * Math.sin(Math.PI * away) ** 2;
-    return Math.max(wanted, begun * (1 - smooth(share / CROUCH.rises)));
-  };
-}
-
 /** Bends a leg to where its foot is. With less than full weight it keeps some of the pose that it had. */
 export function poseLeg(
   { root }: Character,
@@ -369,28 +364,22 @@ export function createStepping(character: Character, way: Way): (share: number) 
   const { root, bones } = character;
   const footAt = createFootPath(way);
   const legs = SIDES.map((side) => legOf(character, side)!);
-  const seat = way.seat && way[way.seat].hips;
-  const crouchAt = createCrouch(way);
+  const { seat } = MANNERS[way.manner];
   return (share) => {
     updateWorld(root);
     const feet = SIDES.map((side) => footAt(side, share));
     let mostDrop = MOST_DROP;
-    let crouch = 0;
     if (seat) {
-      const hips = worldPoint(bones.Hips!);
-      const rise = hips.y - seat.y;
-      crouch = crouchAt(hips, share);
+      const rise = worldPoint(bones.Hips!).y - way[seat].hips.y;
       leanOver(character, feet, smooth(rise / SEATED_RISE));
       // Not into the seat: on a high one the feet hang.
       mostDrop = clamp(rise, 0, MOST_DROP);
     }
     // A body that sits down or gets up bends its knees first.
-    const holds = way.seat ? feet : feet.map((foot, at) => onItsBall(legs[at], foot));
+    const holds = seat ? feet : feet.map((foot, at) => onItsBall(legs[at], foot));
     const drops = holds.map((hold, at) => feet[at].load * overshoot(legs[at], hold));
-    moveBone(bones.Hips!, UP, -Math.min(mostDrop, Math.max(crouch, ...drops)));
-    for (const [at, leg] of legs.entries()) {
-      poseLeg(character, leg, way.seat ? onItsBall(leg, holds[at]) : holds[at]);
-    }
+    moveBone(bones.Hips!, UP, -Math.min(mostDrop, Math.max(...drops)));
+    for (const [at, leg] of legs.entries()) poseLeg(character, leg, onItsBall(leg, holds[at]));
     updateWorld(root);
   };
 }

@@ -77,7 +77,7 @@ function measureEnds(options: WalkContactOptions): Ends | RefusedPose {
 /** The feet's part of the way, which is planned anew when the body turns back. */
 function createFootwork({ character, anchor, id }: PoseTrial, { start, end, stances }: Ends) {
   const [standing, lying] = [start, end].map((pose) => pose.get(character.root)!);
-  const seat = isSeatedOn(anchor, id) ? (["from", "to"] as const) : [null, null];
+  const isSeat = isSeatedOn(anchor, id);
   let goal = 0;
   let pose: ((progress: number) => void) | null = null;
 
@@ -95,9 +95,8 @@ function createFootwork({ character, anchor, id }: PoseTrial, { start, end, stan
     };
     const travelled = (share: number) =>
       (smooth(MathUtils.lerp(begun, goal, share)) - smooth(begun)) / (goal - smooth(begun));
-    const turnedBack = begun > 0 && begun < 1 ? { travelled } : {};
-    const way = { from, to, headingAt, seat: seat[goal], ...turnedBack };
-    const step = createStepping(character, way);
+    const manner = !isSeat ? "standing" : goal === 1 ? "sittingDown" : "gettingUp";
+    const step = createStepping(character, { from, to, headingAt, travelled, manner });
     return (progress) => step((progress - begun) / (goal - begun));
   }
 
