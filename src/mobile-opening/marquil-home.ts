@@ -71,6 +71,7 @@ async function start(): Promise<void> {
   ops.showFirstRoom();
   ops.startAvatarStudy();
   ops.startPresence();
+  ops.startCompanionFocus();
   ops.startHomeDance();
   ops.startAmbientMode();
   ops.startSceneClock();

@@ -259,6 +259,7 @@ export interface PresenceHostOperations {
 /** `ambient.ts` */
 export interface AmbientOperations {
   startWeather(): void;
+  startCompanionFocus(): void;
   startHomeDance(): void;
   startAmbientMode(): void;
   startSceneClock(): void;

@@ -39,6 +39,11 @@ export function createAmbient(
     peers.soundscape?.environment({ minutes, code: peers.weather?.state().code });
   }
 
+  /** It comes with the ambient mode, which takes an entry until then. */
+  function startCompanionFocus() {
+    window.addEventListener("pagehide", () => peers.companionFocus.cancel());
+  }
+
   function startHomeDance() {
     peers.dance = make.createHomeDance({
       host: phone,
@@ -139,7 +144,6 @@ export function createAmbient(
       enter: screensaver.enter,
       events: document,
     });
-    window.addEventListener("pagehide", companionFocus.cancel);
     screensaver.updateSound(peers.music?.diagnostics.enabled === true);
     return Object.assign(peers, { screensaver, companionFocus });
   }
@@ -193,6 +197,7 @@ export function createAmbient(
 
   return {
     startWeather,
+    startCompanionFocus,
     startHomeDance,
     startAmbientMode,
     startSceneClock,
