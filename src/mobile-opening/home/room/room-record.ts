@@ -14,7 +14,7 @@ import { captureFurniturePublicOwner } from "../../furniture/furniture-public-ow
 import type { SceneResult } from "../../room-files/scene-result.ts";
 import type { Home } from "../home.ts";
 import type { RoomLoad, RoomRecordOperations } from "../operations.ts";
-import { isThinLine } from "./visitor-first.ts";
+import { isThinLine, untilResidentArrives } from "./visitor-first.ts";
 
 /** What a load learns about its room beside the model: who lives there, its texts, its neighbours. */
 export function createRoomRecord(
@@ -45,10 +45,7 @@ export function createRoomRecord(
     if (room.source.kind === "ruskel_tool") {
       acceptFurnitureOwner(load, scene, scene.result);
       try {
-        const cast = applyCast(load, readRoomCast(scene.display_metadata, room.id, options));
-        return cast && isThinLine()
-          ? pendingCast(load, Promise.resolve(cast))
-          : Promise.resolve(cast);
+        return knownCast(load, readRoomCast(scene.display_metadata, room.id, options));
       } catch {
         dataset.roomCastError = "unavailable";
         return Promise.resolve(false);
@@ -56,7 +53,12 @@ export function createRoomRecord(
     }
     if (room.publicationId || room.source.publicCastId === room.id)
       return pendingCast(load, readPublicCast(load, scene.result, options.onDiagnostic));
-    return Promise.resolve(applyCast(load, readRoomCast(room, room.id, options)));
+    return knownCast(load, readRoomCast(room, room.id, options));
+  }
+
+  function knownCast(load: RoomLoad, cast: PublicRoomCast): Promise<boolean> {
+    const applied = Promise.resolve(applyCast(load, cast));
+    return isThinLine() ? pendingCast(load, applied) : applied;
   }
 
   async function readPublicCast(
@@ -84,7 +86,7 @@ export function createRoomRecord(
     owner.castResumeNeeded = true;
     try {
       const isKnown = await cast;
-      if (isKnown && isThinLine()) await residentGate.settled;
+      if (isKnown) await untilResidentArrives(residentGate.settled);
       return isKnown;
     } finally {
       owner.castPending = false;

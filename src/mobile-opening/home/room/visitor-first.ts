@@ -23,6 +23,13 @@ export function isThinLine(): boolean {
   return /^(slow-2g|2g|3g)$/.test(connection?.effectiveType ?? "");
 }
 
+/** The room is shown without waiting for its resident's files there. */
+export async function untilResidentArrives(files: Promise<void>): Promise<void> {
+  if (!isThinLine()) return;
+  const patience = new Promise<void>((resolve) => setTimeout(resolve, LONGEST_LOAD_MS));
+  await Promise.race([files, patience]);
+}
+
 /** Before its first load a page has one to come. */
 function isRoomAwaited(home: Home): boolean {
   const owner = home.state.load.revealOwner;
