@@ -12,7 +12,6 @@ export type Possible = "yes" | "no" | "perhaps";
 /** Where `reach` is asked with the wide one, anybody gets through; with the narrow one, nobody else does. */
 const WIDE = 0.26;
 const NARROW = 0.16;
-const USUAL = 0.2;
 /** How deep the skin may lie in what bears it, and in anything else; metres. A head sinks into pillows. */
 const SOFT = 0.09;
 const HARD = 0.035;
@@ -62,7 +61,7 @@ export function createJudge({ root, areas, pieces }: OddHome) {
 
   /** Whoever lives in a home isn't shut in behind a bed. */
   function livesAt(body: Body, at: Vector3): string | undefined {
-    const part = floor.reach(at, USUAL).length / floor.largestPart(USUAL);
+    const part = floor.reach(at, NARROW).length / floor.largestPart(NARROW);
     const shutIn = `is shut in on ${Math.round(100 * part)} % of the largest part`;
     return stands(body, at) ?? (part < 0.5 ? shutIn : undefined);
   }
