@@ -102,7 +102,9 @@ export function createRoomLoad(
     if (load.owner !== loads.revealOwner) return;
     load.owner.hasCompany = true;
     void makeLateParts();
-    if (!peers.music?.diagnostics.suspended) ops.resumeMusic();
+    const { state: sound, suspended } = peers.music?.diagnostics ?? {};
+    // Only a song that was held back: one that has failed waits for the next press.
+    if (sound === "paused" && !suspended) ops.resumeMusic();
     ops.queueRoomPrefetch(loads.requestId, load.room);
     // The other times of day must not compete with the first picture.
     await whenIdle(WARM_DELAY_MS);

@@ -32,7 +32,9 @@ export async function untilResidentArrives(files: Promise<void>): Promise<void> 
 
 /** Before its first load a page has one to come. */
 function isRoomAwaited(home: Home): boolean {
-  const owner = home.state.load.revealOwner;
+  const { revealOwner: owner, active } = home.state.load;
+  // The plaza has stopped the load, and the room stays as it was.
+  if (active?.signal.aborted) return false;
   if (!owner || WORKING_STATES.includes(loadState(home) ?? "")) return true;
   return owner.castPending || owner.preparing || owner.castContinuation !== undefined;
 }
