@@ -6,7 +6,7 @@ import { updateWorld, worldRotation } from "../../lib/game/character/rig-space.t
 import { envelope } from "./pose-curves.ts";
 
 export interface OverlayBody {
-  character: Pick<Character, "root" | "bones" | "height" | "rotate">;
+  character: Pick<Character, "root" | "bones" | "height" | "rotate" | "alignBone">;
   /** Of the standing body, above its root. */
   hipHeight: number;
   /** On which side of the actor's x axis each half of the body lies. */
@@ -84,6 +84,26 @@ export function restHands({ character, hipHeight, signs, reach }: OverlayBody, s
     if (!bone) continue;
     target.set(signs[side] * 0.13, hipHeight + 0.055, 0.25).applyMatrix4(root.matrixWorld);
     reach(side, hand.setFromMatrixPosition(bone.matrixWorld).lerp(target, share));
+  }
+}
+
+/** From the wrist's middle to what the hand lies on; metres. */
+const HAND_DEPTH = 0.045;
+
+/** Lets the hands of somebody on their back, which else hang in the air, come down onto the bedding. */
+export function layHands({ character }: OverlayBody, beddingY: number): void {
+  const { root, bones } = character;
+  updateWorld(root);
+  for (const side of SIDES) {
+    const [arm, wrist] = [bones[`${side}Arm`], bones[`${side}Hand`]];
+    if (!arm || !wrist) continue;
+    hand.setFromMatrixPosition(wrist.matrixWorld);
+    hand.y = Math.min(hand.y, beddingY + HAND_DEPTH);
+    character.alignBone(
+      `${side}Arm`,
+      `${side}Hand`,
+      hand.sub(target.setFromMatrixPosition(arm.matrixWorld)),
+    );
   }
 }
 

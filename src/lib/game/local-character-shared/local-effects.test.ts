@@ -68,7 +68,11 @@ describe("faces", () => {
     ]);
     expect(shown("wave", 1.6, "Mouth_Smile_R")).toBeCloseTo(0.62 * 0.72);
     expect(shown("wave", 1.6, "Brow_Raise_Outer_L")).toBeCloseTo(0.34 * 0.65 * 0.65);
-    expect(effects.morphPoseIndices(face)).toContain(face.morphTargetDictionary!.Eye_Blink_L);
+    const blink = face.morphTargetDictionary!.Eye_Blink_L;
+    expect(effects.morphPoseIndices(face)).toContain(blink);
+    shown("lie", 3.69, "Eye_Blink_L");
+    effects.shutEyes();
+    expect(face.morphTargetInfluences![blink]).toBeCloseTo(1);
   });
 
   test("eyelid bones close, and a model that lacks one is refused", async () => {
@@ -76,6 +80,10 @@ describe("faces", () => {
     const lid = root.getObjectByName("c_eyelid_top_02l")!;
     const base = lid.quaternion.clone();
     effects.update("idle", 3.74, 4);
+    expect(lid.quaternion.angleTo(base)).toBeCloseTo(0.58);
+    effects.update("lie", 1, 4);
+    expect(lid.quaternion.angleTo(base)).toBeCloseTo(0);
+    effects.shutEyes();
     expect(lid.quaternion.angleTo(base)).toBeCloseTo(0.58);
     lid.name = "other";
     expect(() => createLocalCharacterEffects(root, bones, "dazoziva-casual")).toThrow(

@@ -30,6 +30,8 @@ export interface LocalCharacterEffects {
   restore(): void;
   /** `time` counts seconds since the action began. With `deferSync` the caller owes a `sync`. */
   update(action: string, time: number, duration: number, deferSync?: boolean): void;
+  /** Until the next `update`. */
+  shutEyes(): void;
   /** Lets the skin follow joints that were moved since. */
   sync(): void;
   dispose(): void;
@@ -82,6 +84,11 @@ export function* localEffectSteps(
     update(action, time, duration, deferSync = false) {
       pose(true, action === "relax" || action === "lie" ? "rest" : action, time, duration);
       if (!deferSync) sync();
+    },
+    shutEyes() {
+      const midBlink = [0.3, true, "rest", 1, "blink"] as const;
+      updateFacialControls(morphFace, ...midBlink);
+      updateBoneFacialControls(boneFace, ...midBlink);
     },
     sync,
     dispose: skinning.dispose,

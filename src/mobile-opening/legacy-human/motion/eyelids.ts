@@ -11,8 +11,12 @@ function turnedFurthest(values: ArrayLike<number>): Quaternion {
   return keys.reduce((most, key) => (key.angleTo(open) > most.angleTo(open) ? key : most));
 }
 
-/** Returns what shuts the eyes as far as the idle clip does in a blink. Without lids it does nothing. */
-export function findEyelids({ model, locomotion }: Character): () => void {
+/**
+ * Returns what shuts the eyes: by the face's own controls, or as far as the idle clip does in a blink.
+ * Without lids it does nothing.
+ */
+export function findEyelids(character: Character): () => void {
+  const { model, locomotion } = character;
   const lids = (locomotion.Idle?.getClip().tracks ?? []).flatMap(({ name, values }) => {
     const { nodeName, propertyName } = PropertyBinding.parseTrackName(name);
     const node = PropertyBinding.findNode(model, nodeName) as Object3D | null;
@@ -20,6 +24,7 @@ export function findEyelids({ model, locomotion }: Character): () => void {
     return isLid ? [{ node, shut: turnedFurthest(values) }] : [];
   });
   return () => {
+    character.localEffects?.shutEyes();
     for (const { node, shut } of lids) node.quaternion.copy(shut);
   };
 }

@@ -6,6 +6,7 @@ import { presenceHumanMotion } from "../../../lib/game/human-motions.ts";
 import { clamp } from "../../../lib/numbers.ts";
 import { CATEGORY } from "../../body/furniture-categories.ts";
 import {
+  layHands,
   overlayIdle,
   overlayRead,
   overlayRelax,
@@ -148,7 +149,10 @@ function poseActivity(state: MotionState, frame: Frame): void {
   else if (id === "relax") overlayRelax(body, t, isSeated);
   else if (id === "tired") overlayTired(body, t);
   else if (id === "sleep") {
-    raiseHead(character, contact.bedPlacement?.headBend ?? 0);
+    const { headBend = 0, samples = [] } = contact.bedPlacement ?? {};
+    raiseHead(character, headBend);
+    const pelvis = samples.find(({ role }) => role === "pelvis");
+    if (pelvis) layHands(body, pelvis.surface);
     state.shutEyes();
   }
 }

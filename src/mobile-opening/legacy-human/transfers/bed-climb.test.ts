@@ -11,7 +11,7 @@ it.each([
   ["its head", onFloor(0, -2.7)],
   ["straight ahead", onFloor(-2.5, -1.1)],
 ])("gets into a bed over its edge and out again, coming from %s", async (_, start) => {
-  const { requests, driver, character, at, until } = await moveIn(plainRoom(), "walk");
+  const { requests, driver, character, at, run, until } = await moveIn(plainRoom(), "walk");
   at.copy(start);
   expect(await requests.start({ id: "sleep", key: KEYS.bed }, { wait: true })).toBe(true);
   const mattress = requests.request!.anchor!.bounds.clone();
@@ -28,6 +28,9 @@ it.each([
   until(({ phase }) => phase === "enter");
   until(() => isDone("contact"));
   expect(driver.state.entryFallback).toBeNull();
+  run(0.5);
+  for (const hand of ["LeftHand", "RightHand"])
+    expect(jointOf(character, hand).y, "hangs in the air").toBeLessThan(0.56);
   driver.release();
   until(() => isDone("free"));
 });
