@@ -93,7 +93,8 @@ test("the film's planet lies on the real one until that is dressed, or the visit
     const { layer, landing } = land();
     layer.insertAdjacentHTML("afterend", planet);
     landing.enter("guest");
-    await vi.advanceTimersByTimeAsync(1200 + 1900 + 160);
+    // By then the film is over, whether it came as a video, as images or not at all.
+    await vi.advanceTimersByTimeAsync(1200 + 1900 + 934 + 160);
     expect(layer.isConnected).toBe(false);
     const { dataset } = document.querySelector<HTMLElement>(".hex-plaza")!;
     const still = document.querySelector(".startup-return-afterimage")!;
