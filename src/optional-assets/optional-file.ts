@@ -131,7 +131,10 @@ async function readBody(
     await pause();
     return read();
   });
-  return joinChunks(chunks, length).buffer;
+  // A copy of a pet's motions would be a megabyte of new memory.
+  const [first] = chunks;
+  const isWhole = first?.byteLength === length && first.buffer.byteLength === length;
+  return isWhole ? first.buffer : joinChunks(chunks, length).buffer;
 }
 
 /** No model, picture, sound or JSON document begins with a tag. */
