@@ -106,7 +106,7 @@ function taskTimes(events: readonly TraceEvent[]): number[] {
     // Without a GPU, the page hands the canvas over pixel by pixel.
     if (name === "Commit" && tasks.length) tasks[tasks.length - 1] -= tdur / 1000;
     // The browser brings a file into new memory. To touch that for the first time costs a virtual
-    // machine thirty times as much as the copying: 20 to 30 ms a megabyte, which no phone pays.
+    // machine some twenty times as much as the copying: 20 to 30 ms a megabyte in all, not so a phone.
     if (name === "ResourceReceivedData" && tasks.length) tasks[tasks.length - 1] = 0;
   }
   return tasks;
