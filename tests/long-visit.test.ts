@@ -132,7 +132,9 @@ async function stayAWhile(visit: Visit) {
 async function moveOnAndBackToPlanet(visit: Visit) {
   const { page } = visit;
   await page.locator("#next").click();
-  await see(visit, `${INHABITED}:not([data-room-id="${room().public_share_id}"])`);
+  // Nobody lives in some of the rooms that may come next.
+  const last = room().public_share_id;
+  await see(visit, `#viewport[data-load-state="ready"]:not([data-room-id="${last}"])`);
   expect(await data(page, "presenceDance")).not.toEqual(expect.stringContaining("playing"));
   await page.locator("#homeNav").click();
   await see(visit, '.hex-plaza[data-mode="active"][data-sphere-visible="true"]');
