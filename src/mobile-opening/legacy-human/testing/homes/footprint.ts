@@ -28,7 +28,7 @@ const separates = (a: Footprint, b: Footprint) =>
 export const overlap = (a: Footprint, b: Footprint) => !separates(a, b) && !separates(b, a);
 
 /** Points all over it, its corners included. */
-export function spread([a, b, c, d]: Footprint, steps = 6): Vector3[] {
+export function spread([a, b, c, d]: Footprint, steps: number): Vector3[] {
   const shares = Array.from({ length: steps + 1 }, (_, at) => at / steps);
   return shares.flatMap((across) => {
     const [back, front] = [a.clone().lerp(b, across), d.clone().lerp(c, across)];

@@ -68,7 +68,9 @@ function approaches({ truth }: Piece, { min, max }: Box3): Box3[] {
 
 function fits({ plan, building, solid, reserved }: Furnishing, piece: Box3, place: Matrix4) {
   const footprint = footprintOf(piece, place);
-  const points = spread(footprint);
+  // Dense enough to meet a wall between two rooms.
+  const size = piece.getSize(new Vector3());
+  const points = spread(footprint, Math.ceil(Math.max(size.x, size.z) / plan.wall) + 1);
   const floor = floorAt(plan.areas, points[0].x, points[0].z);
   const top = piece.max.y + 0.02;
   const isOnFloor = points.every(
