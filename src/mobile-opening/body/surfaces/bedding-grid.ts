@@ -40,6 +40,8 @@ export const PILLOW = 0.35;
 const ROOF = 1.2;
 /** What rises by this, and isn't as broad as a pillow, is a board; metres, and spots. */
 const RIDGE = 0.08;
+/** A bare mattress lies no deeper below its duvet. */
+const GROOVE = 0.13;
 const LEAST_BREADTH = 4;
 /** Of upright faces, the share that must agree on a direction. */
 const ROUND = 0.3;
@@ -85,11 +87,11 @@ function spotOf(heights: readonly number[], surface: number): Spot {
   return board === undefined ? { kind: "hole", rise: 0 } : { kind: "board", rise: board - surface };
 }
 
-/** Whether a spot belongs to a square of spots at least half as high. */
+/** Whether a spot belongs to a square of spots at least half as high, or as deep. */
 function isBroad(spots: Spots, row: number, column: number): boolean {
   const steps = Array.from({ length: LEAST_BREADTH }, (_, at) => at);
   const { rise } = spots[row][column];
-  const isRaised = (at: number, aside: number) => (spots[at]?.[aside]?.rise ?? 0) > rise / 2;
+  const isRaised = (at: number, aside: number) => (spots[at]?.[aside]?.rise ?? 0) / rise > 0.5;
   return steps.some((up) =>
     steps.some((left) =>
       steps.every((dy) => steps.every((dx) => isRaised(row - up + dy, column - left + dx))),
@@ -97,11 +99,14 @@ function isBroad(spots: Spots, row: number, column: number): boolean {
   );
 }
 
+/** Narrow ridges are boards, and narrow grooves are gaps between two mattresses. */
 const withRidges = (spots: Spots): Spots =>
   spots.map((line, row) =>
-    line.map((spot, column) =>
-      spot.rise <= RIDGE || isBroad(spots, row, column) ? spot : { ...spot, kind: "board" },
-    ),
+    line.map((spot, column) => {
+      const isEven = spot.rise <= RIDGE && spot.rise >= -GROOVE;
+      if (isEven || isBroad(spots, row, column)) return spot;
+      return spot.rise > 0 ? { ...spot, kind: "board" } : { kind: "hole", rise: 0 };
+    }),
   );
 
 /** Null for a piece without any level face below `ceiling`. `head` gives the first axis, if known. */

@@ -56,6 +56,13 @@ test("sees pillows on the bare mattress that rise no higher than the duvet beyon
   });
 });
 
+test("has no room for a body over the gap between two mattresses", () => {
+  const base = block(1, [-1, 0, -1.05], [1, 0.3, 1.05]);
+  const halves = [-1, 0.04].map((x) => block(1, [x, 0.3, -1.05], [x + 0.96, 0.5, 1.05]));
+  const { fitsAt, head } = measure([base, ...halves]) as MeasuredBed;
+  expect([0, 0.5].map((x) => fitsAt(new Vector3(x, 0.5, 0), head))).toEqual([false, true]);
+});
+
 test("takes the edge of a roof for no headboard", () => {
   const roof = block(1, [-1.1, 1.9, -1.05], [1, 1.95, 1.05]);
   const bed = measure(made([pillow(-0.5), pillow(0.5), roof]), 0.06);
