@@ -236,13 +236,16 @@ describe("variants", () => {
     expect(chain.filter(({ position }) => inside.containsPoint(position))).toEqual([]);
   });
 
-  it("go round a bed's approaches once", async () => {
-    const { room, bed } = await open({ walkingBedApproach: ({ x }) => x < 0.2 });
+  it("go round a bed's approaches once, and not behind a wall", async () => {
+    const { room, bed } = await open({
+      walkingBedApproach: ({ x }) => x < 0.2,
+      contactSegmentClear: ({ z }) => z > -1.5,
+    });
     const chain = await chainOf(room, "prepareBedApproachVariant", await bed());
     const places = chain.map(({ approach }) => approach.toArray().join());
     expect(places.length).toBeGreaterThan(3);
     expect(new Set(places).size).toBe(places.length);
-    expect(chain.every(({ approach }) => approach.x < 0.2)).toBe(true);
+    expect(chain.every(({ approach }) => approach.x < 0.2 && approach.z > -1.5)).toBe(true);
   });
 });
 

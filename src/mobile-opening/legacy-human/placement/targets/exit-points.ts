@@ -172,6 +172,15 @@ async function hasRoomToWater(
   );
 }
 
+/** Whether a standing point beside a bed lies behind a wall. */
+function isWalledOff({ options }: PlacementSite, point: Vector3, bed: ExitSearch["bedFrame"]) {
+  if (!bed) return false;
+  const [from, to] = [point, bed.centre].map((end) => end.clone().setY(point.y + 0.5));
+  return (
+    options.contactPointClear?.(to) !== false && options.contactSegmentClear?.(from, to) === false
+  );
+}
+
 async function standingPoint(room: PlacementSite, probe: Vector3, task: RoomTask) {
   room.diagnostics.exitProbes += 1;
   if (room.walkingContact) return walkingFloorPoint(room, probe);
@@ -200,8 +209,9 @@ export async function exitPoint(
   for (const [at, probe] of listProbes(room, item, { ...search, bedFrame }, pot).entries()) {
     if (at % PROBES_A_SLICE === 0) await task.yieldFn();
     const point = await standingPoint(room, probe, task);
-    if (point && search.admits?.(point) === false) continue;
-    if (!point || (reachesBed && (await reachesBed(point, task.signal)) !== true)) continue;
+    if (!point || search.admits?.(point) === false) continue;
+    if (isWalledOff(room, point, search.bedFrame)) continue;
+    if (reachesBed && (await reachesBed(point, task.signal)) !== true) continue;
     const isReached = !reaches || (await reaches(point, task.signal)) === true;
     task.check();
     if (isPlant && !(await hasRoomToWater(room, item, point, task))) continue;
