@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import type { Page } from "playwright";
 import { buildSite } from "../build/build-site.ts";
-import { bundleInlineModule, repository } from "../build/bundle.ts";
+import { bundleClassic, repository } from "../build/bundle.ts";
 import { generateWorld } from "../sample-world/generate.ts";
 import { openBuiltSite, type TestSite, type VisitOptions } from "../tests/harness/built-site.ts";
 
@@ -14,10 +14,11 @@ export async function buildBenchSite() {
   const siteDir = join(folder, "site");
   const world = await generateWorld({ outDir: worldDir });
   await buildSite({ outDir: siteDir });
-  const viewer = await bundleInlineModule("bench/plain-viewer.ts", "", {});
+  const viewer = await bundleClassic("bench/plain-viewer.ts", {});
+  await writeFile(join(siteDir, "plain-viewer.js"), viewer);
   await writeFile(
     join(siteDir, "plain-viewer.html"),
-    `<!doctype html><body><script type="module">${viewer}</script></body>`,
+    `<!doctype html><body><script src="plain-viewer.js"></script></body>`,
   );
   const opened: TestSite[] = [];
   return {
