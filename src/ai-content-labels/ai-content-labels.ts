@@ -38,7 +38,13 @@ export async function labelEncodedMedia(
   if (!label) throw new Error("暂不支持该文件格式的AI标识");
   const pieces = label(bytes, meta);
   signal?.throwIfAborted();
-  return new Blob(pieces as BlobPart[], { type: blob.type });
+  // The browser shares what stays of the file with the old one, and would copy our bytes.
+  const parts = pieces.map((piece) => {
+    const isFromFile = piece.buffer === bytes.buffer && piece.length >= MIB;
+    const { byteOffset: start, length } = piece;
+    return isFromFile ? blob.slice(start, start + length) : piece;
+  });
+  return new Blob(parts as BlobPart[], { type: blob.type });
 }
 
 const JPEG_URL = "data:image/jpeg;base64,";
