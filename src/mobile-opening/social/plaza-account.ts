@@ -31,10 +31,7 @@ export function accountError(code: PlazaAccountFailure["code"], message: string)
 function errorOf({ code, message }: PlazaAccountFailure, isWrite: boolean): Error {
   if (message) return Object.assign(new Error(message), { code });
   const isOpen = isWrite && code === "unknown";
-  return accountError(
-    code,
-    isOpen ? "操作结果尚未确认，请刷新核对" : "账号服务暂不可用，请稍后重试",
-  );
+  return accountError(code, isOpen ? "操作结果尚未确认，请刷新核对" : "服务暂不可用，请稍后重试");
 }
 
 export function accountErrorCode(error: unknown): unknown {
