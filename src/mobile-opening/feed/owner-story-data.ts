@@ -72,11 +72,11 @@ export const ownerStoryData: {
         "es-ES":
           "La mesa mira a la ventana. Cuando me canso de dibujar, levanto la vista al cielo y riego las plantas.",
         "fr-FR":
-          "Le bureau fait face à la fenêtre. Quand je suis las de dessiner, je regarde le ciel, puis j’arrose les plantes.",
+          "Le bureau fait face à la fenêtre. Quand je me lasse de dessiner, je regarde le ciel, puis j’arrose les plantes.",
         "id-ID":
           "Meja menghadap jendela. Kalau lelah menggambar, aku menatap langit sebentar, lalu menyiram tanaman.",
         "it-IT":
-          "Il tavolo guarda la finestra. Quando sono stanco di disegnare alzo gli occhi al cielo e poi annaffio le piante.",
+          "Il tavolo guarda la finestra. Quando mi stanco di disegnare guardo un po’ il cielo e poi annaffio le piante.",
         "ja-JP": "机は窓に向いています。描き疲れたら空を見上げて、それから植物に水をあげます。",
         "ko-KR": "책상은 창을 향해 있어요. 그리다 지치면 하늘을 올려다보고, 화분에 물을 줘요.",
         "pt-BR":
