@@ -80,19 +80,23 @@ test(
   "a pet that is sent somewhere goes around the furniture, or says that it can't",
   SLOW,
   async () => {
-    const { squad, live } = await moveIn(roomOfBlocks(["stool", [-0.2, 0, 0.8], [0.2, 0.4, 1.2]]), [
-      CAT,
-    ]);
+    const stool: Block = ["stool", [-0.2, 0, 0.8], [0.2, 0.4, 1.2]];
+    const step: Block = ["step", [-3, 0, -3], [3, 0.1, -1.5]];
+    const { squad, live } = await moveIn(roomOfBlocks(stool, step), [CAT]);
     const send = async (goal: Vector3) =>
       (await Promise.all([squad.moveTo(CAT, goal), live(7)]))[0];
     const goal = new Vector3(0, 0, 1.9);
     expect(await send(goal)).toBe(true);
     expect(await live(30, ([pet]) => placeOf(pet).distanceTo(goal) < 0.001)).toBe(true);
-    expect(await send(new Vector3(0, 0, 1))).toBe(false);
-    expect(squad.getState().members[0].autonomy).toMatchObject({
-      mode: "manual",
-      reason: "no-path",
-    });
+    for (const unreachable of [new Vector3(0, 0, 1), new Vector3(0, 0.1, -2)]) {
+      void squad.moveTo(CAT, unreachable);
+      await live(7);
+      expect(squad.getState().members[0].autonomy).toMatchObject({
+        mode: "manual",
+        activity: "manual",
+        reason: "no-path",
+      });
+    }
   },
 );
 
@@ -176,14 +180,20 @@ test(
     });
     const seen = new Set<string | undefined>();
     let nearest = 9;
-    await live(
-      60,
-      (pets) => {
+    const lastNear = [0, 0];
+    const strays = await live(
+      120,
+      (pets, elapsed) => {
+        const distances = pets.map((pet) => placeOf(pet).length());
         for (const pet of pets) seen.add(pet.autonomy?.activity);
-        nearest = Math.min(nearest, ...pets.map((pet) => placeOf(pet).length()));
+        nearest = Math.min(nearest, ...distances);
+        for (const [at, distance] of distances.entries())
+          if (distance < 2.4) lastNear[at] = elapsed;
+        return lastNear.some((near) => elapsed - near > 15);
       },
       cue(false),
     );
+    expect(strays).toBe(false);
     expect([...seen]).toEqual(
       expect.arrayContaining(["dance-orbit", "dance-chase", "dance-accent"]),
     );
@@ -201,6 +211,20 @@ test(
     }
   },
 );
+
+test("a pet in a corridor doesn't go back and forth on one spot", SLOW, async () => {
+  const corridor = roomOfBlocks(
+    ["box", [-3, 0, -3], [-0.3, 1.5, 3]],
+    ["box", [0.3, 0, -3], [3, 1.5, 3]],
+  );
+  const { squad, live } = await moveIn(corridor, [HUSKY]);
+  let [spot, since] = [placeOf(squad.getState().members[0]), 0];
+  const stays = await live(900, ([pet], elapsed) => {
+    if (placeOf(pet).distanceTo(spot) > 0.5) [spot, since] = [placeOf(pet), elapsed];
+    return elapsed - since > 65;
+  });
+  expect(stays).toBe(false);
+});
 
 type Squad = Awaited<ReturnType<typeof moveIn>>["squad"];
 
