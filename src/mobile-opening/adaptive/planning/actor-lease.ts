@@ -39,7 +39,7 @@ function equip(state: ContextState, sandbox: PlanningSandbox): HeldPlanningActor
   const { motion: visible } = state;
   if (!visible.applyPlanningCalibration) return planningFailure("planning-isolation-unavailable");
   const calibration = visible.applyPlanningCalibration(sandbox.actor);
-  if (calibration?.status !== "ready") {
+  if (calibration !== true && calibration?.status !== "ready") {
     return planningFailure(calibration?.reason ?? "planning-calibration-rejected");
   }
   sandbox.initializeNativeAdapters();

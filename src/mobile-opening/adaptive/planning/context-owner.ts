@@ -11,11 +11,14 @@ import {
 } from "../planning-copy/pose-authority.ts";
 import type { ActionRoom } from "./action-types.ts";
 
-type PlanningSource = "applyPlanningCalibration" | "planningOptions" | "getPlanningOptions";
+type PlanningSource = Pick<PresenceMotion, "planningOptions" | "getPlanningOptions"> & {
+  applyPlanningCalibration(
+    ...target: Parameters<PresenceMotion["applyPlanningCalibration"]>
+  ): true | ReturnType<PresenceMotion["applyPlanningCalibration"]>;
+};
 
 /** Furniture is refused, with a reason, where it can't be copied for planning. */
-export type VisibleMotion = Omit<PresenceMotion, PlanningSource> &
-  Partial<Pick<PresenceMotion, PlanningSource>>;
+export type VisibleMotion = Omit<PresenceMotion, keyof PlanningSource> & Partial<PlanningSource>;
 
 export interface ActionContextOptions {
   character: PosedCharacter;

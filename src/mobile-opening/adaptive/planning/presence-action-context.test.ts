@@ -77,7 +77,11 @@ describe("admission", () => {
       [{ applyPlanningCalibration: undefined }, "planning-isolation-unavailable"],
       [{ applyPlanningCalibration: () => null }, "planning-calibration-rejected"],
       [
-        { planningOptions: undefined, getPlanningOptions: undefined },
+        {
+          applyPlanningCalibration: () => true,
+          planningOptions: undefined,
+          getPlanningOptions: undefined,
+        },
         "planning-options-unavailable",
       ],
     ];

@@ -122,7 +122,6 @@ export function cancelPreparations(director: Director, reason: string): void {
   if (entry) {
     execution.entryPreparation = null;
     entry.controller.abort(reason);
-
     director.context?.releaseExecutionArrivalState(entry.token, inSession(entry.record));
   }
   director.micro.cancel(reason);
