@@ -96,5 +96,6 @@ test("an error keeps its latest authored message, and other values have none", (
     values: { count: 2 },
   });
   expect(error.message).toBe("socket closed");
+  expect(markStaticDisplayError("a text", "网络异常")).toBe("a text");
   for (const value of ["text", 4, null, {}]) expect(readStaticDisplayError(value)).toBeUndefined();
 });
