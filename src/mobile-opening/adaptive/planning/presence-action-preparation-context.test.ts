@@ -9,10 +9,10 @@ const sit = { id: "relax", anchor: room.work };
 const EXPIRED = { reason: "manual-action-preparation-expired" };
 const CANCELLED = { reason: "seat-preparation-cancelled" };
 
-async function open() {
-  const { character, context: native } = await openRehearsal(room);
+async function open(home = room) {
+  const { character, context: native } = await openRehearsal(home);
   const solves = vi.spyOn(native, "prepareEnvironmentRequest");
-  const options = { context: native, character, room, yieldControl: async () => {} };
+  const options = { context: native, character, room: home, yieldControl: async () => {} };
   const context = createPresenceActionPreparationContext(options);
   return { character, context, solves, peek: () => context.peekPreparedRequest(sit).status };
 }
@@ -93,6 +93,17 @@ test("the search for the nearest desk passes over seats that have none", async (
   expect(context.peekPreparedRequest({ id: "read", anchor: stool })).toMatchObject({
     reason: "missing-current-desktop",
     preparable: false,
+  });
+});
+
+test("where no seat has a desk, the nearest is listed for reading all the same", async () => {
+  const seats = room.anchors.seats.filter((seat) => seat !== room.work);
+  const { context } = await open({ ...room, anchors: { ...room.anchors, seats } });
+  const from = seats[0].approach;
+  const { contactCandidates } = context.snapshot({ from, includePreparing: true });
+  expect(contactCandidates.find(({ id }) => id === "read")).toMatchObject({
+    anchor: seats[0],
+    status: "preparing",
   });
 });
 
