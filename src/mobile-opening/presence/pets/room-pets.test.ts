@@ -260,3 +260,17 @@ test("a camera's hold ends with its last holder, unless a command came between",
   expect([cat.current(), cat.position()]).toEqual([false, null]);
   await expect(cat.actions[0].run()).rejects.toThrow("它已经离开当前空间");
 });
+
+test("a pet isn't drawn while the camera stands in it", async () => {
+  const { pets, context, scene } = openHome(CAT);
+  await pets.sync();
+  const cat = pets.interaction()!;
+  const isDrawnFrom = (metres: number) => {
+    context.camera!.position.copy(cat.position()!).add(new Vector3(metres, 0.3, 0));
+    pets.beforeDraw(0);
+    return scene.children[0].children.every(({ visible }) => visible);
+  };
+  expect([0, 0.9].map(isDrawnFrom)).toEqual([false, true]);
+  isDrawnFrom(0);
+  expect(cat.focusFrame()).not.toBeNull();
+});

@@ -1,4 +1,4 @@
-/** How a pet of a room gets its model, its light, and its turn on the GPU. */
+/** How a pet of a room gets its model, its light, its turn on the GPU, and out of the camera's way. */
 import type { Object3D } from "three";
 import type { CharacterLightingSample } from "../../../../lib/game/character-lighting.ts";
 import { fetchOptionalAsset } from "../../../../optional-assets/optional-asset-delivery.ts";
@@ -30,6 +30,17 @@ export function sampleLighting(
     requestRender: options.onChange,
   });
   return base;
+}
+
+/** Metres. A close view of a pet stands further from it than this. */
+const LENS_CLEARANCE = 0.65;
+
+/** From within a pet that walks into another's close view, all would be dark: it isn't drawn. */
+export function keepOffLens({ options }: Controller, model: Object3D): void {
+  const { camera } = options.getContext();
+  const distance = camera?.position.distanceTo(model.position) ?? LENS_CLEARANCE;
+  // The model itself stays visible: else it would count as gone.
+  for (const part of model.children) part.visible = distance >= LENS_CLEARANCE;
 }
 
 async function download(

@@ -19,7 +19,7 @@ import { messageOf } from "../../shown-stage.ts";
 import { type Attachment, type Controller, isDeferred, type PetLoad } from "../controller.ts";
 import type { Owned } from "../pet-records.ts";
 import { isPlaceable, type PlaceableContext } from "../placement/room-snapshot.ts";
-import { prepareCandidate, readModelBytes, sampleLighting } from "./actor-hooks.ts";
+import { keepOffLens, prepareCandidate, readModelBytes, sampleLighting } from "./actor-hooks.ts";
 import { prepareRoomHabitat } from "./room-habitat.ts";
 import { createSpawnHooks } from "./spawn-hooks.ts";
 
@@ -112,7 +112,11 @@ export async function createRoomSquad(
       autonomy: habitat.autonomy,
       nativeFootprintCalibration: pets.options.nativeFootprintCalibration ?? true,
       allowHumanOverlap: true,
-      sampleLighting: (model, base) => sampleLighting(pets, model, base),
+      // Asked before each draw.
+      sampleLighting(model, base) {
+        keepOffLens(pets, model);
+        return sampleLighting(pets, model, base);
+      },
       readModelBytes: (url, readSignal) => readModelBytes(pets, url, readSignal),
       prepareCandidate: (model, selection) => prepareCandidate(pets, load, model, selection),
       onLoadingStage: pets.stages,
