@@ -1,3 +1,4 @@
+import { onPageEvent } from "../../../lib/page-events.ts";
 import { MAX_STEP } from "../camera/camera-travel.ts";
 import type { FurnitureContext } from "../furniture-context.ts";
 import { panelState, reopenInterrupted } from "./action-opening.ts";
@@ -37,6 +38,8 @@ export function createFurnitureFrame(controller: Controller) {
     dots.update();
   });
   handOvers.observe(hooks.viewport, { attributeFilter: ["data-scene-ownership"] });
+  /** The panel's words are written with a frame. */
+  const endLanguage = onPageEvent("marquil:display-locale-changed", () => hooks.draw());
 
   function advance() {
     const now = performance.now();
@@ -77,6 +80,7 @@ export function createFurnitureFrame(controller: Controller) {
     },
     dispose() {
       handOvers.disconnect();
+      endLanguage();
       clearTimeout(gateWatch);
     },
   };

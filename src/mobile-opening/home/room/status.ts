@@ -1,5 +1,5 @@
 import { bindStaticDisplayError } from "../../../localization/display-bindings.ts";
-import { setUiText } from "../../../localization/ui-text.ts";
+import { setUiAttribute, setUiText } from "../../../localization/ui-text.ts";
 import { roamPending } from "../guards.ts";
 import type { Home } from "../home.ts";
 import type { StatusOperations } from "../operations.ts";
@@ -49,7 +49,7 @@ export function createStatus(home: Home<"room-load" | "roam">): StatusOperations
   }
 
   function labelRetry(text: string, title: string) {
-    retryRoom.title = title;
+    setUiAttribute(retryRoom, "title", title);
     setUiText(retryRoom.querySelector("span") ?? retryRoom, text);
   }
 
