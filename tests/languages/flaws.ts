@@ -1,7 +1,7 @@
 import axe from "axe-core";
 import type { Page } from "playwright";
 
-/** Words that leave the screen, their box or their button, or lie on other words. Runs in the page. */
+/** Words that leave the screen, their box or their button, are broken, or lie on others. Runs in the page. */
 function findMisfits(usersTexts: string[]): string[] {
   const SLACK_PX = 2;
   /** What lies over, or scrolls under, something else by design. */
@@ -43,6 +43,18 @@ function findMisfits(usersTexts: string[]): string[] {
     Math.min(a.right, b.right) - Math.max(a.left, b.left) > SLACK_PX &&
     Math.min(a.bottom, b.bottom) - Math.max(a.top, b.top) > Math.min(a.height, b.height) / 2;
 
+  /** Narrow tiles break a word that is too long for them, without a hyphen. */
+  function brokenWords(text: Node): string[] {
+    const range = new Range();
+    return Array.from(text.textContent!.matchAll(/\p{sc=Latin}+/gu))
+      .filter(({ 0: word, index }) => {
+        range.setStart(text, index);
+        range.setEnd(text, index + word.length);
+        return range.getClientRects().length > 1;
+      })
+      .map(([word]) => word);
+  }
+
   const pen = document.createElement("canvas").getContext("2d")!;
   function isPlaceholderCut(input: HTMLInputElement): boolean {
     const { font, paddingLeft, paddingRight } = getComputedStyle(input);
@@ -63,6 +75,7 @@ function findMisfits(usersTexts: string[]): string[] {
     const range = new Range();
     range.selectNodeContents(node);
     if (isCut(range.getBoundingClientRect(), element)) found.push(`clipped: ${words}`);
+    found.push(...brokenWords(node).map((word) => `broken: ${word}`));
     const lines = [...range.getClientRects()];
     const layer = (one: Element) => one.closest(LAYERS);
     for (const other of seen.filter((other) => layer(other.element) === layer(element))) {
