@@ -72,7 +72,7 @@ it.each([
   expect(await watch(giveWay())(0)).toBe(false);
 });
 
-it("lets the platform's own yield go first, and a due frame before it, however late the call", async () => {
+it("lets the platform's own yield go first but beside slow frames, and a due frame before it", async () => {
   let time = 0;
   const giveWay = createSeatPreparationYield({ now: () => time });
   const ownYield = vi.fn(async () => {});
@@ -80,7 +80,12 @@ it("lets the platform's own yield go first, and a due frame before it, however l
   expect(await watch(giveWay())(0)).toBe(true);
   expect(ownYield).toHaveBeenCalledOnce();
   time = 500;
-  expect(await watch(giveWay())(0)).toBe(false);
+  const isOver = watch(giveWay());
+  expect(await isOver(0)).toBe(false);
+  time += 120;
+  paint();
+  expect(await isOver(1)).toBe(true);
+  expect(ownYield).toHaveBeenCalledOnce();
 });
 
 it("goes on one task after a paint, or after 100 ms without one", async () => {
