@@ -50,7 +50,10 @@ function stepAlong(
   const to = stanceAt(director, course, toY, seat);
   if (!from || !to) return {};
   const headingAt = (share: number) => yawOf(course.fromQ.clone().slerp(course.q, turnedBy(share)));
-  const manner = !isSeat ? "standing" : kind === "enter" ? "sittingDown" : "gettingUp";
+  const [entering, leaving] = isSeat
+    ? (["sittingDown", "gettingUp"] as const)
+    : (["stooping", "standing"] as const);
+  const manner = kind === "enter" ? entering : leaving;
   return { carry: createStepping(character, { from, to, headingAt, manner }) };
 }
 

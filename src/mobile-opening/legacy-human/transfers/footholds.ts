@@ -75,6 +75,14 @@ const MANNERS = {
       [3, 0.04, 0.94],
     ],
   },
+  // Down to a plant: a knee that is raised late meets what it stands on.
+  stooping: {
+    seat: null,
+    rhythms: [
+      [2, 0.02, 0.7],
+      [3, 0.02, 0.7],
+    ],
+  },
   sittingDown: {
     seat: "to",
     rhythms: [
