@@ -116,6 +116,13 @@ describe("floor", () => {
     expect([min.x, max.x]).toEqual([expect.closeTo(-1.195), expect.closeTo(1.195)]);
   });
 
+  test("stays a slab of its own, though more stands beside it, 2 cm higher", () => {
+    const beside = box(5, 0.32, 4, -0.3, BUILDING, 5);
+    const pieces = [furniture(0, 0), ...[4, 5, 6].map((id) => furniture(id, 0.02))];
+    const slab = box(5, 0.1, 4, -0.1, BUILDING);
+    expect(floorOf(slab, beside, wall(), ...pieces)).toEqual([0, "separate-floor"]);
+  });
+
   test("is the lowest thin slab", () => {
     const slab = (top: number, height = 0.1) => box(5, height, 4, top - height, BUILDING);
     expect(floorOf(slab(3), slab(0.02), wall())).toEqual([0.02, "separate-floor"]);

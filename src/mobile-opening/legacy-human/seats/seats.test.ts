@@ -47,17 +47,30 @@ const SEATS = new Map(
 );
 const PUSHED_IN = "chair pushed in";
 
-test("a proposal stands on a small seat that the search's own grid misses", () => {
-  const nodes = [-1, 1].map((x) => block(1, [x - 0.01, 0, -1], [x + 0.01, 0.1, 1]));
-  nodes.push(block(1, [-0.05, 0, -0.05], [0.15, 0.45, 0.15]));
-  const bounds = nodes.reduce((box, node) => box.expandByObject(node), new Box3());
-  const pieces = [{ id: "1", kind: "furniture", nodes, standable: false }] as const;
-  const geometry = createGeometryQueries(pieces);
-  const openPoint = new Vector3(0, 0, 3);
-  const search = { key: "1", bounds, geometry, floorY: 0, openPoint, bodyHeight: 1.66 };
-  const proposed = { contact: new Vector3(0.05, 0.45, 0.05), yaw: 0 };
-  expect(finish(seatPlaceSteps(search))).toEqual([]);
-  expect(finish(seatPlaceSteps(search, [proposed]))).toMatchObject([{ yaw: 0 }]);
+describe("a proposal", () => {
+  function place(nodes: Mesh[], contact: Vector3) {
+    const bounds = nodes.reduce((box, node) => box.expandByObject(node), new Box3());
+    const pieces = [{ id: "1", kind: "furniture", nodes, standable: false }] as const;
+    const geometry = createGeometryQueries(pieces);
+    const openPoint = new Vector3(0, 0, 3);
+    const search = { key: "1", bounds, geometry, floorY: 0, openPoint, bodyHeight: 1.66 };
+    return [[], [{ contact, yaw: 0 }]].map((proposed) => finish(seatPlaceSteps(search, proposed)));
+  }
+
+  test("stands on a small seat that the search's own grid misses", () => {
+    const nodes = [-1, 1].map((x) => block(1, [x - 0.01, 0, -1], [x + 0.01, 0.1, 1]));
+    nodes.push(block(1, [-0.05, 0, -0.05], [0.15, 0.45, 0.15]));
+    const [measured, places] = place(nodes, new Vector3(0.05, 0.45, 0.05));
+    expect(measured).toEqual([]);
+    expect(places).toMatchObject([{ yaw: 0 }]);
+  });
+
+  test("is moved ahead until the legs hang before the seat", () => {
+    const bench = block(1, [-0.5, 0, -0.42], [0.5, 0.45, 0.42]);
+    const [, [first]] = place([bench], new Vector3(0.013, 0.45, 0));
+    expect(first.contact.x).toBe(0.013);
+    expect(first.contact.z).toBeGreaterThan(0.05);
+  });
 });
 
 describe("somebody who is asked to sit", { timeout: 30_000 }, () => {
