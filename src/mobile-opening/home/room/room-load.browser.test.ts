@@ -58,9 +58,25 @@ test("a load that was left ends without a word", async () => {
   expect(home.elements.retryRoom.hidden).toBe(true);
 });
 
+const files = "https://rooms.test/a";
+const result = { model_url: `${files}/scene.glb`, manifest_url: `${files}/manifest.json` };
+
+test.each([
+  { active: false, times: 1 },
+  { active: true, times: 0 },
+])("the other times of day are fetched for a room in sight: %j", async ({ active, times }) => {
+  const idle = vi.spyOn(window, "requestIdleCallback").mockReturnValue(0);
+  const { home, ops, done } = openShared({ state: "ready", result });
+  ops.prepareLighting.mockResolvedValue(true);
+  await done;
+  Object.assign(home.peers, { plaza: { active } });
+  await expect.poll(() => idle.mock.calls.length).toBe(1);
+  idle.mock.lastCall![0]({ didTimeout: true, timeRemaining: () => 0 });
+  await Promise.resolve();
+  expect(ops.warmLighting).toHaveBeenCalledTimes(times);
+});
+
 test("the share cover is asked for once the room is shown", async () => {
-  const files = "https://rooms.test/a";
-  const result = { model_url: `${files}/scene.glb`, manifest_url: `${files}/manifest.json` };
   const { ops, done } = openShared({ state: "ready", result });
   ops.prepareLighting.mockResolvedValue(true);
   ops.revealPreparedRoom.mockImplementation(async () => {

@@ -28,6 +28,7 @@ import {
   pageVisible,
   panelActive,
   roaming,
+  roomMayReturn,
 } from "../guards.ts";
 import type { Home } from "../home.ts";
 import type { ReportProgress, RoomLoad, RoomLoadOperations, StopSound } from "../operations.ts";
@@ -108,7 +109,7 @@ export function createRoomLoad(
     ops.queueRoomPrefetch(loads.requestId, load.room);
     // The other times of day must not compete with the first picture.
     await whenIdle(WARM_DELAY_MS);
-    if (load.owner === loads.revealOwner && pageVisible()) ops.warmLighting();
+    if (load.owner === loads.revealOwner && roomMayReturn(home)) ops.warmLighting();
   }
 
   function mayRetainFrame(room: RoomEntry): boolean {
