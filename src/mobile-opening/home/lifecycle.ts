@@ -15,7 +15,6 @@ import type { LifecycleOperations } from "./operations.ts";
 import { createAtlasDecoder } from "./room/atlas-decoder.ts";
 import { createPatchReader } from "./room/atlas-images.ts";
 import { configureAtlasTexture, uploadInStrips } from "./room/atlas-maps.ts";
-import { companyWaits } from "./room/visitor-first.ts";
 import type { AttachedState, GpuState, RevealOwner } from "./state.ts";
 import { createOpeningVisibilityResume } from "./visibility-resume.ts";
 
@@ -208,7 +207,7 @@ export function createLifecycle(
     if (owner.resumePetRecovery?.(valid) === false) return false;
     peers.feed?.ready();
     ops.syncPresence();
-    if (!companyWaits(home)) ops.warmLighting();
+    ops.warmLighting();
     ops.resumeSharedRoomFeed();
     ops.queueRoomPrefetch(state.load.requestId, state.list.current);
     return true;

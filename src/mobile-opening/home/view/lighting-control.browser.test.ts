@@ -1,5 +1,5 @@
 import { Mesh, MeshBasicMaterial, Object3D, Texture } from "three";
-import { beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { type AtlasMapSet, createLightingBlend } from "../../scene/light/lighting.ts";
 import { createTestHome } from "../test-home.ts";
 import { createLighting } from "./lighting-control.ts";
@@ -181,4 +181,19 @@ test("page and slider stay at the live clock's time while a new room's lights co
   offline = ["evening_open"];
   expect(await ops.prepareLighting()).toBe(false);
   expect(timeSlider.value).toBe("0");
+});
+
+test("on a thin line the other times of day wait for the room's company", async () => {
+  const line = { effectiveType: "3g" };
+  Object.defineProperty(navigator, "connection", { value: line, configurable: true });
+  onTestFinished(() => void Reflect.deleteProperty(navigator, "connection"));
+  ops.loadAtlasMaps.mockClear();
+  ops.warmLighting();
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  expect(ops.loadAtlasMaps).not.toHaveBeenCalled();
+  Object.assign(home.state.load, {
+    revealOwner: { hasCompany: true, room: home.state.list.current },
+  });
+  ops.warmLighting();
+  await expect.poll(() => ops.loadAtlasMaps.mock.calls.length).toBeGreaterThan(0);
 });

@@ -17,6 +17,7 @@ import { currentRoomAttached, pageVisible, panelActive, roamPending } from "../g
 import type { Home } from "../home.ts";
 import type { LightingOperations, RoomFiles } from "../operations.ts";
 import type { RevealPhase } from "../room/reveal-diagnostics.ts";
+import { companyWaits } from "../room/visitor-first.ts";
 import type { LightingState } from "../state.ts";
 
 /**
@@ -339,7 +340,7 @@ export function createLighting(
 
   function warmLighting() {
     const { cache, states, ready } = lighting;
-    if (!cache || !ready) return;
+    if (!cache || !ready || companyWaits(home)) return;
     const all = lightingStops(states).map(({ state }) => state);
     // Whoever wants a light that failed here loads it again.
     cache.prepare(all, downloadSignal()).catch(() => {});
