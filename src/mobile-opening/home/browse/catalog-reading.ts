@@ -113,7 +113,7 @@ export function createCatalogReading(
     endReading(signal);
     if (signal.aborted || !previewOnly()) return;
     ops.setRetryAction(loadOpeningCatalog);
-    ops.status("加载失败，请稍后重试", "empty", true);
+    ops.status("加载失败，请稍后重试", "error", true);
   }
 
   /** The preview's rooms have no files: until a live catalogue comes, there is nothing to show. */
@@ -191,7 +191,7 @@ export function createCatalogReading(
   /** The shown room's own record takes its place in the new list, completed by the listed one. */
   function keepShownRoom(rooms: RoomEntry[]): RoomEntry[] {
     const shown = state.list.current;
-    if (!shown) return rooms;
+    if (!shown || shown.offlinePreview) return rooms;
     return rooms.map((room) => {
       if (room.id !== shown.id || room.publicationId !== shown.publicationId) return room;
       const { source } = shown;

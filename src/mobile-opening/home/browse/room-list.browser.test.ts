@@ -116,6 +116,16 @@ test("the live catalogue replaces the preview, and from then on keeps the shown 
   expect(home.elements.homeTop.querySelector<HTMLElement>("[role=status]")?.hidden).toBe(true);
 });
 
+test("a preview's room gives way to the listed one of the same name", async () => {
+  serveCatalog([1]);
+  const { ops, list } = openList(0);
+  const publicationId = "00000000-0000-4000-8000-000000000001";
+  Object.assign(list, { current: room(1, { publicationId, offlinePreview: true }) });
+  ops.startCatalog();
+  await ops.loadOpeningCatalog();
+  expect(list.current).toMatchObject({ title: "Listed 1", source: { publicationId } });
+});
+
 test.each([
   [0, 1],
   [1, 1],
@@ -181,7 +191,7 @@ test("a preview without a live catalogue says so and offers another read", async
   ops.startCatalog();
   ops.showFirstRoom();
   expect(ops.status).toHaveBeenLastCalledWith("加载中…", "loading");
-  await expect.poll(() => ops.status.mock.lastCall?.[1]).toBe("empty");
+  await expect.poll(() => ops.status.mock.lastCall?.[1]).toBe("error");
   serveCatalog([1]);
   await ops.setRetryAction.mock.lastCall![0]();
   expect(list.current?.title).toBe("Listed 1");
