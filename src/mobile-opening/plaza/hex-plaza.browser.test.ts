@@ -335,6 +335,12 @@ test("a launch waits for two rooms and lands once; a link never lands", () => {
   expect([plaza.active, launch.flush(), landed.mock.calls.length]).toEqual([true, false, 1]);
 });
 
+test("a planet whose rooms were listed before its code had come is made before it opens", async () => {
+  const { plaza, find } = startTestPlaza({ webgl: true });
+  await plaza.prepareSphere();
+  expect(find("canvas")).not.toBe(null);
+});
+
 test("the planet opens without the card, also for whoever lays the page out meanwhile", () => {
   const seen: unknown[] = [];
   const onModeChange = () => seen.push(says.selection);

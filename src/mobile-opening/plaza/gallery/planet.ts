@@ -80,7 +80,10 @@ export function createPlanet({
   async function prepare() {
     // Once the plaza is open, its level decides.
     if (state.active) return;
-    if (comb.rooms.length > 0) syncRooms();
+    // What needs no rooms comes first, also where they were listed before this code had come.
+    if (!made) await sphere().prepare(comb.measure());
+    if (state.active || comb.rooms.length === 0) return;
+    syncRooms();
     await sphere().prepare(comb.measure());
   }
 
