@@ -36,7 +36,7 @@ export interface Heart {
   authenticated: boolean | null;
   isSuspended: boolean;
   /** The shown publication, when a guest pressed its heart: they get it once they have signed in. */
-  wish?: string;
+  wish?: { publicationId: string };
   /** The button had the focus when it was disabled. */
   owesFocus?: boolean;
 }

@@ -67,7 +67,13 @@ test.each([
   { what: "likes the room once signed in", liked: false, writes: [{ desired: true }] },
   { what: "keeps a like that the account has", liked: true, writes: [] },
   { what: "likes no other room", liked: false, room: publishedRoom("b"), writes: [] },
-])("a guest who presses the heart $what", async ({ liked, room, writes }) => {
+  {
+    what: "and declines the sign-in doesn't like it later",
+    liked: false,
+    waitMs: 15_000,
+    writes: [],
+  },
+])("a guest who presses the heart $what", async ({ liked, room, waitMs = 0, writes }) => {
   const { page, button, favorite, target, requests, answer, shown } = start(publishedRoom());
   const tell = (authenticated: boolean) =>
     sendPageEvent("marquil:plaza-account-state", { ready: true, authenticated }, { target });
@@ -75,6 +81,8 @@ test.each([
   button.click();
   requests.at(-1)!.reject({ code: "login", message: "" });
   await settle();
+  sendPageEvent("marquil:opening-panel", { active: false }, { target });
+  await vi.advanceTimersByTimeAsync(waitMs);
   if (room) page.room = room;
   sendPageEvent("marquil:plaza-account-changed", undefined, { target });
   favorite.roomChanged();

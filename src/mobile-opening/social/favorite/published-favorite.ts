@@ -74,7 +74,7 @@ export async function readInBackground(heart: Heart): Promise<void> {
   if (!exchange.isCurrent()) return;
   if (!detail) return show(heart, "error", null);
   adopt(heart, detail);
-  const isWished = heart.wish === publicationId && !detail.isFavorited;
+  const isWished = heart.wish?.publicationId === publicationId && !detail.isFavorited;
   heart.wish = undefined;
   if (isWished) await pressPublished(heart, publicationId);
 }
@@ -130,7 +130,7 @@ export async function pressPublished(heart: Heart, publicationId: string): Promi
     if (!exchange.isCurrent()) return;
     const code = accountErrorCode(error);
     if (desired !== undefined) report?.(desired, code === "rejected" ? code : "unknown", "unknown");
-    if (code === "login") heart.wish = publicationId;
+    if (code === "login") heart.wish = { publicationId };
     show(heart, code === "login" ? "idle" : "unknown", null);
     heart.toast((error as Error).message);
   } finally {
