@@ -172,7 +172,10 @@ async function hasRoomToWater(
   );
 }
 
-/** Whether a standing point beside a bed lies behind a wall. */
+/**
+ * Whether a standing point beside a bed lies behind a wall: one that rises half a metre above the floor, as
+ * no step does. A bed whose own middle counts as wall can't tell.
+ */
 function isWalledOff({ options }: PlacementSite, point: Vector3, bed: ExitSearch["bedFrame"]) {
   if (!bed) return false;
   const [from, to] = [point, bed.centre].map((end) => end.clone().setY(point.y + 0.5));
