@@ -58,9 +58,11 @@ export function skullShape({ species, cheeks, muzzle, fluff }: Build): Field {
   return mirrored(blend(0.06, blend(0.5 * girth, cranium, snout), ...(fluff > 0.2 ? tufts : [])));
 }
 
-export function jawShape({ muzzle: { reach, girth, jowls } }: Build): Field {
+export function jawShape({ species, muzzle: { reach, girth, jowls } }: Build): Field {
   const y = MUZZLE_Y - 0.82 * girth - jowls;
-  return cone([0, y + 0.05, 0.3, 1.05 * girth], [0, y, reach + 0.02 * girth, 0.66 * girth]);
+  // A cat's chin hides it until it opens.
+  const end = reach + (species === "cat" ? -0.08 : 0.02 * girth);
+  return cone([0, y + 0.05, 0.3, 1.05 * girth], [0, y, end, 0.66 * girth]);
 }
 
 /** A shape pressed thin along z, about the plane z = `at`. */
