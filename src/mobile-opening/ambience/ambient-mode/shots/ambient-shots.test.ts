@@ -71,6 +71,21 @@ test("a room without furniture is seen by its corners, each from the farther eye
   expect([low.eye.y, low.look.x]).toEqual([0.65, 0]);
 });
 
+test("a sleeper's face is in a phone's narrow picture", async () => {
+  const [actor, Head] = [new Object3D(), new Object3D()];
+  Head.position.set(1.4, 0.5, 0);
+  const room = { bed: {}, furniture: [] };
+  const resident = { actor: actor.add(Head), actorBones: { Head }, activity: () => "sleep", room };
+  const context = contextOf(new Group(), resident);
+  const floor = new Vector3(0, 0, 2.4);
+  const [shot] = await planAmbientShots(context, new Vector3(), floor, async () => null);
+  const camera = new PerspectiveCamera(shot.fov, 0.46);
+  camera.position.copy(shot.eye);
+  camera.lookAt(sightPoint(shot));
+  camera.updateMatrixWorld();
+  expect(Math.abs(Head.getWorldPosition(new Vector3()).project(camera).x)).toBeLessThan(0.9);
+});
+
 test.each([
   ["from the eye across the room, if they face it", Math.PI, [-1.17, -1.17]],
   ["else from a new one before them", 0, [2, 4]],
