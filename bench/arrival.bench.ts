@@ -1,5 +1,6 @@
 /** What the arrival in a room asks of a phone, by a link and by a swipe, until its resident is there. */
 import type { Page } from "puppeteer-core";
+import { openingStyles } from "../build/site.ts";
 import { showEverywhere } from "../sample-world/server/world.ts";
 import { buildBenchSite } from "./bench-site.ts";
 import { type BenchLine, median } from "./compare.ts";
@@ -39,6 +40,27 @@ function countLinks() {
   };
 }
 
+/**
+ * This machine looks for each family of the page's fonts that it lacks, anew in every process: a single
+ * line of text takes it half of what the whole page's layout does.
+ */
+async function findFonts(page: Page) {
+  await page.goto(new URL("/marquil-roam/credits-zh-CN.html", site.origins.productWeb).href);
+  const styles = new URL(openingStyles.output, site.origins.productWeb).href;
+  await page.evaluate(async (href) => {
+    const link = Object.assign(document.createElement("link"), { rel: "stylesheet", href });
+    document.head.append(link);
+    await new Promise((resolve) => link.addEventListener("load", resolve));
+    document.documentElement.lang = "zh-CN";
+    for (const weight of ["400", "500", "600", "700"]) {
+      const line = Object.assign(document.createElement("p"), { textContent: "中文 text 12:00" });
+      line.style.fontWeight = weight;
+      document.body.append(line);
+    }
+    document.body.getBoundingClientRect();
+  }, styles);
+}
+
 async function swipe(tools: DevTools) {
   const touch = (type: "touchStart" | "touchMove" | "touchEnd", y?: number) =>
     tools.send("Input.dispatchTouchEvent", {
@@ -62,6 +84,7 @@ async function visit() {
   // Drawn in software, pictures would slow the page's own thread down.
   const { page, tools } = await browser.newPage({ savesData: true, unseen: true });
   await page.evaluateOnNewDocument(countLinks);
+  await findFonts(page);
   let stop = await traceTasks(tools);
   await page.goto(new URL(built.home, site.origins.productWeb).href);
   await arrive(page);

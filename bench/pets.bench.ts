@@ -38,6 +38,8 @@ async function longestTask(): Promise<number> {
   const { page, tools } = await browser.newPage({ savesData: true, unseen: true });
   await page.goto(new URL(built.home, site.origins.productWeb).href);
   await page.waitForSelector(REVEALED, { timeout: 180_000 });
+  // What the arrival has left behind is cleared away some time in the first minute, whoever roams.
+  await tools.send("HeapProfiler.collectGarbage");
   const roam = () => new Promise((resolve) => setTimeout(resolve, ROAMING_MS));
   const ratio = await longestTaskRatio(tools, roam);
   await browser.close();
