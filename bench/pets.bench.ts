@@ -32,8 +32,18 @@ async function pictureMs(): Promise<number> {
   return median(rounds);
 }
 
-/** While they roam, pets read their motions, which a watched page would copy. */
+/**
+ * A virtual machine takes memory back that rests, and some task that touches it again stands still for 20
+ * to 40 ms: in every other visit, and never in the same place. What the code makes long is long in each.
+ */
 async function longestTask(): Promise<number> {
+  const visits: number[] = [];
+  for (let visit = 0; visit < 3; visit++) visits.push(await longestWhileRoaming());
+  return Math.min(...visits);
+}
+
+/** While they roam, pets read their motions, which a watched page would copy. */
+async function longestWhileRoaming(): Promise<number> {
   const browser = await openUnwatchedBrowser(site);
   const { page, tools } = await browser.newPage({ savesData: true, unseen: true });
   await page.goto(new URL(built.home, site.origins.productWeb).href);
