@@ -16,7 +16,7 @@ async function orbitRatio(): Promise<number> {
   await page.locator(".home-affordance--chair:not([hidden])").first().waitFor();
   const play = await takeFrames(page);
 
-  async function orbitMs(mode: string): Promise<number> {
+  async function orbit(mode: string, key: string): Promise<number[]> {
     await page.evaluate(
       ([key, value]) => {
         localStorage.setItem(key, value);
@@ -25,19 +25,26 @@ async function orbitRatio(): Promise<number> {
       [HOTSPOT_MODE_KEY, mode],
     );
     const times: number[] = [];
-    for (let frame = 0; frame < 48; frame++) {
-      await page.locator("#viewport").dispatchEvent("keydown", { key: "ArrowLeft" });
+    for (let frame = 0; frame < 12; frame++) {
+      await page.locator("#viewport").dispatchEvent("keydown", { key });
       times.push(...(await play(1)));
     }
-    return usualMs(times);
+    // The first two also show or hide the dots.
+    return times.slice(2);
   }
 
-  const ratios: number[] = [];
-  for (let round = 0; round < 7; round++)
-    ratios.push((await orbitMs("dots")) / (await orbitMs("hidden")));
+  const times = { dots: [] as number[], hidden: [] as number[] };
+  // Short turns to and fro, or the two would see other sides of the room and other moments of its resident.
+  for (let round = 0; round < 48; round++) {
+    const turns = [["dots", "ArrowLeft"] as const, ["hidden", "ArrowRight"] as const];
+    for (const [mode, key] of round % 2 ? turns.reverse() : turns) {
+      const turn = await orbit(mode, key);
+      // The first rounds are the compiler's.
+      if (round >= 16) times[mode].push(...turn);
+    }
+  }
   await site.endVisits();
-  // The first rounds are the compiler's.
-  return ratios.slice(2).sort((a, b) => a - b)[2];
+  return usualMs(times.dots) / usualMs(times.hidden);
 }
 
 export default [

@@ -19,9 +19,16 @@ export function createDotButtons(
   onClick: (entry: DotEntry, click: MouseEvent) => void,
 ) {
   const display = createFurnitureDisplay();
+  /** The browser tells the sizes by itself: asked for one, it would lay the page out in mid-frame. */
   const sizes = new ResizeObserver((changes) => {
-    for (const entry of entries)
-      entry.sizeDirty ||= changes.some(({ target }) => target === entry.button);
+    for (const { target, borderBoxSize } of changes) {
+      const [{ inlineSize, blockSize }] = borderBoxSize;
+      const entry = entries.find(({ button }) => button === target);
+      // A hidden button has none.
+      if (!entry || !inlineSize) continue;
+      entry.buttonWidth = Math.max(HIT_TARGET, inlineSize);
+      entry.buttonHeight = Math.max(HIT_TARGET, blockSize);
+    }
   });
   const base = DOT_DEFINITIONS.map(create);
   let entries = [...base];
@@ -60,7 +67,6 @@ export function createDotButtons(
     entry.target = { ...action, worldPosition: [...action.worldPosition] };
     entry.sourceInstance = action.sourceInstance;
     entry.source = undefined;
-    entry.sizeDirty = true;
     setData(entry.button, "sourceInstance", String(action.sourceInstance));
     setData(entry.button, "bindingId", key);
     name(entry, cut(action.label?.trim() || entry.label, 80));
@@ -111,17 +117,6 @@ export function createDotButtons(
         setData(entry.button, "watering", String(isWatering && !isResidents));
       }
       numberNamesakes();
-    },
-    forgetSizes() {
-      for (const entry of entries) entry.sizeDirty = true;
-    },
-    measure() {
-      for (const entry of entries) {
-        if (!entry.sizeDirty) continue;
-        entry.buttonWidth = Math.max(HIT_TARGET, entry.button.offsetWidth);
-        entry.buttonHeight = Math.max(HIT_TARGET, entry.button.offsetHeight);
-        entry.sizeDirty = false;
-      }
     },
     dispose() {
       for (const entry of entries.splice(0)) remove(entry);

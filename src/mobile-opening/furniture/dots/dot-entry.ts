@@ -28,7 +28,6 @@ export interface DotEntry extends DotDefinition {
   sourceInstance?: number;
   key?: string;
   target?: FurnitureAction;
-  sizeDirty: boolean;
   buttonWidth: number;
   buttonHeight: number;
   /** The node that the target's evidence names, as it was last found. */
@@ -134,6 +133,6 @@ export function createDotEntry(layer: HTMLElement, definition: DotDefinition): D
       if (INTRO_ANIMATIONS.includes(animationName)) setData(button, "intro", undefined);
     });
   }
-  const size = { sizeDirty: true, buttonWidth: HIT_TARGET, buttonHeight: HIT_TARGET };
+  const size = { buttonWidth: HIT_TARGET, buttonHeight: HIT_TARGET };
   return { ...definition, button, number, sourceInstance, ...size };
 }

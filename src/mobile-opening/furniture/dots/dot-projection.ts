@@ -54,12 +54,11 @@ function measureArea(layer: HTMLElement, surface?: HTMLElement): DotArea | undef
 export function watchArea(
   layer: HTMLElement,
   surface: HTMLElement | undefined,
-  { signal, onResize }: { signal: AbortSignal; onResize(): void },
+  signal: AbortSignal,
 ) {
   let area: DotArea | undefined;
   function forget() {
     area = undefined;
-    onResize();
   }
   const sizes = new ResizeObserver(forget);
   sizes.observe(layer);

@@ -95,7 +95,7 @@ export function createHomeAffordances(options: HomeAffordancesOptions) {
   let offer: Offer = { world: undefined, kinds: new Set() };
   let targetsWorld: DotWorld | undefined;
   let returning: { id: string; from: Element | null } | undefined;
-  const currentArea = watchArea(layer, options.surface, { signal, onResize: buttons.forgetSizes });
+  const currentArea = watchArea(layer, options.surface, signal);
 
   const isOpen = () => getWorld() === offer.world && !page.hidden && canInteract();
 
@@ -104,7 +104,6 @@ export function createHomeAffordances(options: HomeAffordancesOptions) {
     const area = currentArea();
     if (!area) return [];
     camera.updateMatrixWorld();
-    buttons.measure();
     const view = { world, camera, area };
     const candidates = buttons.entries.map((entry) => {
       const target = world === targetsWorld ? entry.target : undefined;
