@@ -22,7 +22,7 @@ import { openSampleRoom } from "../sample-world/testing/sample-room.ts";
 import { createGeometryQueries } from "../src/mobile-opening/geometry/geometry-queries.ts";
 import { MeshTriangleIndex } from "../src/mobile-opening/geometry/indexing/triangle-index.ts";
 import { createSurfaceSupport } from "../src/mobile-opening/geometry/presence-geometry-runtime.ts";
-import type { BenchLine, Measurement, OwnRatio } from "./compare.ts";
+import { type BenchLine, leastOfThree, type Measurement, type OwnRatio } from "./compare.ts";
 import type { SliceTrial } from "./geometry.page.ts";
 
 /** A million triangles that lie in every direction. */
@@ -109,17 +109,19 @@ export const close = () => browser.close();
 
 const SLICE_BUDGET_MS = 8;
 
-/** A million triangles. Each round has a new page: nothing is indexed yet, and no code is warm. */
+/** A million triangles. Each trial has a new page: nothing is indexed yet, and no code is warm. */
 function longestSlice(name: string, trial: SliceTrial): OwnRatio {
   return {
     name: `geometry-longest-slice-${name}`,
     atMost: 1,
-    async ratio() {
-      const page = await browser.newPage();
-      await page.addScriptTag({ content: pageScript });
-      const longest = page.evaluate((trial) => longestSliceMs(trial), trial);
-      return (await longest.finally(() => page.close())) / SLICE_BUDGET_MS;
-    },
+    rounds: 5,
+    ratio: () =>
+      leastOfThree(async () => {
+        const page = await browser.newPage();
+        await page.addScriptTag({ content: pageScript });
+        const longest = page.evaluate((trial) => longestSliceMs(trial), trial);
+        return (await longest.finally(() => page.close())) / SLICE_BUDGET_MS;
+      }),
   };
 }
 

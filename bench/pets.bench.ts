@@ -2,7 +2,7 @@
 
 import { told } from "../tests/harness/resident-page.ts";
 import { buildBenchSite, openRoom } from "./bench-site.ts";
-import { type BenchLine, median } from "./compare.ts";
+import { type BenchLine, leastOfThree, median } from "./compare.ts";
 import { framesMs, longestTaskRatio } from "./phone-time.ts";
 import { paintNothing, takeFrames, undrawn } from "./script-time.ts";
 import { openUnwatchedBrowser } from "./unwatched-visit.ts";
@@ -32,16 +32,6 @@ async function pictureMs(): Promise<number> {
   return median(rounds);
 }
 
-/**
- * A virtual machine takes memory back that rests, and some task that touches it again stands still for 20
- * to 40 ms: in every other visit, and never in the same place. What the code makes long is long in each.
- */
-async function longestTask(): Promise<number> {
-  const visits: number[] = [];
-  for (let visit = 0; visit < 3; visit++) visits.push(await longestWhileRoaming());
-  return Math.min(...visits);
-}
-
 /** While they roam, pets read their motions, which a watched page would copy. */
 async function longestWhileRoaming(): Promise<number> {
   const browser = await openUnwatchedBrowser(site);
@@ -58,5 +48,10 @@ async function longestWhileRoaming(): Promise<number> {
 
 export default [
   { name: "pets-picture-ms", atMost: 9, rounds: 1, ratio: pictureMs },
-  { name: "pets-longest-task", atMost: 1, rounds: 1, ratio: longestTask },
+  {
+    name: "pets-longest-task",
+    atMost: 1,
+    rounds: 1,
+    ratio: () => leastOfThree(longestWhileRoaming),
+  },
 ] satisfies BenchLine[];
