@@ -11,13 +11,16 @@ import {
 } from "three";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { servePetFiles } from "../../../lib/game/pets/actor/test-pet.ts";
-import { findPetChoice } from "../../../lib/game/pets/catalog/pet-catalog.ts";
-import { roomOfBlocks } from "../../../lib/game/pets/testing/pets-at-home.ts";
+import { findPetChoice, petCatalog } from "../../../lib/game/pets/catalog/pet-catalog.ts";
+import { habitatOf, roomOfBlocks } from "../../../lib/game/pets/testing/pets-at-home.ts";
 import { yieldToTimers } from "../../../lib/yielding.ts";
 import type { RoomEntry } from "../../feed/plaza-rooms.ts";
 import type { NextCompanionHold } from "../../feed/prefetch/next-companions.ts";
 import type { PresenceContext } from "../presence-context.ts";
+import type { Controller } from "./controller.ts";
 import { createRoomPets } from "./room-pets.ts";
+import { habitatOfRoom } from "./squad/room-habitat.ts";
+import { createSpawnHooks } from "./squad/spawn-hooks.ts";
 
 const served = servePetFiles();
 const [CAT, SHIBA] = ["cat-orange", "free-shiba_inu"];
@@ -273,4 +276,20 @@ test("a pet isn't drawn while the camera stands in it", async () => {
   expect([0, 0.9].map(isDrawnFrom)).toEqual([false, true]);
   isDrawnFrom(0);
   expect(cat.focusFrame()).not.toBeNull();
+});
+
+test("a lamp that changes the room's mesh doesn't end a pet's search for a place", async () => {
+  const home = habitatOf(roomOfBlocks());
+  const [mesh] = home.root.children as Mesh[];
+  const splitMesh = () => void (mesh.geometry = mesh.geometry.clone());
+  const prepareGeometry = vi.fn(async () => {}).mockImplementationOnce(async () => splitMesh());
+  const { habitat } = habitatOfRoom(home, petCatalog, { pathPreparation: { prepareGeometry } });
+  const owner = { signal: new AbortController().signal, current: () => true };
+  const spawn = new Vector3();
+  const controller = { publishedSpawn: {} } as Controller;
+  const hooks = createSpawnHooks(controller, { context: home as never, owner, spawn, habitat });
+  await hooks.prepareContact!(spawn, 0, 1, owner);
+  splitMesh();
+  await hooks.prepareContact!(spawn, 0, 1, owner);
+  expect(prepareGeometry).toHaveBeenCalledTimes(3);
 });

@@ -26,7 +26,7 @@ export function createSpawnHooks(
   { publishedSpawn, stages, dataset }: Controller,
   { context: { root, bounds, camera }, owner, spawn, habitat }: SpawnGround,
 ): PetSpawnOptions {
-  const preparations = new WeakMap<AbortSignal, PetContactPreparation | undefined>();
+  const preparations = new WeakMap<AbortSignal, PetContactPreparation>();
   const isPublished = publishedSpawn.active;
   /** The same for each pet. */
   let floor: Vector3[] | undefined;
@@ -35,11 +35,24 @@ export function createSpawnHooks(
   };
 
   function preparationFor(signal: AbortSignal) {
-    if (preparations.has(signal)) return preparations.get(signal);
+    const known = preparations.get(signal);
+    if (known?.current()) return known;
+    known?.dispose();
     const preparation = habitat.autonomy.pathPreparation?.();
+    if (!preparation) return undefined;
     preparations.set(signal, preparation);
-    signal.addEventListener("abort", () => preparation?.dispose());
+    signal.addEventListener("abort", preparation.dispose);
     return preparation;
+  }
+
+  function prepareContact(point: Vector3, yaw: number, size: number, selection: Owned) {
+    const check = () => checkOwner(searchOf(selection), OWNER_CHANGED);
+    check();
+    const preparation = preparationFor(selection.signal);
+    return preparation?.prepareContact(point, yaw, size)?.then(() => {
+      check();
+      if (!preparation.current()) throw abortError("Pet spawn preparation retired");
+    });
   }
 
   return {
@@ -62,14 +75,12 @@ export function createSpawnHooks(
             asyncPreparation: true,
           })
         : spawn,
-    prepareContact(point, yaw, size, selection) {
-      const check = () => checkOwner(searchOf(selection), OWNER_CHANGED);
-      check();
-      const preparation = preparationFor(selection.signal);
-      return preparation?.prepareContact(point, yaw, size)?.then(() => {
-        check();
-        if (!preparation.current()) throw abortError("Pet spawn preparation retired");
-      });
-    },
+    /** A lamp that takes its bulb out of the room's mesh voids what is prepared, not the search. */
+    prepareContact: (...contact) =>
+      prepareContact(...contact)?.catch((error) => {
+        const [, , , { signal }] = contact;
+        if (preparations.get(signal)?.current()) throw error;
+        return prepareContact(...contact);
+      }),
   };
 }
