@@ -27,7 +27,8 @@ export async function contentBytes(content: AssetContent): Promise<ArrayBuffer> 
 
 export interface AssetStoreOptions {
   cacheStorage: CacheStorage | undefined;
-  storageManager: Pick<StorageManager, "estimate"> | undefined;
+  /** On phones that stay on iOS 15 or 16 it can't estimate. */
+  storageManager: Partial<Pick<StorageManager, "estimate">> | undefined;
   cacheName: string;
   maxBytes: number;
   mayPersist: (url: string) => boolean;
@@ -116,7 +117,7 @@ export function createAssetStore(options: AssetStoreOptions) {
   }
 
   async function lowerCapacity(): Promise<void> {
-    const estimate = options.storageManager?.estimate.bind(options.storageManager);
+    const estimate = options.storageManager?.estimate?.bind(options.storageManager);
     if (!estimate) return;
     const { quota = 0 } = await timed(estimate).catch(() => ({ quota: 0 }));
     if (Number.isFinite(quota) && quota > 0) capacity = Math.min(capacity, Math.floor(quota / 5));

@@ -130,6 +130,13 @@ test.each([
   },
 );
 
+test("a phone that can't tell its quota keeps its files all the same", async () => {
+  const { cache } = open({ storageManager: {} });
+  await cache.get("a.glb");
+  await cache.drainStorage();
+  expect(await isStored("a.glb")).toBe(true);
+});
+
 /** The browser's storage, with its writes taken over. */
 async function storageWith(put: (store: Cache, args: Parameters<Cache["put"]>) => Promise<void>) {
   const store = await caches.open(cacheName);

@@ -2,6 +2,7 @@ import { abortError, isAbortError } from "../lib/abort.ts";
 import { MIB } from "../lib/bytes.ts";
 import {
   type AssetContent,
+  type AssetStoreOptions,
   contentBlob,
   contentBytes,
   contentSize,
@@ -36,7 +37,7 @@ export interface AssetDownloadOptions {
 
 export interface SceneAssetCacheOptions {
   cacheStorage?: CacheStorage;
-  storageManager?: Pick<StorageManager, "estimate">;
+  storageManager?: AssetStoreOptions["storageManager"];
   cacheName?: string;
   /** What may stay on disk; more than 512 MiB never does. */
   maxBytes?: number;
