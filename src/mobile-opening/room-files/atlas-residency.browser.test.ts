@@ -165,6 +165,17 @@ test("texels are read in batches, with one decode for all that was asked", async
   expect(source.getPatch(2, 2)).toBeNull();
 });
 
+test("texels whose read ended with a hidden page are asked for again", async () => {
+  const { residency, night } = await open();
+  const source: BakedTextureSource = night.userData.bakedSource;
+  expect(source.getPatch(2, 2)).toBeNull();
+  residency.releaseGPU();
+  await residency.restore();
+  expect([source.revision, source.getPatch(2, 2)]).toEqual([1, null]);
+  await expect.poll(() => source.revision).toBe(2);
+  expect(source.getPatch(2, 2)).not.toBeNull();
+});
+
 test("an owner's disposal ends the atlas, and an aborted load leaves none", async () => {
   const beforeWork = vi.fn(async () => {});
   const { residency, day, decode } = await open({ beforeWork });

@@ -12,7 +12,7 @@ export interface BakedTextureSource {
   readonly gpuResident: boolean;
   /** Size of the decoded image while one is open, else 0. */
   readonly cpuBytes: number;
-  /** Grows whenever patches that were asked for have arrived. */
+  /** Grows whenever patches that were asked for have arrived, or must be asked for again. */
   readonly revision: number;
   /** RGBA bytes of the 3 × 3 texels around a texel, or null until a later revision, or for ever. */
   getPatch(x: number, y: number): Uint8ClampedArray | null;
@@ -367,6 +367,8 @@ export function createAtlasResidency(options: AtlasResidencyOptions): AtlasResid
       })
       .finally(() => {
         record.reading = false;
+        // A release has ended the read, and nobody asks again before the next revision.
+        if (epoch !== currentEpoch && record.pending.size > 0) record.revision++;
       });
     return null;
   }
