@@ -9,6 +9,7 @@ const MAX_PENDING_WRITES = 8;
 /** As soon as more files wait, none is held back any longer, or further ones would find no place. */
 const MAX_DELAYED_WRITES = 4;
 const SIZE_HEADER = "x-marquil-bytes";
+/** When the file was written. Later uses count only in this page: to note one here is to write the file anew. */
 const USED_HEADER = "x-marquil-used";
 
 /** A file's bytes as they arrived, shared by all who hold them: nobody alters or transfers them. */

@@ -10,7 +10,8 @@ const CLICK_SUPPRESSION_MS = 500;
 
 /**
  * A strip where a vertical swipe with one finger steps to the next room (1, upwards) or the previous
- * one (-1). The wheel never steps rooms.
+ * one (-1). The wheel never steps rooms. It is for other hosts: on the home screen `feed/swipe/` owns
+ * the strip.
  */
 export function bindRoomNavigation(
   region: HTMLElement,
