@@ -33,6 +33,15 @@ define(
 );
 define(
   Array.prototype,
+  "findLastIndex",
+  function (this: unknown[], test: (item: unknown, index: number, list: unknown[]) => boolean) {
+    let index = this.length - 1;
+    while (index >= 0 && !test(this[index], index, this)) index--;
+    return index;
+  },
+);
+define(
+  Array.prototype,
   "toSorted",
   function (this: unknown[], compare?: (a: unknown, b: unknown) => number) {
     return this.slice().sort(compare);
@@ -40,6 +49,16 @@ define(
 );
 define(Array.prototype, "toReversed", function (this: unknown[]) {
   return this.slice().reverse();
+});
+define(URL, "canParse", (address: string, base?: string) => {
+  try {
+    return Boolean(new URL(address, base));
+  } catch {
+    return false;
+  }
+});
+define(AbortSignal.prototype, "throwIfAborted", function (this: AbortSignal) {
+  if (this.aborted) throw this.reason ?? new DOMException("Aborted", "AbortError");
 });
 
 export {};
