@@ -28,6 +28,7 @@ type Refusal = Pick<UnavailableAction, "reason" | "surface">;
 export const SEAT_HEIGHTS = { min: 0.22, max: 0.72 };
 /** How far from a piece's box a resident stands before it. */
 const APPROACH = { min: 0.2, max: 0.7 };
+/** From a bed's middle to the root of who lies there, which is at the feet; metres. */
 const LYING_ROOT = { back: 0.83, up: 0.13 };
 const DESK_SHIFTS = [0.14, 0.1, 0.06];
 const PELVIS_PROBES = [-0.08, 0, 0.08].flatMap((x) => [-0.06, 0.06].map((z) => [x, z] as const));

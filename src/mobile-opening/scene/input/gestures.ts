@@ -98,6 +98,8 @@ const MAX_STEP = 60;
 const MAX_WHEEL_DELTA = 600;
 /** Release speeds up to this are no throw; rad/s. */
 const MIN_THROW = 0.12;
+/** A slower throw than this can't leave a detent; rad/s. */
+const DETENT_ESCAPE = 1.4;
 /** Fingers closer than this pan but don't zoom; pixels. */
 const MIN_PINCH = 2;
 
@@ -210,6 +212,7 @@ export function createSceneGestures({
       : clamp(raw, bounds[name].min, bounds[name].max);
   }
 
+  /** Firm under the fingers, and the firmer the faster they turn. Left alone, zoom and pan rebound a little. */
   function springOf(name: AxisName) {
     if (settings.reducedMotion) return { stiffness: 28, damping: 1 };
     const orbits = name === "yaw" || name === "pitch";
@@ -311,7 +314,7 @@ export function createSceneGestures({
     const thrown = Math.hypot(yawSpeed, pitchSpeed) > MIN_THROW;
     if (turnedYaw) {
       updateDetent();
-      if (detent !== undefined && Math.abs(yawSpeed) < 1.4) {
+      if (detent !== undefined && Math.abs(yawSpeed) < DETENT_ESCAPE) {
         axes.yaw.raw = detent;
         yawSpeed = 0;
       }
