@@ -32,7 +32,7 @@ function homeWithStep(
 it.each([-0.27, -0.15, 0.07, 0.12, 0.2])(
   "walks over a step of %f m to a seat and back, feet on the floor and without a jump",
   async (step) => {
-    const { character, room, requests, driver, until, walkTo, at } = await moveIn(
+    const { character, room, requests, driver, run, until, walkTo, at } = await moveIn(
       homeWithStep(step),
       "walk",
     );
@@ -65,6 +65,7 @@ it.each([-0.27, -0.15, 0.07, 0.12, 0.2])(
     expect(await requests.start({ id: "relax", key: PIECE }, { wait: true })).toBe(true);
     walkUntil(() => driver.atFurniture(PIECE));
     expect(jointOf(character, "LeftFoot").y).toBeCloseTo(step + soles[0].height, 1);
+    run(1);
     expect(walkTo(onFloor(-1, 0)).accepted).toBe(true);
     walkUntil(() => driver.state.terminal);
     expect(at.y).toBeCloseTo(0.006);

@@ -47,7 +47,8 @@ export function createStepOver({ root, model }: Character, { legs }: BodyMeasure
   const pole = new Vector3();
   const facing = new Quaternion();
   let bodyHeight = 0;
-  let rootY = root.position.y;
+  /** In the last frame on foot; on furniture the root is elsewhere. */
+  let rootY: number | null = null;
   let isShown = false;
 
   function floorUnder({ leg, goal }: Foot, floor: SteppedFloor): number {
@@ -80,8 +81,8 @@ export function createStepOver({ root, model }: Character, { legs }: BodyMeasure
 
     /** `floor` is given while the actor walks where there are steps. */
     follow(dt: number, floor: SteppedFloor | undefined): void {
-      const rise = floor ? root.position.y - rootY : 0;
-      rootY = root.position.y;
+      const rise = floor && rootY !== null ? root.position.y - rootY : 0;
+      rootY = floor ? root.position.y : null;
       forward.set(0, 0, 1).applyQuaternion(worldRotation(root, facing));
       let lowest = floor ? Infinity : 0;
       for (const foot of feet) {
