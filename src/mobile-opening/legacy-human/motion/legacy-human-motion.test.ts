@@ -1,3 +1,4 @@
+import { Vector3 } from "three";
 import { describe, expect, it } from "vitest";
 import type { Character } from "../../../lib/game/character/character.ts";
 import { skinSamples } from "../../../lib/game/character/skin-samples.ts";
@@ -49,12 +50,15 @@ it.each(["stretch", "tired", "read"])(
   },
 );
 
-it("goes on after a restored trial as if there had been none", () => {
+it.each<[string, Partial<MotionFrame>]>([
+  ["standing", { id: "idle" }],
+  ["walking over a step", { speed: 1, steppedFloor: () => new Vector3(0, 0.2, 0) }],
+])("goes on after a restored trial while %s as if there had been none", (_, frame) => {
   const { seat } = benchRoom();
   const [tried, plain] = [start(), start()];
   for (const { play } of [tried, plain]) {
     play(0.7, { speed: 1 });
-    play(0.1, { id: "idle" });
+    play(0.1, frame);
   }
   const restore = tried.motion.checkpoint();
   tried.motion.prepareTransferStanding();
@@ -62,7 +66,7 @@ it("goes on after a restored trial as if there had been none", () => {
   tried.motion.settle({ id: "read", anchor: seat });
   expect(tried.motion.soundFrame).toMatchObject({ mode: "read:5", phase: 0 });
   restore();
-  for (const { play } of [tried, plain]) play(0.1, { id: "idle" });
+  for (const { play } of [tried, plain]) play(FRAME, frame);
   expect(tried.motion.soundFrame).toEqual(plain.motion.soundFrame);
   expect(tried.actor.root.position).toEqual(plain.actor.root.position);
   expect(difference(tried.actor, plain.actor)).toBeLessThan(1e-6);

@@ -105,7 +105,8 @@ export function settle(state: MotionState, request: SettleRequest): SettleResult
   });
 }
 
-export function checkpoint({ character, layers, contact }: MotionState): () => void {
+export function checkpoint(state: MotionState): () => void {
+  const { character, layers, stepping, contact } = state;
   const { root } = character;
   const isActor = pinActor(character);
   const restoreAnimation = character.checkpointPoseTransition();
@@ -116,12 +117,14 @@ export function checkpoint({ character, layers, contact }: MotionState): () => v
     return influences ? [{ influences, values: [...influences] }] : [];
   });
   const restoreLayers = layers.checkpoint();
+  const restoreSteps = stepping.checkpoint();
   const furniture = { ...contact };
   return () => {
     restoreAnimation();
     restorePose(pose);
     for (const { influences, values } of morphs) influences.splice(0, Infinity, ...values);
     restoreLayers();
+    restoreSteps();
     Object.assign(contact, furniture);
     updateWorld(root);
     if (isActor()) character.syncAppearance();

@@ -79,6 +79,14 @@ export function createStepOver({ root, model }: Character, { legs }: BodyMeasure
       }
     },
 
+    /** A trial takes the steps off the bones, and walks nowhere. Returns what tells that they are back. */
+    checkpoint(): () => void {
+      const wasShown = isShown;
+      return () => {
+        isShown = wasShown;
+      };
+    },
+
     /** `floor` is given while the actor walks where there are steps. */
     follow(dt: number, floor: SteppedFloor | undefined): void {
       const rise = floor && rootY !== null ? root.position.y - rootY : 0;
