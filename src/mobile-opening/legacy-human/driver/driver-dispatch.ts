@@ -57,6 +57,9 @@ function admitUnlessHeld(driver: Driver, request: ActionRequest): Admission {
 function accept(driver: Driver, request: ActionRequest, pointRoom: PointRoom | null) {
   const { state, director, motion } = driver;
   const { request: queued, current } = director.driverState;
+  // Before the revision moves, which retires a variant until its requester has heard of the ticket.
+  const isPlaced =
+    pointRoom !== null && pointRoom !== walkingContactRoomFor(driver, request.anchor, request.id);
   state.commandRevision += 1;
   driver.bedRetry?.finish(director.driverState);
   motion.cancelPlantWatering("request-replaced");
@@ -68,9 +71,7 @@ function accept(driver: Driver, request: ActionRequest, pointRoom: PointRoom | n
   const lease = openLease(driver, request, request.automatic === true);
   state.leaseRequest = queued;
   motion.bindPlantWateringRequest(queued ?? current, lease.requestToken);
-  if (pointRoom && pointRoom !== walkingContactRoomFor(driver, request.anchor, request.id)) {
-    lease.movementPolicy = "placement";
-  }
+  if (isPlaced) lease.movementPolicy = "placement";
   const { requestToken, sessionId, movementPolicy } = lease;
   const ticket: AcceptedTicket = {
     accepted: true,

@@ -87,6 +87,16 @@ describe("a furniture command", () => {
     expect(await requests.start(SIT, { wait: true })).toBe(true);
   });
 
+  it("tells that a variant is walked to, though an accepted command ends the wish for it", async () => {
+    const { room, driver } = await moveIn(plainRoom(), "walk");
+    const source = publishedPointFallback(room)!;
+    const seat = await source.prepareTarget(SIT.id, SIT.key);
+    const current = () => driver.commandRevision === 0;
+    const anchor = await source.prepareSeatVariant(seat!, { current });
+    const ticket = driver.dispatch({ id: SIT.id, anchor });
+    expect(ticket).toMatchObject({ accepted: true, movementPolicy: "walk" });
+  });
+
   it("gets round a room's own anchor whose approach lies off the floor", async () => {
     const { requests, room, driver, until } = await moveIn(plainRoom(), "walk");
     const own = await publishedPointFallback(room)!.prepareTarget(SIT.id, SIT.key);
