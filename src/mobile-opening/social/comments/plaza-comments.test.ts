@@ -14,7 +14,7 @@ const page = (items: object[], more: object = {}) => ({
   ...more,
 });
 
-async function open(first = page([])) {
+async function open(first: object = page([])) {
   const shown = { room: publishedRoom("a"), live: noLiveComments };
   const request = vi.fn(async (_: string, _id: string, _options?: PlazaAccountOptions) => {
     return first as unknown;
@@ -109,6 +109,16 @@ test("a read that began before a send doesn't take the comment off the list", as
   stale.resolve(page([]));
   await reading;
   expect(listed()).toEqual(["1"]);
+});
+
+test("a comment sent while the list couldn't be read is joined by the others", async () => {
+  const { comments, request, listed, shown } = await open({});
+  expect(shown.live.phase).toBe("error");
+  request.mockResolvedValueOnce(wire("new", "hi"));
+  request.mockResolvedValueOnce(page([wire("new", "hi"), wire("old")]));
+  expect(await comments.send("hi")).toBe(true);
+  await vi.waitFor(() => expect(listed()).toEqual(["new", "old"]));
+  expect(shown.live).toMatchObject({ total: 2, notice: "评论已发表" });
 });
 
 test("overlapping pages merge, a broken one keeps the rows, and samples can't be deleted", async () => {

@@ -301,6 +301,8 @@ async function submit(thread: Thread, id: string, submission: Submission): Promi
   if (isShown) {
     // A read that began before the commit would take the comment off the list again.
     close(thread);
+    // Before any page has come it would stay alone, with no button that leads to the others.
+    if (thread.list.page === 0) void load(thread, true);
     accept(thread, stored);
   }
   thread.onConfirmed({ publicationId: id, content });
