@@ -167,6 +167,10 @@ test("the list of people comes back as it was after a profile, but not for anoth
   ]);
   expect([onNearby.mock.calls.length, onNearbyPerson.mock.calls]).toEqual([1, [["b"]]]);
   find('[data-user-id="a"]').click();
+  find(".hex-nearby-back").click();
+  expect(plaza.restoreNearbyProfileReturn()).toBe(false);
+  await openPanel(".hex-nearby");
+  find('[data-user-id="a"]').click();
   plaza.clearNearbyProfileReturn();
   expect([plaza.restoreNearbyProfileReturn(), says.nearbyOpen, find(".hex-surface").inert]).toEqual(
     [false, "false", false],

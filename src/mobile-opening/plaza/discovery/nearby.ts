@@ -162,6 +162,8 @@ export function createNearby({
   }
 
   function leave() {
+    // The person's page never came: no panel that closes later may lead back here.
+    away = undefined;
     close();
     focusInPlace(trigger);
   }
