@@ -74,6 +74,19 @@ test("a track loads at once, plays at the first gesture, and fades in only that 
   expect(gains[0].value).toBe(0.32);
 });
 
+test("a track fades in also after a touch whose start was refused, and under a second press", async () => {
+  const { music, elements, gains } = setUp();
+  const { play } = elements[0];
+  elements[0].play = () => Promise.reject(new Error("no gesture"));
+  music.unlock();
+  await settle();
+  elements[0].play = play;
+  music.unlock();
+  music.unlock();
+  await settle(200);
+  expect(gains[0].value).toBe(0.16);
+});
+
 test("a late suspension does not silence a newer play, but the system's does until it ends", async () => {
   const { music, elements, engine, states } = setUp();
   music.unlock();
