@@ -15,12 +15,21 @@ export interface PlanetParts {
   onLost(): void;
 }
 
-const keyOf = (rooms: readonly RoomEntry[]) =>
-  rooms
+const keys = new WeakMap<readonly RoomEntry[], string>();
+
+/** Remembered: each step of a zoom asks for it, and it takes a phone 0.1 s for 20,000 rooms. */
+function keyOf(rooms: readonly RoomEntry[]): string {
+  let key = keys.get(rooms);
+  if (key !== undefined) return key;
+  key = rooms
     .map(({ id }) => id)
     .sort()
     .join();
+  keys.set(rooms, key);
+  return key;
+}
 
+/** The planet is 0.7 of its size at the honeycomb's smallest scale, and whole at `SCALE.planet`. */
 const zoomFor = (scale: number) => 0.7 + (scale - 0.06) * 2.5;
 
 /** The plaza's hold on its sphere: made on first need, and kept in step with the honeycomb. */
