@@ -17,6 +17,7 @@ export interface StartupParts {
 
 /** How long covers that are still on their way may delay the fold. */
 const COVER_WAIT_MS = 900;
+/** All that the globe shows. But any limit tells it that nobody looks yet, and it reads fewer at a time. */
 const WARM_COVERS = 252;
 
 /** The rooms that the start's art shows, from its middle outward; nothing when one is missing. */
