@@ -67,5 +67,3 @@ export function createSoundStore(options: SoundStoreOptions) {
     },
   };
 }
-
-export type SoundStore = ReturnType<typeof createSoundStore>;

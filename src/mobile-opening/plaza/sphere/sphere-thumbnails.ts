@@ -1,5 +1,5 @@
 import { deploymentOrigins, SHELL_SCHEME } from "../../../distribution/deployment-origins.ts";
-import { abortError } from "../../../lib/abort.ts";
+import { abortError, unlessAborted } from "../../../lib/abort.ts";
 import { clamp, finiteOr } from "../../../lib/numbers.ts";
 import type { EditorialCrop, PixelRect } from "./sphere-types.ts";
 
@@ -71,21 +71,12 @@ export interface DecodedThumbnail {
   release(): void;
 }
 
-/** Settles with `work`, or rejects as soon as the signal aborts. */
-function untilAborted<T>(work: Promise<T>, signal?: AbortSignal): Promise<T> {
-  return new Promise((resolve, reject) => {
-    const stop = () => reject(signal?.reason ?? abortError());
-    signal?.addEventListener("abort", stop, { once: true });
-    work.then(resolve, reject).finally(() => signal?.removeEventListener("abort", stop));
-  });
-}
-
 async function decodeBitmap(blob: Blob, signal?: AbortSignal): Promise<DecodedThumbnail> {
   const decoding = createImageBitmap(blob).then((bitmap) => {
     if (signal?.aborted) bitmap.close();
     return bitmap;
   });
-  const image = await untilAborted(decoding, signal);
+  const image = await unlessAborted(decoding, signal);
   return { image, release: () => image.close() };
 }
 
@@ -103,7 +94,7 @@ async function decodeElement(blob: Blob, signal?: AbortSignal): Promise<DecodedT
   image.decoding = "async";
   image.src = url;
   try {
-    await untilAborted(loading, signal);
+    await unlessAborted(loading, signal);
     if (signal?.aborted) throw abortError();
     return { image, release };
   } catch (error) {

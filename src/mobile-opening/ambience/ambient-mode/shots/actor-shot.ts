@@ -1,6 +1,6 @@
 import { MathUtils, Object3D, Vector3 } from "three";
 import { clamp } from "../../../../lib/numbers.ts";
-import { markStaticDisplayError } from "../../../../localization/display-errors.ts";
+import { displayError } from "../../../../localization/display-errors.ts";
 import { createGeometryQueries, type GeometryQueries } from "../../../geometry/geometry-queries.ts";
 import { VIEW_OCCLUDED } from "../../../presence/companion-target.ts";
 import type { ReadyContext } from "../ambient-context.ts";
@@ -27,7 +27,6 @@ type Plan = ActorShotRequest & {
 
 const rooms = new WeakMap<Object3D, GeometryQueries>();
 
-const displayError = (text: string) => markStaticDisplayError(new Error(text), text);
 const turned = (way: Vector3, angle: number) =>
   way.clone().applyAxisAngle(Object3D.DEFAULT_UP, angle);
 const lensFor = (halfSize: number, distance: number) =>
