@@ -17,17 +17,20 @@ function studio() {
   /** Requests that left, and haven't reached the service yet. */
   const underway: (() => Promise<unknown>)[] = [];
   const line = { isCut: false };
+  /** Whether a book was busy, each time that it asked to be painted. */
+  const painted: boolean[] = [];
   const fetchImpl: typeof fetch = (...request) => {
     if (!line.isCut) return service.port.fetchImpl(...request);
     underway.push(() => service.port.fetchImpl(...request));
     return Promise.reject(new TypeError("Failed to fetch"));
   };
   return {
-    ...{ ...service, line, underway },
+    ...{ ...service, line, underway, painted },
     async open(account?: string) {
       service.signIn(account);
       const port = { ...service.port, fetchImpl };
-      const book = createVisitorsBook({ port, binding, storage, onChange() {} });
+      const onChange = () => void painted.push(book.snapshot().isBusy);
+      const book = createVisitorsBook({ port, binding, storage, onChange });
       await book.refresh();
       return book;
     },
@@ -107,11 +110,12 @@ test("one tab's draft outlives what another writes and sends", async () => {
   expect(says(await open("anna"))).toEqual(["", "再来", 2]);
 });
 
-test("a refused note stays in the field", async () => {
-  const { open, spoils } = studio();
+test("a refused note stays in the field, and is seen to be on its way until the answer", async () => {
+  const { open, spoils, painted } = studio();
   const anna = await open("anna");
   spoils.push(() => new Response(null, { status: 400 }));
   expect(await write(anna, "!")).toEqual(["这句话没有通过，请改一改再发", "!", 0]);
+  expect(painted.slice(-2)).toEqual([true, false]);
 });
 
 test("a note whose answer is lost is looked up, even by the next opening", async () => {

@@ -145,8 +145,6 @@ export function createVisitorsBook(options: VisitorsBookOptions) {
   }
 
   async function carryOut(run: () => Promise<string>, failure: () => string) {
-    notice = "";
-    onChange();
     const outcome = await run().catch(
       (error: FurnitureSocialError) => REFUSALS[error.code] ?? failure(),
     );
@@ -157,7 +155,11 @@ export function createVisitorsBook(options: VisitorsBookOptions) {
   }
 
   function begin(run: () => Promise<string>, failure: () => string) {
-    if (!isClosed) work ??= carryOut(run, failure);
+    if (isClosed || work) return work;
+    notice = "";
+    work = carryOut(run, failure);
+    // Only now does the book say that it is busy.
+    onChange();
     return work;
   }
 
