@@ -1,6 +1,7 @@
 import { Vector2 } from "three";
 import { clamp } from "../../../lib/numbers.ts";
 import type { GestureDelta } from "../camera/object-camera-orbit.ts";
+import { TAP_SLOP } from "../panel/blank-session-exit.ts";
 import type { CameraInput } from "./view-input.ts";
 
 export interface ObjectCameraInputOptions {
@@ -10,10 +11,10 @@ export interface ObjectCameraInputOptions {
   onMove(): void;
 }
 
-const SLOP = 9;
 const RADIANS_A_PIXEL = 0.006;
 /** A finger that rested this long before it lifted throws nothing. */
 const THROW_MS = 80;
+/** Radians a second. */
 const MAX_THROW = 6;
 const KEY_STEPS = new Map<string, GestureDelta>([
   ["ArrowLeft", { theta: -0.12 }],
@@ -67,7 +68,7 @@ export function bindObjectCameraInput({
     const to = positionOf(event);
     if (!gesture) {
       const begun = { time: event.timeStamp };
-      if (from.distanceTo(to) <= SLOP || !view.beginCameraInput(begun)) return;
+      if (from.distanceTo(to) <= TAP_SLOP || !view.beginCameraInput(begun)) return;
       gesture = begun;
     }
     const delta = deltaOf(from, to);

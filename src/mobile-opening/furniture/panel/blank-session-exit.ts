@@ -17,11 +17,12 @@ interface Tap {
   epoch: number;
 }
 
-const SLOP = 9;
+/** Pixels. What moves farther is no tap, but drags the camera. */
+export const TAP_SLOP = 9;
 const HOLD_MS = 450;
 
 const hasStrayed = (from: PointerEvent, to: PointerEvent) =>
-  !(Math.hypot(to.clientX - from.clientX, to.clientY - from.clientY) <= SLOP);
+  !(Math.hypot(to.clientX - from.clientX, to.clientY - from.clientY) <= TAP_SLOP);
 
 /** Closes the open view at a short, still tap on the bare room that nobody else wants. */
 export function bindBlankSessionExit(options: BlankExitOptions) {
