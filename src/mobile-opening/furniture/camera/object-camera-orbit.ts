@@ -41,6 +41,10 @@ const PHI = { min: 0.12, max: Math.PI / 2 + 0.2 };
 /** How far above what the subject stands on the eye stays, in shares of its distance: a book lies flat. */
 const RISE = 0.3;
 const COAST_REST = 0.01;
+/** How much faster than the hand the view turns, which brings its subject back into the middle. */
+const CATCH_UP = 1.3;
+/** The sway turns the view so many times more slowly than `TURN_RATE`, and nobody sees it. */
+const SWAY_CALM = 20;
 
 /** The lowest view, as an angle from the vertical. */
 function lowestPhi({ center, bounds }: CameraSubject, radius: number): number {
@@ -109,7 +113,7 @@ export function createObjectCameraOrbit(options: ObjectCameraOrbitOptions) {
     if (!subject) return false;
     touch();
     const { theta = 0, phi = 0, zoom = 0 } = gesture;
-    const dt = (1.3 * Math.hypot(theta, phi, zoom / 2)) / TURN_RATE;
+    const dt = (CATCH_UP * Math.hypot(theta, phi, zoom / 2)) / TURN_RATE;
     const delta = boundedDelta(camera.position, subject, gesture);
     return advanceOrbit(rig, subject, delta, { dt, manual: true }).moved === true;
   }
@@ -130,7 +134,7 @@ export function createObjectCameraOrbit(options: ObjectCameraOrbitOptions) {
     const seconds = quiet - QUIET_SECONDS;
     quiet += dt;
     const theta = side * (swayAt(seconds + dt) - swayAt(seconds));
-    const pace = { dt: dt / 20, manual: false };
+    const pace = { dt: dt / SWAY_CALM, manual: false };
     const verdict = advanceOrbit(rig, around, { theta, phi: 0, radius: 0 }, pace);
     report(verdict.reason);
     if (verdict.clear) return;

@@ -18,13 +18,15 @@ const FOV = 45;
 const TURNS = [0, 0.45, -0.45, 0.9, -0.9];
 /** How far above the middle of the view the prop stands, clear of the panel; 1 is the top edge. */
 const RISE = 0.3;
+/** The share of that half that stays free above the prop. */
+const HEADROOM = 0.15;
 
 /** Views of a small prop, best first. */
 export function closeUpShots(
   { center, radius, side, elevation }: CloseUp,
   aspect: number,
 ): CameraShot[] {
-  const halfHeight = radius / Math.min(aspect, 1 - RISE - 0.15);
+  const halfHeight = radius / Math.min(aspect, 1 - RISE - HEADROOM);
   const distance = halfHeight / Math.tan(MathUtils.degToRad(FOV / 2));
   const pitch = MathUtils.degToRad(elevation);
   return TURNS.map((turn) => {
