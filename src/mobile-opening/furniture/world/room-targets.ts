@@ -2,6 +2,7 @@ import { Box3, type Object3D } from "three";
 import { isAbortError, throwIfAborted } from "../../../lib/abort.ts";
 import { modelDigest } from "../../../lib/model-digest.ts";
 import { isRecord } from "../../../lib/strict-records.ts";
+import { createSeatPreparationYield } from "../../../lib/yielding.ts";
 import { CATEGORY } from "../../body/furniture-categories.ts";
 import type { ShownRoom } from "../../feed/shown-room.ts";
 import { catalogFurnitureSemantics } from "../../geometry/presence-geometry-runtime.ts";
@@ -82,12 +83,20 @@ async function addFurniture(
   );
 }
 
-async function addLamps(world: FurnitureWorld, context: LoadedRoom, read: ReadSidecar) {
+/** Each light looks for the nearest of all its lamp's triangles, so every lamp is a task of its own. */
+async function addLamps(
+  world: FurnitureWorld,
+  context: LoadedRoom,
+  read: ReadSidecar,
+  signal?: AbortSignal,
+) {
   const { status, coordinates, file } = context.metadata?.lighting ?? {};
   if (status !== "available" || coordinates !== "gltf-y-up") return;
   const sources = readLampSources(await read(manifestAsset(file, context), "json"));
+  const yieldControl = createSeatPreparationYield();
   for (const item of world.furniture) {
     if (!LAMP_CATEGORIES.includes(item.category)) continue;
+    await yieldControl(signal);
     item.lampEmitters = bindLampEmitters(item, world.model, sources.get(item.key) ?? []);
   }
   world.lampSourceStatus = "read";
@@ -160,7 +169,7 @@ export async function loadFurnitureWorld(
     return value;
   };
   await addFurniture(world, context, read, (isMoved && options.movedInstances) || []);
-  if (await fails(addLamps(world, context, read))) world.lampSourceStatus = "unavailable";
+  if (await fails(addLamps(world, context, read, signal))) world.lampSourceStatus = "unavailable";
   if (await fails(addBindings(world, context, read))) world.bindingStatus = "unsupported";
   throwIfAborted(signal);
   return world;
