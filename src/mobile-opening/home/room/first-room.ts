@@ -14,9 +14,21 @@ import { parseEntry, type ShareEntry } from "../../reads/share-locator.ts";
 import { openingAssets } from "../../room-files/opening-assets.ts";
 
 let chosen: string | undefined;
+let files: ReturnType<typeof createRoomPrefetch> | undefined;
+/** The room that the home screen loads. */
+let loading: string | undefined;
 
-/** The listed room whose files are on their way already, if there is one. */
+/** The room whose files are on their way already, if there is one. */
 export const roomAhead = (): string | undefined => chosen;
+
+/**
+ * Ends what is on its way for another room than the home screen loads: the visitor may have gone on to one,
+ * or the home screen have chosen before the list came.
+ */
+export function yieldToRoom({ id }: RoomEntry): void {
+  loading = id;
+  if (id !== chosen) files?.cancel();
+}
 
 /**
  * Fetches the files of the room that the visit opens with while the start-up still has the page. The
@@ -31,12 +43,13 @@ export async function fetchFirstRoom(): Promise<void> {
   const { items } = await readPlaza("/space-plaza/list", { fetchImpl });
   const first = new URLSearchParams(location.search).get("room") ?? chooseOfficialRoom();
   const room = (items as unknown[]).map(normalizePlazaRoom).find(({ id }) => id === first);
-  chosen = room?.id;
   if (room) prefetch(room, readPlazaScene);
 }
 
 function prefetch(room: RoomEntry, readScene: RoomPrefetchOptions["readScene"]): void {
-  const files = createRoomPrefetch({ assets: openingAssets, readResource, readScene, delayMs: 0 });
+  if (loading !== undefined && loading !== room.id) return;
+  chosen = room.id;
+  files = createRoomPrefetch({ assets: openingAssets, readResource, readScene, delayMs: 0 });
   files.schedule([room], currentSceneTime().position);
 }
 

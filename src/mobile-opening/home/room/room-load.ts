@@ -33,6 +33,7 @@ import {
 import type { Home } from "../home.ts";
 import type { ReportProgress, RoomLoad, RoomLoadOperations, StopSound } from "../operations.ts";
 import { createRevealOwner, type LoadState, type RevealOwner } from "../state.ts";
+import { yieldToRoom } from "./first-room.ts";
 import { createOpeningLoadProgress } from "./load-progress.ts";
 import type { RevealPhase } from "./reveal-diagnostics.ts";
 import { isThinLine, untilCompanyMayCome } from "./visitor-first.ts";
@@ -131,6 +132,7 @@ export function createRoomLoad(
     room.furnitureOwner = undefined;
     peers.presence?.promoteNext(room);
     peers.prefetch.focus(room);
+    yieldToRoom(room);
     peers.music?.preload([]);
     loads.active?.abort();
     ops.abandonLighting();
