@@ -45,7 +45,7 @@ const absent = <T>() => undefined as T | undefined;
 const no = () => false;
 const never = async () => false;
 
-/** Made by `draw` and `lifecycle`. */
+/** Made by `draw`, `lifecycle` and `reveal`. */
 const canvasPeers = () => ({
   drawingBuffer: idle<ReturnType<typeof createDrawingBufferOwner>>()({
     suspended: false,

@@ -1,6 +1,7 @@
 /**
  * What the pieces of the home screen share. Each record is written by one piece only, named at the
  * record; everybody else sees it read-only through `Home["state"]` and asks that piece for a change.
+ * `RevealOwner` alone has several writers.
  */
 import type { Box3, Object3D, Texture } from "three";
 import { Vector3 } from "three";
@@ -151,7 +152,11 @@ export interface RetainedRoomView extends OrbitView {
   time: number;
 }
 
-/** One load's right to show its room and to admit actors; the newest load's record is the current one. */
+/**
+ * One load's right to show its room and to admit actors; the newest load's record is the current one.
+ * `room-load` creates it; `reveal`, `room-record`, `pet-recovery` and `lighting-control` note in it how far
+ * they are, so it must be compared with the current one after every wait.
+ */
 export interface RevealOwner {
   readonly room: RoomEntry;
   readonly generation: number;

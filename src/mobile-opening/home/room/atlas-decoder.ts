@@ -9,7 +9,8 @@ const startWorker = () =>
 
 /**
  * Decodes atlases in a worker: for each, a phone's page would stand still for 0.3 s. Until the worker
- * listens, and where none runs, the page does it all the same. One picture at a time.
+ * listens, and where none runs, the page does it all the same. Replies carry no number, so ask for one
+ * picture at a time, as the atlas residency's queue does.
  */
 export function createAtlasDecoder(start: () => Worker = startWorker): typeof decodeAtlas {
   let listening: Worker | undefined;
