@@ -46,7 +46,8 @@ function countLinks() {
  */
 async function findFonts(page: Page) {
   await page.goto(new URL("/marquil-roam/credits-zh-CN.html", site.origins.productWeb).href);
-  const styles = new URL(openingStyles.output, site.origins.productWeb).href;
+  // Under an address of its own: the arrival has yet to read the page's styles.
+  const styles = new URL(`${openingStyles.output}?fonts`, site.origins.productWeb).href;
   await page.evaluate(async (href) => {
     const link = Object.assign(document.createElement("link"), { rel: "stylesheet", href });
     document.head.append(link);
