@@ -32,9 +32,9 @@ const turned = (way: Vector3, angle: number) =>
 const lensFor = (halfSize: number, distance: number) =>
   MathUtils.radToDeg(2 * Math.atan(halfSize / Math.max(0.1, distance)));
 
-/** The level direction in which somebody faces. */
+/** The level direction in which somebody faces; none for whoever lies on their back. */
 export const facing = (actor: Object3D) =>
-  actor.getWorldDirection(new Vector3()).setY(0).normalize();
+  heading(new Vector3(), actor.getWorldDirection(new Vector3()));
 
 /** All that can be hit in a room, hidden walls as well. */
 export function geometryOf(root: Object3D): GeometryQueries {

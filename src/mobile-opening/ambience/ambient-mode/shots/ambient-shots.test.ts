@@ -71,14 +71,15 @@ test("a room without furniture is seen by its corners, each from the farther eye
   expect([low.eye.y, low.look.x]).toEqual([0.65, 0]);
 });
 
-test("a sleeper's face is in a phone's narrow picture", async () => {
-  const [actor, Head] = [new Object3D(), new Object3D()];
-  Head.position.set(1.4, 0.5, 0);
+test("a sleeper is seen from the chosen floor, with the face in a phone's narrow picture", async () => {
+  const [actor, Head] = [new Object3D().rotateX(-Math.PI / 2), new Object3D()];
+  Head.position.set(0, 1.4, 0);
   const room = { bed: {}, furniture: [] };
   const resident = { actor: actor.add(Head), actorBones: { Head }, activity: () => "sleep", room };
   const context = contextOf(new Group(), resident);
-  const floor = new Vector3(0, 0, 2.4);
-  const [shot] = await planAmbientShots(context, new Vector3(), floor, async () => null);
+  const floor = new Vector3(1.5, 0, -0.7);
+  const [shot] = await planAmbientShots(context, new Vector3(), floor, anywhere);
+  expect(shot.eye.x).toBe(1.5);
   const camera = new PerspectiveCamera(shot.fov, 0.46);
   camera.position.copy(shot.eye);
   camera.lookAt(sightPoint(shot));
