@@ -189,9 +189,8 @@ export function* playableRoomSteps(
     (yield* mostOpen(collision, homes)) ?? scanForFloor(collision, floor.bounds, floor.floorY);
   if (!home) throw new Error(FLOOR_UNAVAILABLE);
   const places = [home, ...candidates.filter((point) => !point.equals(home))];
-  // By descriptors: the sidecar room's preferred anchors are getters, and stay live.
-  const inherited = Object.getOwnPropertyDescriptors(previous ?? withoutAnchors());
-  const own = {
+  return {
+    ...(previous ?? withoutAnchors()),
     legacy: true,
     grounded: false,
     movementPolicy: "walk",
@@ -214,11 +213,7 @@ export function* playableRoomSteps(
       structuralCollision: collision.diagnostics,
       floorProjection: floor.diagnostics,
     },
-  } satisfies Omit<CoarseRoom, keyof ReturnType<typeof withoutAnchors>>;
-  return Object.create(Object.prototype, {
-    ...inherited,
-    ...Object.getOwnPropertyDescriptors(own),
-  });
+  };
 }
 
 /** The same at once. */

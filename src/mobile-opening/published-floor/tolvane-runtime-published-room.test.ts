@@ -1,7 +1,7 @@
 import { Box3, Group, Vector3 } from "three";
 import { describe, expect, it, vi } from "vitest";
 import { createOwnedRoomSemantics } from "../room-files/owned-room-semantics.ts";
-import type { ResidentRoom, SeatAnchor } from "../room-model/resident-room.ts";
+import type { SeatAnchor } from "../room-model/resident-room.ts";
 import type { RoomContext } from "../room-model/room-context.ts";
 import { block, boxRoom } from "../room-model/testing/box-room.ts";
 import { createTolvanePlayableRoom } from "./tolvane-playable-floor.ts";
@@ -88,20 +88,12 @@ describe("a room with a floor", () => {
     });
   });
 
-  it("keeps what a sidecar's room brought, its getters live, on a floor of its own", () => {
+  it("keeps what a sidecar's room brought, on a floor of its own", () => {
     const context = boxRoom();
-    const seats: SeatAnchor[] = [];
-    // biome-ignore lint/plugin: this getter replaces the room's own, in a test that ends.
-    const previous: ResidentRoom = {
-      ...createTolvanePlayableRoom(context),
-      triangles: 12,
-      get relax() {
-        return seats[0] ?? null;
-      },
-    };
+    const relax = { key: "3" } as SeatAnchor;
+    const previous = { ...createTolvanePlayableRoom(context), triangles: 12, relax };
     const room = createTolvanePlayableRoom(context, { previous });
-    seats.push({ key: "3" } as SeatAnchor);
-    expect(room).toMatchObject({ triangles: 12, relax: { key: "3" } });
+    expect(room).toMatchObject({ triangles: 12, relax });
     expect(room.anchors).toBe(previous.anchors);
     expect(room.graph).not.toBe(previous.graph);
   });
