@@ -53,8 +53,7 @@ function createPreflight(getHost: () => Host, options: RoomPresenceOptions) {
   const people = createHumanPlacementOccupancyRevision({ getHumanOccupants });
   const preflight = createLegacyFurniturePreflight({
     ...requestHost(getHost),
-    getOccupancyRevision: () =>
-      `${getHost().pets.furnitureAvailabilityRevision?.() ?? 0}:${people()}`,
+    getOccupancyRevision: () => `${getHost().pets.furnitureAvailabilityRevision()}:${people()}`,
     canStart: () => isAtRest(getHost()),
     onChange() {
       const host = getHost();
