@@ -1,22 +1,15 @@
 /** How each tap of the visitor's ends, as told in the status attributes. */
 import type { ManualFurnitureRequest } from "../commands/presence-furniture-state.ts";
 import type { Director, ResidentFrame } from "../engines/engine-parts.ts";
+import { refusalOf } from "../taps/tap-target.ts";
 import type { Host } from "./host.ts";
 import type { Resident, TapObservation } from "./resident.ts";
 import type { PresenceStatus } from "./status.ts";
 
-export const CANNOT_GET_THERE = "那里暂时走不过去";
-
-const REFUSALS = new Map([
-  ["relax", "这里暂时坐不下，试试换个座位"],
-  ["read", "这里暂时坐不下，试试换个座位"],
-  ["sleep", "这里暂时无法躺下"],
-]);
-
 /** Says that a piece which was tapped is of no use. Cards and menus tell of their own commands. */
 export function tellRefusal({ resident, speech }: Host, request?: ManualFurnitureRequest | null) {
   if (request && request === resident?.tapped && request.preparationStatus === "rejected")
-    speech.say(REFUSALS.get(request.id) ?? CANNOT_GET_THERE);
+    speech.say(refusalOf(request.id));
 }
 
 const ARRIVAL_M = 0.035;

@@ -6,13 +6,13 @@ import type { Director } from "../engines/engine-parts.ts";
 import type { PetInteraction } from "../pets/room-pets.ts";
 import type { TapKind } from "../presence-operations.ts";
 import { firstVisiblePresenceHit, tapRay } from "../taps/tap-ray.ts";
-import type { PresenceTapTarget } from "../taps/tap-target.ts";
+import { CANNOT_GET_THERE, type PresenceTapTarget } from "../taps/tap-target.ts";
 import { prepareManualFurniture } from "./commands.ts";
 import { changed, type Host, visible } from "./host.ts";
 import { clearSelectedPet, interruptForRoomCommand, interruptForTap } from "./interrupts.ts";
 import { leaveBed, openHumanActions, openPetActions } from "./menus.ts";
 import type { Resident } from "./resident.ts";
-import { CANNOT_GET_THERE, type TapRecord } from "./tap-reports.ts";
+import type { TapRecord } from "./tap-reports.ts";
 
 type OnAccepted = (kind: TapKind) => void;
 

@@ -11,7 +11,13 @@ import {
 import type { TapPosition } from "../../scene/input/scene-gestures.ts";
 import { currentLowObject } from "./low-object.ts";
 import { firstVisiblePresenceHit, tapRay, type ViewRect } from "./tap-ray.ts";
-import { type GroundEvidence, type PresenceTapTarget, TAP_LABELS } from "./tap-target.ts";
+import {
+  CANNOT_GET_THERE,
+  type GroundEvidence,
+  type PresenceTapTarget,
+  refusalOf,
+  TAP_LABELS,
+} from "./tap-target.ts";
 
 export { firstVisiblePresenceHit, type PresenceTapTarget };
 
@@ -49,8 +55,7 @@ function unanchoredTarget(room: ResidentRoom, item: FurnitureItem): PresenceTapT
   if (room.availableAction?.(id, key))
     return { id, key, prepareTarget: true, label: TAP_LABELS[id] };
   if (id === "plant") return undefined;
-  const error = id === "sleep" ? "这里暂时无法躺下" : "这里暂时坐不下，试试换个座位";
-  return { error, object: item.key, category: item.category };
+  return { error: refusalOf(id), object: item.key, category: item.category };
 }
 
 interface FloorHit {
@@ -104,7 +109,7 @@ function floorTarget(room: ResidentRoom, hit: FloorHit): PresenceTapTarget {
   const groundEvidence = evidenceOf(room, hit, verdict);
   if (destination) return { ...ARRIVAL, destination, marker: destination, groundEvidence };
   if (room.movementPolicy !== "walk" || !room.graph?.prepareDestination)
-    return { error: "那里暂时走不过去", groundEvidence };
+    return { error: CANNOT_GET_THERE, groundEvidence };
   const [groundCandidate, marker] = [point.clone(), point.clone()];
   return { ...ARRIVAL, prepareGround: true, groundCandidate, marker, groundEvidence };
 }

@@ -9,6 +9,17 @@ export const TAP_LABELS: Readonly<Record<BasicAction, string>> = {
   plant: "浇水",
 };
 
+export const CANNOT_GET_THERE = "那里暂时走不过去";
+
+const REFUSALS = new Map([
+  ["relax", "这里暂时坐不下，试试换个座位"],
+  ["read", "这里暂时坐不下，试试换个座位"],
+  ["sleep", "这里暂时无法躺下"],
+]);
+
+/** What is said of a piece that can't be used for the action. */
+export const refusalOf = (id: string) => REFUSALS.get(id) ?? CANNOT_GET_THERE;
+
 /** What was under a tap on the floor. For diagnostics only: nothing is decided by it. */
 export interface GroundEvidence {
   hit: Triple;

@@ -5,7 +5,8 @@ import {
   type GroundRequests,
 } from "../../../legacy-human/requests/legacy-ground-requests.ts";
 import { changed, type Host } from "../../host/host.ts";
-import { CANNOT_GET_THERE, type TapRecord } from "../../host/tap-reports.ts";
+import type { TapRecord } from "../../host/tap-reports.ts";
+import { CANNOT_GET_THERE } from "../../taps/tap-target.ts";
 import { requestHost } from "./legacy-resident.ts";
 
 /** Travels with a floor point that has to be prepared first. */
