@@ -1,5 +1,6 @@
 import type { Vector3 } from "three";
 import { beforeEach, expect, test, vi } from "vitest";
+import { cdp } from "vitest/browser";
 import { sendPageEvent } from "../../../lib/page-events.ts";
 import type { PlacementOccupant } from "../../room-model/room-context.ts";
 import { createRoomPresence } from "../host/create-host.ts";
@@ -199,6 +200,19 @@ test.each(Object.keys(upsets))("%s at any step leaves one resident", async (upse
   }
   presence.detach();
   expect(stage.context.scene!.children).toEqual([stage.context.root]);
+});
+
+test("a room without a cast lets go of the last one", async () => {
+  const stage = createTestStage();
+  const presence = stage.open(createRoomPresence);
+  await presence.sync();
+  const last = new WeakRef(stage.context.root!);
+  presence.detach();
+  stage.show(null);
+  await presence.sync();
+  presence.tourContext();
+  await cdp().send("HeapProfiler.collectGarbage");
+  expect(last.deref()).toBeUndefined();
 });
 
 test("a room without a cast stays empty, whoever the account's character is", async () => {

@@ -79,6 +79,8 @@ async function syncCurrent(host: Host): Promise<void> {
   }
   choice.reportSelection();
   const context = liveRoom(host);
+  // They hold the room that they belong to, and the next one may have nobody to count for.
+  if (startup.retries?.root !== context.root) startup.retries = undefined;
   if (context.presenceBlocked) return traceStartup("skip-admission");
   const syncPets = () => {
     const retryFailed = !context.presencePreparing && !pets.isRevealDeferred();
