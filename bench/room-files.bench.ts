@@ -59,6 +59,8 @@ export default [
   {
     name: "room-files-first",
     atMost: 1.1,
+    // Fifteen rounds are off by as much as this line is to notice.
+    rounds: 31,
     ours: () => visitOver(LOCAL, "first"),
     reference: () => visitOver(LOCAL, "bare"),
     settle,
