@@ -23,7 +23,7 @@ async function pictureMs(): Promise<number> {
   const play = await takeFrames(page);
   await undrawn(page, () => play(FRAMES.warmUp));
   const rounds: number[] = [];
-  for (let round = 0; round < 5; round++)
+  for (let round = 0; round < 9; round++)
     rounds.push((await framesMs(page, () => play(FRAMES.round))) / FRAMES.round);
   const { members } = await told(page, "pets");
   if (!members.some(({ distance }: { distance: number }) => distance > 0))
