@@ -206,13 +206,17 @@ test("a room without a cast lets go of the last one", async () => {
   const stage = createTestStage();
   const presence = stage.open(createRoomPresence);
   await presence.sync();
+  expect(presence.interactAt(stage.tapOn(-1.3, 0, 1.3))).toBe(true);
   const last = new WeakRef(stage.context.root!);
   presence.detach();
   stage.show(null);
   await presence.sync();
   presence.tourContext();
-  await cdp().send("HeapProfiler.collectGarbage");
-  expect(last.deref()).toBeUndefined();
+  async function isKept() {
+    await cdp().send("HeapProfiler.collectGarbage");
+    return last.deref() !== undefined;
+  }
+  await expect.poll(isKept).toBe(false);
 });
 
 test("a room without a cast stays empty, whoever the account's character is", async () => {

@@ -52,7 +52,11 @@ async function takeUpTarget(host: Host, resident: Resident, signal: AbortSignal)
 
 export function createClockTarget(getHost: () => Host) {
   let running: AbortController | undefined;
-  const cancelPointWarmup = () => running?.abort();
+  /** An aborted signal keeps whoever was on the stack, and with them the room: it must not be kept. */
+  function cancelPointWarmup(): void {
+    running?.abort();
+    running = undefined;
+  }
   return {
     cancelPointWarmup,
     prepareOneClockTarget(resident: Resident) {
