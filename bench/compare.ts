@@ -60,7 +60,8 @@ async function repeat({ ratio, rounds = ROUNDS }: OwnRatio): Promise<number> {
 /**
  * For the longest piece of some work. A virtual machine takes memory back that rests, and whatever touches
  * it again stands still for 5 to 40 ms, each time in another place; a collector's pause waits for threads
- * that have no processor. What the code makes long is long in each trial.
+ * that have no processor. What the code always makes long is long in each trial; what it does only now
+ * and then may be missed.
  */
 export async function leastOfThree(trial: () => Promise<number>): Promise<number> {
   return Math.min(await trial(), await trial(), await trial());

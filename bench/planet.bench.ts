@@ -31,13 +31,17 @@ async function spinning(rooms: number) {
 
 async function roomsRatio(): Promise<number> {
   const [full, small] = [await spinning(300), await spinning(60)];
-  const ratios: number[] = [];
-  for (let round = 0; round < 9; round++) ratios.push((await full()) / (await small()));
-  return median(ratios);
+  const [most, least]: [number[], number[]] = [[], []];
+  for (let round = 0; round < 7; round++) {
+    most.push(await full());
+    least.push(await small());
+  }
+  await site.endVisits();
+  return median(most) / median(least);
 }
 
 export default [
-  { name: "planet-rooms", atMost: 1.3, rounds: 1, ratio: roomsRatio },
+  { name: "planet-rooms", atMost: 1.3, rounds: 5, ratio: roomsRatio },
 ] satisfies BenchLine[];
 
 export async function close(): Promise<void> {
