@@ -16,7 +16,7 @@ async function orbitRatio(): Promise<number> {
   await page.locator(".home-affordance--chair:not([hidden])").first().waitFor();
   const play = await takeFrames(page);
 
-  async function orbit(mode: string, key: string): Promise<number[]> {
+  async function orbit(mode: string, arrow: string): Promise<number[]> {
     await page.evaluate(
       ([key, value]) => {
         localStorage.setItem(key, value);
@@ -26,7 +26,7 @@ async function orbitRatio(): Promise<number> {
     );
     const times: number[] = [];
     for (let frame = 0; frame < 12; frame++) {
-      await page.locator("#viewport").dispatchEvent("keydown", { key });
+      await page.locator("#viewport").dispatchEvent("keydown", { key: arrow });
       times.push(...(await play(1)));
     }
     // The first two also show or hide the dots.
@@ -37,8 +37,8 @@ async function orbitRatio(): Promise<number> {
   // Short turns to and fro, or the two would see other sides of the room and other moments of its resident.
   for (let round = 0; round < 48; round++) {
     const turns = [["dots", "ArrowLeft"] as const, ["hidden", "ArrowRight"] as const];
-    for (const [mode, key] of round % 2 ? turns.reverse() : turns) {
-      const turn = await orbit(mode, key);
+    for (const [mode, arrow] of round % 2 ? turns.reverse() : turns) {
+      const turn = await orbit(mode, arrow);
       // The first rounds are the compiler's.
       if (round >= 16) times[mode].push(...turn);
     }
