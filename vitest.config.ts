@@ -49,6 +49,7 @@ export default defineConfig({
         test: {
           name: "browser",
           include: [browserTests],
+          setupFiles: "build/test-window.ts",
           // With all cores busy a browser takes several times as long.
           testTimeout: 120_000,
           expect: { poll: { timeout: 40_000 } },
