@@ -2,6 +2,7 @@
  * Who has the page, one name for each condition, and the lists that decide what may happen now.
  * Lists that look alike differ on purpose; don't merge them.
  */
+import type { ResidentContext } from "../presence/presence-operations.ts";
 import type { Home } from "./home.ts";
 
 export const pageVisible = () => document.visibilityState !== "hidden";
@@ -29,7 +30,8 @@ export const roomCovered = (home: Home) =>
 export const commentsOpen = (home: Home) => home.elements.commentsDialog.open;
 /** The general dialog or the companion's. */
 export const dialogOpen = (home: Home) =>
-  home.elements.dialog.open || document.querySelector("#companionDialog[open]") !== null;
+  home.elements.dialog.open ||
+  document.getElementById("companionDialog")?.hasAttribute("open") === true;
 const mineViewShown = () => {
   const view = document.querySelector<HTMLElement>("#mineView");
   return view !== null && !view.hidden;
@@ -178,8 +180,8 @@ export function companionCanPrepare(home: Home): boolean {
   return currentRoomReady(home) && !sceneCovered(home);
 }
 
-export function furnitureBlocked(home: Home): boolean {
-  return home.peers.presence?.tourContext().chairState?.().busy === true || sceneCovered(home);
+export function furnitureBlocked(home: Home, resident: ResidentContext | undefined): boolean {
+  return resident?.chairState?.().busy === true || sceneCovered(home);
 }
 
 /** Whether reloading the whole page would cost the visitor nothing; a companion's dialog may ask for it. */

@@ -79,9 +79,7 @@ function lightsAt(
   to: string,
   mix = 0,
 ): ExportedLightDirections | null {
-  actor.updateWorldMatrix(true, false);
-  root.updateWorldMatrix(true, false);
-  chest.setFromMatrixPosition(actor.matrixWorld);
+  actor.getWorldPosition(chest);
   chest.y += CHEST_HEIGHT;
   return sampleExportedLightDirections(data, from, to, mix, root.worldToLocal(chest));
 }

@@ -76,6 +76,12 @@ export function allowed({ hooks, state }: Pick<Controller, "hooks" | "state">): 
 }
 
 export function hasForegroundActorMenu(viewport: HTMLElement): boolean {
-  const menus = (viewport.closest(".phone") ?? viewport).getElementsByClassName("presence-actions");
-  return [...menus].some((menu) => !menu.closest('[hidden], [inert], [aria-hidden="true" i]'));
+  const menus = viewport.ownerDocument.getElementsByClassName("presence-actions");
+  return [...(menus as HTMLCollectionOf<HTMLElement>)].some(
+    (menu) =>
+      // In nearly every frame this is all that is asked.
+      !menu.hidden &&
+      !menu.closest('[hidden], [inert], [aria-hidden="true" i]') &&
+      (viewport.closest(".phone") ?? viewport).contains(menu),
+  );
 }

@@ -112,14 +112,14 @@ export function createContexts(home: Home<"draw" | "room-load">): ContextOperati
       blocked: presenceBlocked(),
     }),
     furnitureContext() {
-      const { geometryRoot, movedInstances } = resident() ?? {};
+      const present = resident();
       const context = {
         ...shownRoom(),
         renderer: stage.renderer,
-        geometryRoot: geometryRoot ?? state.attached.root,
-        movedInstances: movedInstances ?? [],
+        geometryRoot: present?.geometryRoot ?? state.attached.root,
+        movedInstances: present?.movedInstances ?? [],
         environment: config.shareEnvironment,
-        blocked: furnitureBlocked(home),
+        blocked: furnitureBlocked(home, present),
       };
       return Object.assign(context, peers.furnitureBridge?.contextFields(context));
     },

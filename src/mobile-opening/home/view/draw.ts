@@ -1,4 +1,5 @@
 import { type Mesh, type Object3D, type PerspectiveCamera, Vector2 } from "three";
+import { sameItems } from "../../../lib/same-items.ts";
 import { setUiText } from "../../../localization/ui-text.ts";
 import { materialTextures, modelMaterials } from "../../../scene-assets/model-materials.ts";
 import { openingPixelRatio } from "../../presence/opening-pixel-ratio.ts";
@@ -29,6 +30,8 @@ export function createDraw(
   let loop: AmbientRenderLoop | undefined;
   /** Something has changed since the last frame; a frame drawn at once spares the paced one. */
   let stale = false;
+  /** The view that the viewport's attributes tell of. */
+  let published: readonly number[] = [];
 
   const targetFps = () => (peers.screensaver.active ? AMBIENT_FPS : HOME_FPS);
   /** Beneath the loading cover only actors who warm up there need frames. */
@@ -163,8 +166,12 @@ export function createDraw(
     camera.updateProjectionMatrix();
   }
 
+  /** A walking resident has the room drawn from where it was drawn before, and writing is slow. */
   function publishView() {
     const { zoom, yaw, pitch, panX, panY } = state.view;
+    const view = [zoom, yaw, pitch, panX, panY];
+    if (sameItems(view, published)) return;
+    published = view;
     viewport.dataset.zoom = zoom.toFixed(4);
     viewport.dataset.orbit = `${yaw.toFixed(4)},${pitch.toFixed(4)}`;
     viewport.dataset.pan = `${panX.toFixed(4)},${panY.toFixed(4)}`;

@@ -93,6 +93,7 @@ function poseBase(state: MotionState, { id, anchor, dt, time, reducedMotion }: F
     (id === "plant" && state.watering) || (id === "sleep" && anchor?.category === CATEGORY.bed);
   const clock = { dt, time: isFitted || reducedMotion ? 0 : time };
   sampleAuthored(state, clock, STANDING_IDS.has(id) ? "idle" : "lie");
+  updateWorld(state.character.root);
 }
 
 function plantStage(transition: MotionTransition | null) {

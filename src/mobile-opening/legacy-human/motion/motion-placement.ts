@@ -77,6 +77,7 @@ export function showBase(state: MotionState, action: "idle" | "lie", dt: number)
   state.stepping.undo();
   state.layers.peel();
   whileSettling(state, () => sampleAuthored(state, { dt, time: 0 }, action));
+  updateWorld(state.character.root);
   state.character.syncAppearance();
 }
 

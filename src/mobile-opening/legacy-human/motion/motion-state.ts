@@ -1,5 +1,4 @@
 import type { Character, MovementHints } from "../../../lib/game/character/character.ts";
-import { updateWorld } from "../../../lib/game/character/rig-space.ts";
 import type { OverlayBody } from "../../body/home-overlays.ts";
 import type {
   LegacyPlantCarePose,
@@ -44,7 +43,7 @@ export interface MotionState {
 const PLAYED: MovementHints = { deferAppearanceSync: true };
 const SETTLED: MovementHints = { ...PLAYED, settledPose: true };
 
-/** Poses the actor by its own animation. The caller owes it a `syncAppearance`. */
+/** Poses the actor by its own animation. The caller owes it an `updateWorld` and a `syncAppearance`. */
 export function sampleAuthored(
   { character, settling, restoreScales }: MotionState,
   { dt, time }: { dt: number; time: number },
@@ -55,5 +54,4 @@ export function sampleAuthored(
   const usual = settling ? SETTLED : PLAYED;
   character.animate(dt, time, action, speed, false, hints ? { ...hints, ...usual } : usual);
   restoreScales();
-  updateWorld(character.root);
 }
