@@ -92,7 +92,12 @@ export function createPlazaObservations(parts: ObservationParts) {
   const force = () => reportForeground(true);
   const changes = new MutationObserver(force);
   changes.observe(panel, { attributeFilter: PANEL_ATTRIBUTES });
-  changes.observe(document.body, { subtree: true, attributeFilter: ["open", "inert"] });
+  /** Much of the page opens and closes without covering the plaza. */
+  const covers = new MutationObserver(() => {
+    lastKey = "";
+    reportForeground();
+  });
+  covers.observe(document.body, { subtree: true, attributeFilter: ["open", "inert"] });
   panel.addEventListener("transitionend", ({ target }) => target === panel && force());
   document.addEventListener("visibilitychange", force, { signal });
   onPageEvent("tolvane:social-current-probe", force, { signal });
@@ -124,6 +129,7 @@ export function createPlazaObservations(parts: ObservationParts) {
     },
     destroy() {
       changes.disconnect();
+      covers.disconnect();
       browse?.cancel();
       detail?.cancel();
       observeSocial("plaza_foreground", { owner: "hex", visible: 0, reason: "closed" });

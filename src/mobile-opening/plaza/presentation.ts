@@ -55,7 +55,8 @@ export function createPresentation(parts: PresentationParts) {
   }
 
   function hide() {
-    panel.hidden = true;
+    // Each turn of the room ends a peek; whoever watches would be told of a change each time.
+    if (!panel.hidden) panel.hidden = true;
     planet.keepLevel();
   }
 

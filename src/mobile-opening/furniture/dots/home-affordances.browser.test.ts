@@ -64,9 +64,17 @@ test("a pointer opens the nearest dot, a key the focused one, and nothing opens 
   expect(first.ariaLabel).toBeTruthy();
 });
 
-test("a frame in which nothing moved writes nothing", () => {
+test.each<[string, Record<string, Triple>]>([
+  ["two dots", { a: [0, 0, 0], b: [1, 0, 0] }],
+  ["a dot beyond the edge", { a: [-1.5, 0, 0] }],
+])("a frame in which nothing moved writes nothing: %s", async (_, places) => {
   const { container, dots, offer } = setUp();
-  offer({ a: [0, 0, 0], b: [1, 0, 0] });
+  offer(places);
+  // The layer's new size, which is none while it is hidden, is reported with the page's own frames.
+  for (let frame = 0; frame < 2; frame += 1) {
+    await new Promise(requestAnimationFrame);
+    dots.update();
+  }
   const writes = new MutationObserver(() => {});
   writes.observe(container, { attributes: true, subtree: true, childList: true });
   dots.update();

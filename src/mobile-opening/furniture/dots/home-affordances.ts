@@ -100,8 +100,12 @@ export function createHomeAffordances(options: HomeAffordancesOptions) {
   const isOpen = () => getWorld() === offer.world && !page.hidden && canInteract();
 
   function candidatesIn(world: DotWorld): MarkerCandidate[] {
-    setLayerShown(true);
-    const area = currentArea();
+    let area = currentArea();
+    if (!area) {
+      // A hidden layer has no size.
+      setLayerShown(true);
+      area = currentArea();
+    }
     if (!area) return [];
     camera.updateMatrixWorld();
     const view = { world, camera, area };

@@ -76,6 +76,23 @@ test.each([
   expect(ops.warmLighting).toHaveBeenCalledTimes(times);
 });
 
+test("a download's pieces change its progress, not its status", async () => {
+  const { home, ops, done } = openShared({ state: "ready", result });
+  const { viewport } = home.elements;
+  const changes = new MutationObserver(() => {});
+  let records: MutationRecord[] | undefined;
+  ops.downloadRoom.mockImplementation(async (load) => {
+    const report = (value: number) => load.report({ phase: "model", value });
+    report(0.1);
+    changes.observe(viewport, { attributeFilter: ["data-entry-load-status"] });
+    for (const value of [0.2, 0.3]) report(value);
+    records = changes.takeRecords();
+    throw new Error("enough");
+  });
+  await done;
+  expect(records).toEqual([]);
+});
+
 test("the share cover is asked for once the room is shown", async () => {
   const { ops, done } = openShared({ state: "ready", result });
   ops.prepareLighting.mockResolvedValue(true);

@@ -216,7 +216,9 @@ export function createRoomLoad(
 
   function publishProgress(next: OpeningLoadState) {
     viewport.dataset.entryLoad = JSON.stringify(next);
-    viewport.dataset.entryLoadStatus = next.status;
+    // Observers hear of each write, and a download reports each of its pieces.
+    if (viewport.dataset.entryLoadStatus !== next.status)
+      viewport.dataset.entryLoadStatus = next.status;
     viewport.dataset.loadProgress = String(next.value);
     viewport.style.setProperty("--opening-load-progress", String(next.value));
     const phase = next.status === "cancelled" ? next.status : next.phase;
