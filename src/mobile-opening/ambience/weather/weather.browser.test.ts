@@ -87,6 +87,18 @@ test("the panel shows the last city asked for, keeps answers, and gives up on a 
   expect(shown()).toBe("晴夜15°");
 });
 
+test("an answer is renewed by itself, and a question that got none soon asked again", async () => {
+  vi.useFakeTimers();
+  const fetcher = createFetcher();
+  const { panel, shown } = openPanel(fetcher);
+  await panel.show({ city: "Wet", country_code: "NO" });
+  fetcher.mockRejectedValueOnce(new TypeError());
+  await vi.advanceTimersByTimeAsync(20 * 60_000 + 1000);
+  await expect.poll(shown).toBe("");
+  await vi.advanceTimersByTimeAsync(60_000 + 1000);
+  await expect.poll(shown).toBe("有雨15°");
+});
+
 test("what the service doesn't know, refuses or never said leaves the board without weather", async () => {
   const odd = {
     nowhere: () => Response.json({ generationtime_ms: 0.4 }),
