@@ -133,6 +133,17 @@ test("a light that can't be loaded is offered again, and not tried by itself", a
   expect(lightingHint.hidden).toBe(true);
 });
 
+test("the notice of a light that failed goes with that light's arrival", async () => {
+  const { lightingHint } = home.elements;
+  offline = ["evening_open", "night_open"];
+  ops.requestLighting(2, true);
+  await expect.poll(() => lightingHint.hidden).toBe(false);
+  offline = [];
+  ops.requestLighting(2, true);
+  await expect.poll(shown).toBe("night_open");
+  expect(lightingHint.hidden).toBe(true);
+});
+
 test("lights still load after the page was hidden in between", async () => {
   ops.abandonLighting();
   ops.requestLighting(2, true);

@@ -228,6 +228,7 @@ export function createLighting(
         return false;
       }
       if (!owned()) return false;
+      hideHint();
     }
     const fromMaps = cache.maps.get(sample.from)!;
     const toMaps = cache.maps.get(sample.to)!;
