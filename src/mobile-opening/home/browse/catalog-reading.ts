@@ -136,8 +136,11 @@ export function createCatalogReading(
     reading = undefined;
   }
 
+  /** A language that was chosen on a covered page couldn't be read in at once. */
   function resumeCatalog() {
-    interrupted?.();
+    if (interrupted) return void interrupted();
+    const isRead = readLocale && !reading;
+    if (isRead && readLocale !== resolvedShellLocale()) loadOpeningCatalog();
   }
 
   async function readCatalog({

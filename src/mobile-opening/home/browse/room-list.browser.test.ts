@@ -175,6 +175,21 @@ test("a list that was read for others is dropped, and read anew in another langu
   expect(fetch.mock.lastCall![1].headers).toMatchObject({ "Accept-Language": "de-DE" });
 });
 
+test("a language chosen on a covered page is read in once the page is free", async () => {
+  const fetch = serveCatalog(numbers(3));
+  const { ops, home } = openWithPlanet();
+  await ops.loadOpeningCatalog();
+  Object.assign(home.state.page, { productPanelActive: true });
+  publishShellLocale("de-DE", "de-DE");
+  onTestFinished(() => void Reflect.deleteProperty(window, "__MARQUIL_DISPLAY_COMMIT__"));
+  sendPageEvent("marquil:display-locale-changed");
+  const { length } = fetch.mock.calls;
+  Object.assign(home.state.page, { productPanelActive: false });
+  ops.resumeCatalog();
+  expect(fetch.mock.calls.length).toBe(length + 1);
+  expect(fetch.mock.lastCall![1].headers).toMatchObject({ "Accept-Language": "de-DE" });
+});
+
 test("whoever waits for a room waits for its page of the list, and for no other", async () => {
   serveCatalog(numbers(120));
   const { ops, list } = openWithPlanet();
