@@ -109,6 +109,17 @@ test("an entry shows its progress, holds filters off, can be cancelled, and tell
   }
 });
 
+test("an entry that ends with the page's hiding is no failure", async () => {
+  const hidden = vi.spyOn(document, "hidden", "get");
+  onTestFinished(() => hidden.mockRestore());
+  const onEnter = async () => !hidden.mockReturnValue(true);
+  const { plaza, find, press, pass } = startTestPlaza({ onEnter });
+  plaza.open();
+  press("Enter");
+  await pass(0);
+  expect([plaza.busy, find(".hex-feedback").hidden]).toEqual([false, true]);
+});
+
 test("tags narrow the rooms at once, keep the selected one, and say when nothing is left", () => {
   const onFilterChange = vi.fn();
   const { plaza, find, says } = startTestPlaza({ onFilterChange });
@@ -161,6 +172,19 @@ test("closing ends a peek, and the end of a peek doesn't silence the last closin
   plaza.preview(0);
   await pass(500);
   expect(probed).toHaveBeenCalledOnce();
+});
+
+test("a closed plaza says nothing about a room that is turned, or about its furniture", async () => {
+  const { plaza, host, find, pass } = startTestPlaza();
+  const observed = vi.fn();
+  onTestFinished(onPageEvent("tolvane:social-observation", observed));
+  for (const inert of [true, false, true]) {
+    plaza.preview(0);
+    find(".space").inert = inert;
+    await pass(0);
+  }
+  // Once it says that it isn't seen.
+  expect([host.className, observed.mock.calls.length]).toEqual(["", 1]);
 });
 
 test("Escape after a query closes the search, and does nothing else", async () => {

@@ -69,7 +69,8 @@ export function createRoomEntry(parts: RoomEntryParts) {
       return parts.onEntered();
     }
     turnBack();
-    view.say("空间暂时无法加载，请重试");
+    // A page that is being hidden ends all loads, this one perhaps before the plaza hears of it.
+    if (!document.hidden) view.say("空间暂时无法加载，请重试");
   }
 
   return {
