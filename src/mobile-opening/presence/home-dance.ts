@@ -13,11 +13,15 @@ export function createHomeDance(options: HomeDanceOptions) {
     if (!disposed) picker ??= new DancePicker(options);
   }
 
-  /** Without a wait when the picker is there, for sound may start only inside a tap. */
+  /**
+   * Without a wait when the picker is there, for sound may start only inside a tap. One that comes after
+   * the visitor has gone on to another room isn't used.
+   */
   async function withPicker(use: (picker: DancePicker) => boolean | Promise<boolean>) {
-    const askedAt = stops;
+    const [askedAt, scope] = [stops, options.getScope()];
     if (!picker) await load();
-    return picker !== undefined && askedAt === stops && use(picker);
+    const isWanted = askedAt === stops && scope === options.getScope();
+    return picker !== undefined && isWanted && use(picker);
   }
 
   const warn = (error: unknown) => console.warn("Dance picker:", error);

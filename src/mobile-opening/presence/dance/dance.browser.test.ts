@@ -1,4 +1,5 @@
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
+import { createHomeDance } from "../home-dance.ts";
 import { notingResident } from "../test-resident.ts";
 import { DancePicker, type HomeDanceOptions } from "./dance-picker.ts";
 import type { DanceOperations, DanceReport } from "./dance-records.ts";
@@ -27,7 +28,7 @@ function stage(more: Partial<HomeDanceOptions> = {}) {
     cancelDance: () => session.cancel(),
     danceFailure: () => session.failure,
   };
-  const picker = new DancePicker({
+  const options: HomeDanceOptions = {
     host: document.querySelector("main")!,
     getPresence: () => presence,
     getScope: () => home.scope,
@@ -43,7 +44,8 @@ function stage(more: Partial<HomeDanceOptions> = {}) {
     loadRuntime: async () => ({}) as never,
     Context: null,
     ...more,
-  });
+  };
+  const picker = new DancePicker(options);
   onTestFinished(() => picker.dispose());
   async function frames(count: number, dt = 0.5) {
     for (let frame = 0; frame < count; frame++) {
@@ -51,7 +53,16 @@ function stage(more: Partial<HomeDanceOptions> = {}) {
       session.tick(dt, 0, () => ({ id: "idle", phase: home.phase, moving: false }));
     }
   }
-  return { ...resident, session, picker, home, reports, frames, songs: presence.danceChoices() };
+  return {
+    ...resident,
+    session,
+    options,
+    picker,
+    home,
+    reports,
+    frames,
+    songs: presence.danceChoices(),
+  };
 }
 
 const dialog = () => document.querySelector<HTMLElement>(".home-dance-picker")!;
@@ -157,4 +168,14 @@ test("a dance begins without sound that can't start, and asks for it at every to
   const tries = resume.mock.calls.length;
   document.querySelector("nav")!.dispatchEvent(new PointerEvent("pointerdown"));
   expect(resume).toHaveBeenCalledTimes(tries + 1);
+});
+
+test("a picker whose code comes after the visitor has gone on stays away", async () => {
+  const { home, options } = stage();
+  const dance = createHomeDance(options);
+  onTestFinished(dance.dispose);
+  dance.open();
+  home.scope = "b";
+  await vi.dynamicImportSettled();
+  expect(document.querySelector(".home-dance-picker:not([hidden])")).toBeNull();
 });
