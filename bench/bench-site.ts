@@ -10,7 +10,7 @@ import { openBuiltSite, type TestSite, type VisitOptions } from "../tests/harnes
 /** The built site with the plain viewer beside it, and the addresses of its first room in both. */
 export async function buildBenchSite() {
   const folder = await mkdtemp(join(tmpdir(), "bench-"));
-  const worldDir = process.env.BENCH_WORLD ?? resolve(repository, ".cache/world");
+  const worldDir = resolve(repository, ".cache/world");
   const siteDir = join(folder, "site");
   const world = await generateWorld({ outDir: worldDir });
   await buildSite({ outDir: siteDir });

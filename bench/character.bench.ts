@@ -24,7 +24,10 @@ export default [
   {
     name: "character-frame",
     atMost: 3,
-    ours: () => actor.animate(FRAME, 0, "idle", WALKING_SPEED),
+    ours() {
+      actor.animate(FRAME, 0, "idle", WALKING_SPEED);
+      actor.root.updateMatrixWorld(true);
+    },
     reference() {
       mixer.update(FRAME);
       bare.updateMatrixWorld(true);

@@ -1,5 +1,4 @@
-/** What three pets cost the page, beside the resident of their room. */
-
+/** What a room with its resident and three pets asks of the page. */
 import { told } from "../tests/harness/resident-page.ts";
 import { buildBenchSite, openRoom } from "./bench-site.ts";
 import { type BenchLine, leastOfThree, median } from "./compare.ts";

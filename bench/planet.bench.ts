@@ -9,7 +9,7 @@ import { phoneStopwatch } from "./phone-time.ts";
 import type {} from "./planet.page.ts";
 
 /** What the spinning planet asks of the main thread as it fills up. */
-const worldDir = process.env.BENCH_WORLD ?? resolve(repository, ".cache/world");
+const worldDir = resolve(repository, ".cache/world");
 await generateWorld({ outDir: worldDir });
 const siteDir = await mkdtemp(join(tmpdir(), "bench-"));
 await writeFile(join(siteDir, "planet.js"), await bundleClassic("bench/planet.page.ts", {}));
@@ -21,7 +21,7 @@ await writeFile(
 const site = await openBuiltSite({ siteDir, worldDir, rows: 300 });
 const covers = site.world.rows.map(({ cover_url }) => cover_url!.replace("{{light}}", "day"));
 
-/** What answers tells how long a frame takes. */
+/** What answers tells how long forty frames take. */
 async function spinning(rooms: number) {
   const page = await site.visit("/planet.html", { onPlanet: true });
   await page.evaluate((covers) => planetBench.open(covers), covers.slice(0, rooms));
