@@ -26,3 +26,18 @@ test("the question before closing takes the keyboard from the prop's controls, a
   paint();
   expect(document.activeElement).toBe(note);
 });
+
+test("what the browser has translated stays until the card says something else", () => {
+  const view = createFurniturePanelView(document.body, createFurnitureDisplay());
+  onTestFinished(view.dispose);
+  const content = furniturePanelContent({ action: { kind: "lamp" } })!;
+  const paint = (title: string) =>
+    view.paint({ ...content, title, phase: "viewing", confirmation: undefined });
+  const title = view.elements.panel.querySelector("h2")!;
+  paint("Lamp");
+  title.innerHTML = "<font>Лампа</font>";
+  paint("Lamp");
+  expect(title.textContent).toBe("Лампа");
+  paint("Sofa");
+  expect(title.textContent).toBe("Sofa");
+});

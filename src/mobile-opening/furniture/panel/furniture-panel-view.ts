@@ -1,5 +1,6 @@
 import { keepOwnInput, setData } from "../dots/dot-entry.ts";
 import { furnitureIcon } from "../dots/furniture-icons.ts";
+import { setPlainText } from "../props/prop-controls.ts";
 import { keepFocusIn } from "./focus-keeper.ts";
 import type { FurnitureDisplay } from "./furniture-display.ts";
 import type { FurniturePanelContent } from "./furniture-panel-content.ts";
@@ -28,10 +29,6 @@ const MARKUP = `
     <p class="furniture-panel-detail" role="alert"></p>
     <div class="furniture-panel-choices"></div>
   </div>`;
-
-function write(element: Element, text: string) {
-  if (element.textContent !== text) element.textContent = text;
-}
 
 /**
  * The question before closing, during which the prop's own controls rest. Its buttons stay while it
@@ -70,11 +67,11 @@ function createPromptView(prompt: HTMLElement, controls: HTMLElement, back: HTML
       workplace = controls.contains(focused) ? focused : back;
       row.replaceChildren(...next.actions.map(choiceButton));
     }
-    write(question, next.label);
-    write(detail, next.detail);
+    setPlainText(question, next.label);
+    setPlainText(detail, next.detail);
     const buttons = [...row.querySelectorAll("button")];
     next.actions.forEach(({ label, disabled }, at) => {
-      write(buttons[at], label);
+      setPlainText(buttons[at], label);
       // Not `disabled`, which would drop the focus while a choice runs.
       buttons[at].ariaDisabled = String(disabled);
     });
@@ -115,10 +112,10 @@ export function createFurniturePanelView(viewport: HTMLElement, display: Furnitu
       paintPrompt(state);
       keepFocus();
       if (!state) return;
-      write(title, state.title);
+      setPlainText(title, state.title);
       // The label follows a command of the resident more closely than the status does.
-      write(status, state.control === "actor" ? "" : state.statusLabel);
-      write(detail, state.confirmation ? "" : state.detail);
+      setPlainText(status, state.control === "actor" ? "" : state.statusLabel);
+      setPlainText(detail, state.confirmation ? "" : state.detail);
       setData(panel, "status", state.status);
       setData(label, "repeats", String(label.textContent === state.title));
       if (kind.dataset.icon !== state.kind) kind.innerHTML = furnitureIcon(state.kind);

@@ -14,9 +14,16 @@ export function element<Tag extends keyof HTMLElementTagNameMap>(
   return made;
 }
 
-/** Leaves a text that stands alone, so that a live region doesn't announce it again. */
+const written = new WeakMap<Element, string>();
+
+/**
+ * Leaves a text that stands alone, so that a live region doesn't announce it again, and so that the
+ * browser's translation of it stays.
+ */
 export function setPlainText(target: Element, text: string): void {
-  if (target.textContent !== text) target.textContent = text;
+  if (written.get(target) === text) return;
+  written.set(target, text);
+  target.textContent = text;
 }
 
 /** Puts a prop's controls into the panel, or takes them out. */
