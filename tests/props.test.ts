@@ -63,7 +63,7 @@ test(
       page.locator(".prop-range__slider"),
     ];
     await openFurniture(page, "guestbook");
-    await press(page, "只给自己");
+    await press(page, "仅此设备");
     await note.fill("今天的光真好");
     await leave(page, "保存");
     await turnAround(page);
@@ -79,7 +79,7 @@ test(
 
     await page.reload();
     await openFurniture(page, "guestbook");
-    await press(page, "只给自己");
+    await press(page, "仅此设备");
     expect(await note.inputValue()).toBe("今天的光真好");
     await note.fill("不要了");
     await leave(page, "放弃本次修改");

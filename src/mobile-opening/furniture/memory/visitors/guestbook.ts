@@ -28,7 +28,7 @@ export function openGuestbook(
   const book = createVisitorsBook({ port, binding, onChange: paint });
   const view = createVisitorsView(controls, book, requestLogin);
   const visitors = controls.textButton("访客留言", () => show(view.root));
-  const own = controls.textButton("只给自己", () => show(privateNote));
+  const own = controls.textButton("仅此设备", () => show(privateNote));
   own.disabled = !ownNote;
   const sides = element("div", "memory-panel__modes", visitors, own);
   const root = element("div", "guestbook", sides, view.root, privateNote);
