@@ -128,6 +128,13 @@ describe("targets", () => {
     expect(approach.clone().setY(position.y).distanceTo(position)).toBeCloseTo(0.65);
   });
 
+  it("leaves along the bench when a table takes the floor in front", async () => {
+    const table = block(3, [-2.4, 0, -1.6], [-1.4, 0.7, -1]);
+    const { seat } = await open({ movementFloor: besides(table) }, plainRoom([table]));
+    const { approach, bounds } = await seat();
+    expect(approach.x).toBeCloseTo(bounds.min.x - 0.27);
+  });
+
   it("keeps home as an exit for show when nothing near can be walked to", async () => {
     const { room, seat } = await open({
       movementFloor: walkingFloor,

@@ -76,19 +76,15 @@ export const wateringReach = (room: PlacementSite, item: FurnitureItem, approach
 const grid = (origin: Vector3, forward: Vector3, { along, across }: typeof BESIDE_BED) =>
   along.flatMap((a) => across.map((b) => offsetFrom(origin, [forward, sideOf(forward)], a, b)));
 
-function aroundSeat({ contact, yaw }: SeatNomination): Vector3[] {
-  const seat = new Vector3(...contact);
-  return [
-    ...grid(seat, facing(yaw), BEFORE_SEAT),
-    ...BESIDE_SEAT.turns.flatMap((turn) =>
-      BESIDE_SEAT.distances.map((far) =>
-        facing(yaw + turn)
-          .multiplyScalar(far)
-          .add(seat),
-      ),
+const beforeSeat = ({ contact, yaw }: SeatNomination) =>
+  grid(new Vector3(...contact), facing(yaw), BEFORE_SEAT);
+
+const besideSeat = ({ contact, yaw }: SeatNomination) =>
+  BESIDE_SEAT.turns.flatMap((turn) =>
+    BESIDE_SEAT.distances.map((far) =>
+      new Vector3(...contact).addScaledVector(facing(yaw + turn), far),
     ),
-  ];
-}
+  );
 
 function band({ min, max }: Box3, gap: number): Vector3[] {
   const [xs, zs] = (["x", "z"] as const).map((at) => [(min[at] + max[at]) / 2, min[at], max[at]]);
@@ -107,8 +103,9 @@ function listProbes(room: PlacementSite, item: FurnitureItem, search: ExitSearch
   const probes = [
     ...(hasFrame ? grid(bedFrame.centre, bedFrame.forward, BESIDE_BED) : []),
     ...plantApproachCandidates({ surface: pot, from, height: bodyHeight(room), floorY }),
-    ...(seat ? aroundSeat(seat) : []),
+    ...(seat ? beforeSeat(seat) : []),
     ...gaps.flatMap((gap) => band(item.bounds, gap)),
+    ...(seat ? besideSeat(seat) : []),
   ].map((probe) => probe.setY(floorY + STANDING_LIFT));
   if (!afterPoint) return probes;
   const isUsed = (probe: Vector3) => planDistance(probe, afterPoint) <= 1e-6;
