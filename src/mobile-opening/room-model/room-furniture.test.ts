@@ -41,6 +41,12 @@ it("measures a turned piece by its vertices", () => {
   expect(item.bounds.max.x).toBeCloseTo(0.5);
 });
 
+it("measures a piece without the pieces that hang below its meshes", () => {
+  const [bed, pillow] = [cube(7), cube(8).translateY(0.5)];
+  const [seven, eight] = collectFurniture(boxRoom([bed.add(pillow)]).root, [row("床")]);
+  expect([seven.category, seven.bounds.max.y, eight.bounds.max.y]).toEqual(["床", 0.5, 1]);
+});
+
 it("believes one claim on a moved piece that names all of it", () => {
   const chair = cube(7).translateX(1);
   chair.userData.instanceId = "piece";
