@@ -192,6 +192,14 @@ const queriesOf = (...nodes: Mesh[]) =>
 /** An index of this many triangles, which all are the first vertex. */
 const faces = (triangles: number) => new BufferAttribute(new Uint8Array(triangles * 3), 1);
 
+test("a mesh is its own object's, though it hangs below another's; one that nobody names is the first's", () => {
+  const [bed, pillow, button] = [box(), box(2), box(2)];
+  bed.add(pillow.add(button));
+  const geometry = queriesOf(bed, pillow);
+  const idsBelow = (x: number) => geometry.surfaceDown(x, 0.2, 9, -9).map(({ id }) => id);
+  expect([idsBelow(0), idsBelow(2), idsBelow(4)]).toEqual([["0"], ["1"], ["0"]]);
+});
+
 describe("a room that changes", () => {
   test("is seen as it is by every query, but only once in a batch", () => {
     const [parent, still, moving] = [new Group(), box(), box(3)];
