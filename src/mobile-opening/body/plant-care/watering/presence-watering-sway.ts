@@ -1,5 +1,6 @@
 /** Foliage that trembles under the water. A private copy of each mesh sways; the original never. */
 import {
+  BufferAttribute,
   type BufferGeometry,
   DynamicDrawUsage,
   type Matrix4,
@@ -45,8 +46,17 @@ function foliageOf(node: Mesh, toRoom: Matrix4, baseY: number, topY: number): Fo
   return { node, original: node.geometry, roomX: axis(1, 0), roomZ: axis(0, 1), vertices };
 }
 
+/** Its places are fractions: a whole number that a sway pushes past its range comes out at the other end. */
 function swayingCopy(original: BufferGeometry): BufferGeometry {
   const copy = original.clone();
+  if (!(copy.attributes.position.array instanceof Float32Array)) {
+    const { position: stored } = original.attributes;
+    const position = new BufferAttribute(new Float32Array(stored.count * 3), 3);
+    for (let at = 0; at < stored.count; at += 1) {
+      position.setXYZ(at, stored.getX(at), stored.getY(at), stored.getZ(at));
+    }
+    copy.setAttribute("position", position);
+  }
   const { position } = copy.attributes;
   ("data" in position ? position.data : position).setUsage(DynamicDrawUsage);
   copy.computeBoundingSphere();

@@ -1,6 +1,7 @@
 import { readFileSync } from "node:fs";
 import {
   BoxGeometry,
+  BufferAttribute,
   Group,
   type InstancedMesh,
   Mesh,
@@ -116,4 +117,16 @@ test("foliage sways along the room's axes, in a copy that gives way to other own
   expect(leaves.geometry).toBe(original);
   expect(verticesOf(leaves)).toEqual(still);
   expect(taken.geometry).toBe(foreign);
+});
+
+test("leaves whose places are stored as whole numbers sway as little as others", () => {
+  const leaves = new Mesh(new BoxGeometry(2, 2, 2));
+  const corners = leaves.geometry.attributes.position.array.map((at) => at * 32767);
+  leaves.geometry.setAttribute("position", new BufferAttribute(new Int16Array(corners), 3, true));
+  const sway = createPlantSway({ world: { root: new Group().add(leaves) }, nodes: [leaves] });
+  const still = verticesOf(leaves);
+  sway.update(1, 1);
+  const moves = verticesOf(leaves).map((vertex, at) => vertex.distanceTo(still[at]));
+  expect(Math.max(...moves)).toBeLessThan(0.008);
+  expect(Math.max(...moves)).toBeCloseTo(sway.snapshot().displacement, 6);
 });
