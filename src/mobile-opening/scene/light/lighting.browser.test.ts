@@ -66,6 +66,29 @@ test("two lighting states blend in linear light, also when one of them lacks an 
   expect(hasBakedLightingHook(mesh.material)).toBe(false);
 });
 
+test("an atlas is sampled with the UV set and the transform of the maps that it replaces", () => {
+  probe = createPixelProbe();
+  const embedded = texture([0, 255, 0]);
+  embedded.channel = 1;
+  embedded.repeat.x = 0.5;
+  const mesh = wall("atlas_0_baked_unlit", embedded);
+  const model = new Group().add(mesh);
+  const { uv } = mesh.geometry.attributes;
+  // The middle of the wall is at 0.25 of the atlas in the second set, and at 1 in the first.
+  mesh.geometry.setAttribute("uv1", uv.clone());
+  for (let at = 0; at < uv.count; at += 1) uv.setX(at, 1);
+  probe.scene.add(model);
+  const day = atlas(texture([255, 0, 0], [0, 255, 0]));
+  const night = atlas(texture([0, 0, 255], [0, 255, 0]));
+
+  const blend = createLightingBlend(model, day);
+  expect(probe.centre()).toEqual([255, 0, 0]);
+  blend.update(day, night, 0.5);
+  expect(probe.centre()).toEqual([188, 0, 188]);
+  blend.update(night, night, 0);
+  expect(probe.centre()).toEqual([0, 0, 255]);
+});
+
 test("a model keeps the embedded maps that it still shows, and one without baked materials is refused", () => {
   const shared = texture([9, 9, 9]);
   const released = vi.fn();

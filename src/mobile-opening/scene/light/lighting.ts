@@ -2,6 +2,7 @@ import {
   DataTexture,
   type Material,
   MathUtils,
+  Matrix3,
   type Object3D,
   ShaderChunk,
   SRGBColorSpace,
@@ -186,6 +187,32 @@ const MISSING_ATLAS = new DataTexture(new Uint8Array([176, 171, 165, 255]), 1, 1
 MISSING_ATLAS.colorSpace = SRGBColorSpace;
 MISSING_ATLAS.needsUpdate = true;
 
+/** Which UV set of a mesh a texture is sampled with, and through which transform. */
+type MapLayout = Pick<Texture, "channel" | "matrix" | "matrixAutoUpdate">;
+
+const PLAIN_LAYOUT: MapLayout = { channel: 0, matrix: new Matrix3(), matrixAutoUpdate: false };
+
+const isSameLayout = (a: MapLayout, b: MapLayout) =>
+  a.channel === b.channel && a.matrix.equals(b.matrix);
+
+/**
+ * How the model file wants its atlases sampled, by atlas; without those that are sampled plainly, or
+ * whose materials disagree: they share one texture.
+ */
+function atlasLayouts(materials: Set<MappedMaterial>): Map<string, MapLayout> {
+  const layouts = new Map<string, MapLayout>();
+  for (const material of materials) {
+    const atlas = bakedAtlasId(material);
+    if (!atlas || !material.map) continue;
+    if (material.map.matrixAutoUpdate) material.map.updateMatrix();
+    const { channel, matrix } = material.map;
+    const layout = { channel, matrix, matrixAutoUpdate: false };
+    const agrees = isSameLayout(layouts.get(atlas) ?? layout, layout);
+    layouts.set(atlas, agrees ? layout : PLAIN_LAYOUT);
+  }
+  return new Map([...layouts].filter(([, layout]) => !isSameLayout(layout, PLAIN_LAYOUT)));
+}
+
 /** Releases the maps embedded in the model file that the atlases replaced and nothing else shows. */
 function releaseReplaced(replaced: Set<Texture>, materials: Set<Material>) {
   const images = new Set<unknown>();
@@ -204,10 +231,15 @@ function releaseReplaced(replaced: Set<Texture>, materials: Set<Material>) {
 export function createLightingBlend(model: Object3D, initialMaps: AtlasMapSet): LightingBlend {
   // Carpets get their material clones here; clones made later would keep a retired atlas.
   prepareCoplanarFloorLayers(model);
-  const materials = modelMaterials(model);
+  const materials = modelMaterials(model) as Set<MappedMaterial>;
+  const layouts = atlasLayouts(materials);
+  const layOut = (maps: AtlasMapSet) => {
+    for (const [atlas, layout] of layouts) Object.assign(maps.get(atlas) ?? {}, layout);
+  };
+  layOut(initialMaps);
   const replaced = new Set<Texture>();
   const bindings: Binding[] = [];
-  for (const material of materials as Set<MappedMaterial>) {
+  for (const material of materials) {
     const atlas = bakedAtlasId(material);
     const texture = atlas && initialMaps.get(atlas);
     if (!texture) continue;
@@ -224,6 +256,8 @@ export function createLightingBlend(model: Object3D, initialMaps: AtlasMapSet): 
     },
     update(fromMaps, toMaps, mix) {
       current = { fromMaps, toMaps, mix };
+      layOut(fromMaps);
+      layOut(toMaps);
       for (const { material, atlas, bakeNext, bakeMix } of bindings) {
         const from = fromMaps.get(atlas) ?? toMaps.get(atlas) ?? MISSING_ATLAS;
         material.map = from;

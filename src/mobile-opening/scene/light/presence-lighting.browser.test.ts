@@ -1,6 +1,7 @@
 import {
   BackSide,
   BoxGeometry,
+  BufferAttribute,
   Color,
   DataTexture,
   Group,
@@ -135,7 +136,7 @@ describe("presence lighting", () => {
       now: () => clock,
       yieldControl: async () => {},
     });
-    return { lighting, onUpdate, wait: (ms: number) => void (clock += ms) };
+    return { room, lighting, onUpdate, wait: (ms: number) => void (clock += ms) };
   }
 
   test("follows the baked room and the time of day", async () => {
@@ -154,6 +155,21 @@ describe("presence lighting", () => {
     expect(lighting.update(place, base, { ...bright, mix: 1 }).key.r).toBeLessThan(day);
     lighting.dispose();
     expect(lighting.update(place, base, bright)).toBe(base);
+  });
+
+  test("looks an atlas up with the UV set that its material uses", async () => {
+    const { room, lighting, onUpdate } = setUp();
+    room.material.map = Object.assign(new Texture(), { channel: 1 });
+    const { uv } = room.geometry.attributes;
+    const everywhere = (u: number) =>
+      new BufferAttribute(new Float32Array(2 * uv.count).fill(u), 2);
+    room.geometry.setAttribute("uv", everywhere(0.25)).setAttribute("uv1", everywhere(0.75));
+    const maps = new Map([["atlas_3", dataTexture([9, 9, 9, 255, 230, 230, 230, 255], 2)]]);
+    const light = () =>
+      lighting.update(new Vector3(), base, { fromMaps: maps, toMaps: maps, mix: 0 });
+    light();
+    await expect.poll(() => onUpdate).toHaveBeenCalledOnce();
+    expect(light().key.r).toBeGreaterThan(base.key.r);
   });
 
   test("probes again only after a while and a walk", async () => {

@@ -1,4 +1,5 @@
 import {
+  type BufferGeometry,
   Color,
   type Intersection,
   type IUniform,
@@ -100,12 +101,13 @@ function roomArchitecture(root: Object3D): Mesh[] {
   }
 }
 
-function anchorOf({ object, face, uv }: Intersection): ProbeAnchor | undefined {
-  const { material } = object as Mesh;
+function anchorOf({ object, face, uv: uv0, uv1 }: Intersection): ProbeAnchor | undefined {
+  const { material } = object as Mesh<BufferGeometry, MeshBasicMaterial | MeshBasicMaterial[]>;
   const hit = Array.isArray(material) ? material[face?.materialIndex ?? 0] : material;
   const atlas = hit && bakedAtlasId(hit);
+  const uv = hit?.map?.channel === 1 ? uv1 : uv0;
   if (!uv || !atlas || hit.opacity < 0.8) return;
-  return { atlas, uv: uv.clone(), color: new Color((hit as MeshBasicMaterial).color ?? 0xffffff) };
+  return { atlas, uv: uv.clone(), color: new Color(hit.color ?? 0xffffff) };
 }
 
 /**
