@@ -1,3 +1,5 @@
+import { holdInert } from "../../../lib/inert-holds.ts";
+import { focusQuietly } from "../../../lib/quiet-focus.ts";
 import type { MenuForm, MenuOpening } from "./menu-opening.ts";
 import { namePanel } from "./menu-parts.ts";
 import type { FocusCallbacks, InteractionHandler, PresenceMenuAction } from "./menu-records.ts";
@@ -9,10 +11,8 @@ const COVERED = ".bottom-nav, #timePanel, #roomNavigation, .scene-ambient-rail";
 /** Moves the panel to the foot of the phone, whose own controls rest until the answer is called. */
 function dock({ viewport, panel, target }: MenuOpening): () => void {
   const phone = viewport.closest(".phone") ?? viewport;
-  const covered = [...phone.querySelectorAll<HTMLElement>(COVERED)];
-  const wereInert = covered.map(({ inert }) => inert);
   const focused = document.activeElement as HTMLElement | null;
-  for (const control of covered) control.inert = true;
+  const uncover = holdInert(phone.querySelectorAll<HTMLElement>(COVERED));
   phone.classList.add("npc-dialogue-active");
   phone.append(panel);
   panel.className = "presence-actions is-npc";
@@ -21,9 +21,12 @@ function dock({ viewport, panel, target }: MenuOpening): () => void {
   namePanel(panel, target);
   panel.hidden = false;
   return () => {
-    for (const [index, control] of covered.entries()) control.inert = wereInert[index];
+    uncover();
     phone.classList.remove("npc-dialogue-active");
-    if (panel.contains(document.activeElement)) focused?.focus({ preventScroll: true });
+    const hasKeyboard = () => panel.contains(document.activeElement);
+    if (hasKeyboard()) focused?.focus({ preventScroll: true });
+    // Nothing had it before, or what had it is gone or hidden.
+    if (hasKeyboard()) focusQuietly(viewport);
   };
 }
 

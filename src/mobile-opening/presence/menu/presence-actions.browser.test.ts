@@ -1,5 +1,6 @@
 import { Group, PerspectiveCamera, Vector3 } from "three";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
+import { holdInert } from "../../../lib/inert-holds.ts";
 import { onPageEvent } from "../../../lib/page-events.ts";
 import type { ActorInteraction, InteractionHandler, PresenceMenuTarget } from "./menu-records.ts";
 import { createPresenceActions } from "./presence-actions.ts";
@@ -11,10 +12,11 @@ const said = (selector: string) => find(selector).dataset.uiText;
 const listed = () => [
   ...document.querySelectorAll<HTMLButtonElement>(".presence-action-buttons button"),
 ];
+const pressEscape = () => document.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape" }));
 const settled = () => new Promise((resolve) => setTimeout(resolve));
 
 function open(onInteraction?: InteractionHandler, more: Partial<PresenceMenuTarget> = {}) {
-  document.body.innerHTML = `<main class="phone"><div id="viewport"></div><nav class="bottom-nav"></nav><div id="timePanel" inert></div><div class="scene-ambient-rail"></div></main>`;
+  document.body.innerHTML = `<main class="phone"><div id="viewport" tabindex="0"></div><nav class="bottom-nav"></nav><div id="timePanel" inert></div><div class="scene-ambient-rail"></div></main>`;
   const context = { root: new Group(), camera: new PerspectiveCamera().translateZ(5) };
   const menu = createPresenceActions(find("#viewport"), () => context, { onInteraction });
   const run = vi.fn(async () => true);
@@ -40,9 +42,33 @@ test("the card holds the navigation while it is open, and gives back what it fou
   expect(find(".scene-ambient-rail").inert).toBe(true);
   find('[data-control="actions"]').click();
   expect(document.activeElement).toBe(find(".npc-collapse"));
-  document.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape" }));
+  pressEscape();
   expect([inert(), find(".presence-actions").hidden]).toEqual([[false, true], true]);
   expect(onClose).toHaveBeenCalledOnce();
+});
+
+test("a planet that opens over the card gives the navigation back too", () => {
+  open(() => true);
+  const uncover = holdInert([find(".bottom-nav")]);
+  pressEscape();
+  expect(find(".bottom-nav").inert).toBe(true);
+  uncover();
+  expect(find(".bottom-nav").inert).toBe(false);
+});
+
+test("the keyboard goes to the room when the place that it came from is gone", () => {
+  const requests: ActorInteraction[] = [];
+  open((request) => requests.push(request) > 0);
+  find('[data-control="focus"]').click();
+  requests[0].onFocusCommitted();
+  expect(document.activeElement).toBe(find("#viewport"));
+  const exit = document.createElement("button");
+  document.body.append(exit);
+  exit.focus();
+  exit.hidden = true;
+  requests[0].onReturn();
+  pressEscape();
+  expect(document.activeElement).toBe(find("#viewport"));
 });
 
 test("a declined action runs in place, the last one only, and a declined focus says so", async () => {
