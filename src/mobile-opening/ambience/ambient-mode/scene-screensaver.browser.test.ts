@@ -244,6 +244,25 @@ test("a dialogue's action waits for the camera, which follows the person, and it
   ]);
 });
 
+test("a near card that is closed for good gives the keyboard back", async () => {
+  const { mode, host, part, person } = setUp();
+  const viewport = host.querySelector<HTMLElement>("#viewport")!;
+  viewport.tabIndex = 0;
+  viewport.focus();
+  const onReturn = vi.fn();
+  await mode.enter({ focus: "resident", interaction: { ...person, onReturn } });
+  const close = host.querySelector<HTMLElement>(".npc-close")!;
+  close.focus();
+  close.click();
+  expect([mode.active, onReturn.mock.calls, document.activeElement]).toEqual([false, [], viewport]);
+  // Whoever has the keyboard meanwhile keeps it.
+  part("trigger").focus();
+  await mode.enter({ focus: "resident", interaction: person });
+  viewport.focus();
+  mode.exit({ restoreFocus: false });
+  expect(document.activeElement).toBe(viewport);
+});
+
 test("an action that fails on the way into the dialogue is told on its card", async () => {
   const { mode, host, action, person } = setUp();
   const run = () => Promise.reject(new Error("动作加载失败，请重试"));
