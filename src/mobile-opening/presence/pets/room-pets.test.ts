@@ -140,6 +140,15 @@ test("twenty rooms, left at any moment, leave no pet or image behind, and read a
   expect(pets.revealStatus()).toMatchObject({ ready: true, loading: false });
 });
 
+test("a room without pets reports so, once", () => {
+  const { pets, dataset } = openHome();
+  const write = vi.fn();
+  Object.defineProperty(dataset, "pets", { get: () => write.mock.lastCall?.[0], set: write });
+  vi.spyOn(performance, "now").mockReturnValueOnce(1000).mockReturnValueOnce(2000);
+  for (let frame = 0; frame < 2; frame += 1) pets.update(0.03, 0);
+  expect(write.mock.calls).toEqual([['{"selectedIds":[],"pendingIds":[]}']]);
+});
+
 test("hiding the page ends a load and keeps pets that stand", async () => {
   const { pets, scene, setVisibility } = openHome(CAT);
   const load = pets.sync();

@@ -169,18 +169,19 @@ function preparePlacement(
 }
 
 function update(pets: Controller, dt: number, lightingPosition: number, cue?: PetDanceCue): void {
-  if (!pets.attachment) return;
-  const { squad, batch } = pets.attachment;
-  batch(() => squad.update(dt, lightingPosition, cue));
-  pets.options.onSoundFrame?.({
-    pets: squad
-      .getSnapshots()
-      .flatMap(({ selectedId: id, motionId, motionSequence, motionTime, motionPlaying }) =>
-        id
-          ? { id, motionId, sequence: motionSequence, time: motionTime, playing: motionPlaying }
-          : [],
-      ),
-  });
+  if (pets.attachment) {
+    const { squad, batch } = pets.attachment;
+    batch(() => squad.update(dt, lightingPosition, cue));
+    pets.options.onSoundFrame?.({
+      pets: squad
+        .getSnapshots()
+        .flatMap(({ selectedId: id, motionId, motionSequence, motionTime, motionPlaying }) =>
+          id
+            ? { id, motionId, sequence: motionSequence, time: motionTime, playing: motionPlaying }
+            : [],
+        ),
+    });
+  }
   const now = performance.now();
   if (now - pets.lastReportMs <= REPORT_INTERVAL_MS) return;
   pets.lastReportMs = now;

@@ -53,7 +53,8 @@ export function report(pets: Controller): void {
   reportActivityMap(pets);
   pets.footprints.update(members ?? []);
   const described = members?.map((member) => describeMember(pets, member));
-  dataset.pets = JSON.stringify({ selectedIds, pendingIds, error, members: described });
+  const text = JSON.stringify({ selectedIds, pendingIds, error, members: described });
+  if (text !== dataset.pets) dataset.pets = text;
 }
 
 export function announce(pets: Controller): void {
