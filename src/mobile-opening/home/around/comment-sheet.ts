@@ -1,3 +1,4 @@
+import { passFocus } from "../../../lib/kept-focus.ts";
 import { onPageEvent, sendPageEvent } from "../../../lib/page-events.ts";
 import { literalText } from "../../../localization/display-bindings.ts";
 import { setUiText } from "../../../localization/ui-text.ts";
@@ -48,6 +49,12 @@ export interface CommentSheetOptions {
   localRows(): CommentRow[];
 }
 
+interface Draft {
+  text: string;
+  /** The account that was signed in when the text last changed; nothing for a guest's. */
+  writer: string | undefined;
+}
+
 /** The sheet in which visitors talk about a room, and the drafts they leave there. */
 export function createCommentSheet(
   home: Home<"time-panel" | "panels" | "comments" | "observations">,
@@ -56,7 +63,7 @@ export function createCommentSheet(
   const { elements, make, ops, state } = home;
   const { commentsDialog: dialog, commentsToggle, phone } = elements;
   const sheet = findSheet(dialog);
-  const drafts = new Map<string, string>();
+  const drafts = new Map<string, Draft>();
   let live = noLiveComments;
   /** Where the sign-in has closed the sheet. */
   let interruptedRoom: RoomEntry | undefined;
@@ -72,7 +79,7 @@ export function createCommentSheet(
     onConfirmed({ publicationId, content }) {
       // The visitor may have swiped on; a draft that stayed behind would be sent a second time.
       const sentTo = [room(), ...state.list.rooms].find((r) => r?.publicationId === publicationId);
-      if (!sentTo || drafts.get(sentTo.id)?.trim() !== content) return;
+      if (!sentTo || drafts.get(sentTo.id)?.text.trim() !== content) return;
       drafts.delete(sentTo.id);
       if (sentTo === room()) writeText("");
     },
@@ -98,7 +105,10 @@ export function createCommentSheet(
 
   function bindControls() {
     sheet.close.addEventListener("click", close);
-    sheet.refresh.addEventListener("click", () => comments.load());
+    sheet.refresh.addEventListener("click", () => {
+      passFocus(sheet.refresh, sheet.scroll);
+      comments.load();
+    });
     sheet.text.addEventListener("input", onInput);
     sheet.form.addEventListener("submit", onSubmit);
     dialog.addEventListener("click", closeOutside);
@@ -113,6 +123,7 @@ export function createCommentSheet(
       readOpenList();
       returnFromSignIn();
     });
+    onPageEvent("marquil:recommendation-scope", dropOthersDrafts);
     onPageEvent("marquil:opening-panel", returnFromSignIn);
     onPageEvent("marquil:opening-shell-error", (failure) => {
       if (failure?.passive !== true) returnFromSignIn();
@@ -181,7 +192,7 @@ export function createCommentSheet(
   function onInput() {
     const current = room();
     const { text } = sheet;
-    if (current) drafts.set(current.id, text.value);
+    if (current) keepDraft(current.id, text.value);
     const count = characterCount(text.value);
     sheet.length.textContent = `${count}/${MAX_COMMENT_CHARACTERS}`;
     // The field's own limit is in UTF-16 units, of which an emoji takes two.
@@ -189,6 +200,26 @@ export function createCommentSheet(
     sheet.form.dataset.hasText = String(text.value.trim() !== "");
     updateSend();
     fitCommentField(text);
+  }
+
+  function keepDraft(roomId: string, text: string) {
+    if (drafts.get(roomId)?.text === text) return;
+    drafts.set(roomId, { text, writer: state.list.recordingViewerScope });
+  }
+
+  /** Nobody publishes what another account wrote. A guest's words are those of whoever signs in next. */
+  function dropOthersDrafts() {
+    const account = state.list.recordingViewerScope;
+    if (!account) return;
+    for (const [roomId, draft] of drafts) {
+      draft.writer ??= account;
+      if (draft.writer !== account) drafts.delete(roomId);
+    }
+    showDraft();
+  }
+
+  function showDraft() {
+    writeText(drafts.get(room()?.id ?? "")?.text ?? "");
   }
 
   function updateSend() {
@@ -269,10 +300,10 @@ export function createCommentSheet(
       readOpenList();
     },
     restoreDraft() {
-      writeText(drafts.get(room()?.id ?? "") ?? "");
+      showDraft();
       setUiText(sheet.feedback, "");
     },
-    hasDraft: () => [...drafts.values()].some((text) => text.trim() !== ""),
+    hasDraft: () => [...drafts.values()].some(({ text }) => text.trim() !== ""),
   };
 }
 

@@ -144,6 +144,29 @@ test("a comment begun in one room waits there", async () => {
   expect(text.value).toBe("光👍");
 });
 
+test.each([
+  ["A", "guest", "B", ""],
+  ["A", "guest", "A", "好看"],
+  ["guest", "guest", "B", "好看"],
+  ["guest", "B", "C", ""],
+])("words that %s typed, after %s, are there for %s: %j", async (writer, between, next, left) => {
+  const signIn = (name: string) => {
+    home.state.list.recordingViewerScope = name === "guest" ? undefined : name;
+    sendPageEvent("marquil:recommendation-scope", { scope: name });
+  };
+  const text = document.querySelector<HTMLTextAreaElement>("#commentText")!;
+  signIn(writer);
+  await ops.openComments();
+  text.value = "好看";
+  text.dispatchEvent(new Event("input"));
+  for (const name of [between, next]) {
+    ops.closeComments();
+    signIn(name);
+    await ops.openComments();
+  }
+  expect([text.value, ops.hasDraft()]).toEqual([left, left !== ""]);
+});
+
 test("an open list is read again when its room is published or another account signs in", async () => {
   const item = { id: "c", content: "好看", is_sample: false };
   const stopAnswering = onPageEvent("marquil:plaza-account-request", ({ resolve }, event) => {
@@ -196,6 +219,22 @@ test("rows that stay keep the focus and what was asked in them; that of a delete
   document.querySelector<HTMLElement>("#closeComments")!.click();
   await ops.openComments();
   await expect.poll(() => deletion()?.textContent).toBe("删除");
+});
+
+test("who reads the comments again by key goes on reading", async () => {
+  onTestFinished(
+    onPageEvent("marquil:plaza-account-request", ({ reject }, event) => {
+      event.preventDefault();
+      reject(new Error("offline"));
+    }),
+  );
+  Object.assign(home.state.list.current!, publishedRoom());
+  await ops.openComments();
+  const refresh = document.querySelector<HTMLButtonElement>("#refreshComments")!;
+  await expect.poll(() => refresh.hidden || refresh.disabled).toBe(false);
+  refresh.focus();
+  refresh.click();
+  expect(document.activeElement?.id).toBe("commentsScroll");
 });
 
 test("who sends by key goes on writing", async () => {
