@@ -37,7 +37,7 @@ test("the neighbour's page repeats the caption for its own room, without the vis
   expect(home.elements.caption.querySelector("h2")!.textContent).toBe("客厅");
 });
 
-test("only a place that has changed writes the caption anew", () => {
+test("only words that have changed write the caption anew", () => {
   const { home, ops } = createTestHome(createCaption);
   const make = vi.spyOn(home.make, "createHomeLocationFeed");
   let location = { city: "杭州", district: "西湖区", country_code: "CN" };
@@ -49,6 +49,7 @@ test("only a place that has changed writes the caption anew", () => {
   ops.renderCaption();
   const title = () => home.elements.caption.querySelector(".room-title-text");
   const before = title();
+  ops.renderCaption();
   location = { ...location };
   make.mock.lastCall![0].onChange(room);
   expect(title()).toBe(before);

@@ -76,21 +76,26 @@ test.each([
   expect(ops.warmLighting).toHaveBeenCalledTimes(times);
 });
 
-test("a download's pieces change its progress, not its status", async () => {
+test("a download's pieces change its progress, not its status or what is read out", async () => {
   const { home, ops, done } = openShared({ state: "ready", result });
-  const { viewport } = home.elements;
+  const { loading, viewport } = home.elements;
   const changes = new MutationObserver(() => {});
   let records: MutationRecord[] | undefined;
+  let shown: string | null = null;
   ops.downloadRoom.mockImplementation(async (load) => {
-    const report = (value: number) => load.report({ phase: "model", value });
+    const report = (value: number) => load.report({ phase: "model", value, indeterminate: false });
     report(0.1);
     changes.observe(viewport, { attributeFilter: ["data-entry-load-status"] });
+    changes.observe(loading, { childList: true });
+    changes.observe(loading.querySelector(":not([aria-hidden])")!, { childList: true });
     for (const value of [0.2, 0.3]) report(value);
     records = changes.takeRecords();
+    shown = loading.textContent;
     throw new Error("enough");
   });
   await done;
   expect(records).toEqual([]);
+  expect(shown).toMatch(/\S · 30%$/);
 });
 
 test("the share cover is asked for once the room is shown", async () => {

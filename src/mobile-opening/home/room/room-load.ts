@@ -2,7 +2,7 @@ import { abortError, isAbortError } from "../../../lib/abort.ts";
 import { makeLateParts } from "../../../lib/late-parts.ts";
 import type { OpeningLoadState } from "../../../lib/load-state.ts";
 import { whenIdle, yieldTask } from "../../../lib/yielding.ts";
-import { bindText } from "../../../localization/display-bindings.ts";
+import { bindText, literalText } from "../../../localization/display-bindings.ts";
 import { readStaticDisplayError } from "../../../localization/display-errors.ts";
 import { ui } from "../../../localization/ui-text.ts";
 import { type CatalogRoom, readCatalogScene } from "../../feed/catalog-client.ts";
@@ -68,6 +68,10 @@ export function createRoomLoad(
   const { elements, peers, ops, state } = home;
   const { viewport, loading } = elements;
   const loads: LoadState = state.load;
+  const label = document.createElement("span");
+  /** For the eyes alone: a screen reader would speak at every percent. */
+  const share = document.createElement("span");
+  share.ariaHidden = "true";
 
   async function loadRoom(
     onProgress?: ReportProgress,
@@ -177,7 +181,7 @@ export function createRoomLoad(
       if (!next) return;
       onProgress?.(next);
       const percent = next.indeterminate ? "" : ` · ${Math.round(next.value * 100)}%`;
-      bindText(loading, () => text() + percent);
+      showProgress(text, percent);
     };
     return {
       token,
@@ -212,6 +216,15 @@ export function createRoomLoad(
       },
       reload,
     };
+  }
+
+  function showProgress(text: () => string, percent: string) {
+    if (share.parentNode !== loading) {
+      literalText(loading, "");
+      loading.append(label, share);
+    }
+    if (label.textContent !== text()) bindText(label, text);
+    share.textContent = percent;
   }
 
   function publishProgress(next: OpeningLoadState) {

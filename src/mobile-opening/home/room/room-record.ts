@@ -1,4 +1,3 @@
-import { literalText } from "../../../localization/display-bindings.ts";
 import { loadPlazaCatalog } from "../../feed/plaza-catalog.ts";
 import type { RoomEntry } from "../../feed/plaza-rooms.ts";
 import {
@@ -132,7 +131,7 @@ export function createRoomRecord(
     const name = result.scene_info?.name;
     if (state.list.entry && typeof name === "string" && name.trim()) {
       room.title = plazaDisplayTitle(name, room.id);
-      literalText(elements.caption.querySelector("h2")!, room.title);
+      ops.renderCaption();
     }
     if (room.source.kind === "ruskel_tool") refreshFromPublication(load, scene);
     ops.syncShareCard();
