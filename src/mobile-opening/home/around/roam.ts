@@ -1,3 +1,4 @@
+import { keepFocus } from "../../../lib/kept-focus.ts";
 import { latePart } from "../../../lib/late-parts.ts";
 import type { RoomEntry } from "../../feed/plaza-rooms.ts";
 import { loadPlazaCast } from "../../feed/plaza-scenes.ts";
@@ -152,6 +153,7 @@ export function createRoam(
     const isPackaged = kind === "catalog" && publicCastId === room.id;
     if (!room.publicationId && kind !== "ruskel_tool" && !isPackaged)
       return { cast: readRoomCast(room, room.id) };
+    const returnFocus = keepFocus(roomCapture);
     roomCapture.disabled = true;
     try {
       return { cast: await loadPlazaCast(room), isFresh: true };
@@ -161,6 +163,7 @@ export function createRoam(
       return { cast: {}, isFresh: true, castUnavailable: true };
     } finally {
       roomCapture.disabled = authorSpaceBlocks(home);
+      returnFocus();
     }
   }
 

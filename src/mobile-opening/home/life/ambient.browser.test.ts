@@ -82,8 +82,13 @@ test("the live clock moves the light only when the hour changes it", () => {
   expect(ops.requestLighting).not.toHaveBeenCalled();
   // A night that could not be loaded has left the slider there; "now" brings it back.
   ops.sliderTime.mockReturnValue(2);
-  home.elements.timeNow.click();
+  const { timeNow, timeSlider } = home.elements;
+  timeNow.hidden = false;
+  timeNow.focus();
+  timeNow.click();
   expect(ops.requestLighting).toHaveBeenCalledWith(0, true);
+  // The button hides while the clock is live.
+  expect(document.activeElement).toBe(timeSlider);
   noon.mockReturnValue(Date.UTC(2026, 0, 1, 10, 30));
   home.peers.clock.wake();
   expect(ops.requestLighting).toHaveBeenCalledWith(1, true);

@@ -1,3 +1,4 @@
+import { passFocus } from "../../../lib/kept-focus.ts";
 import { latePart } from "../../../lib/late-parts.ts";
 import { onPageEvent, onPageLeft } from "../../../lib/page-events.ts";
 import { displayLocale } from "../../../localization/display-bindings.ts";
@@ -161,7 +162,10 @@ export function createAmbient(
       },
     });
     peers.clock = clock;
-    timeNow.addEventListener("click", clock.resume);
+    timeNow.addEventListener("click", () => {
+      passFocus(timeNow, elements.timeSlider);
+      clock.resume();
+    });
     document.addEventListener("visibilitychange", () => {
       if (pageVisible()) clock.wake();
       else clock.pause();

@@ -1,3 +1,4 @@
+import { passFocus } from "../../../lib/kept-focus.ts";
 import { bindStaticDisplayError } from "../../../localization/display-bindings.ts";
 import { setUiAttribute, setUiText } from "../../../localization/ui-text.ts";
 import { roamPending } from "../guards.ts";
@@ -33,6 +34,7 @@ export function createStatus(home: Home<"room-load" | "roam">): StatusOperations
       retryRoom.addEventListener(type, (event) => event.stopPropagation());
     retryRoom.addEventListener("click", (event) => {
       event.stopPropagation();
+      passFocus(retryRoom, viewport);
       if (roamPending(home)) home.ops.resumeOpeningRoom();
       else retryAction();
     });
