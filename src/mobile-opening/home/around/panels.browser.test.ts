@@ -151,7 +151,8 @@ test.each([
   ["guest", "B", "C", ""],
 ])("words that %s typed, after %s, are there for %s: %j", async (writer, between, next, left) => {
   const signIn = (name: string) => {
-    home.state.list.recordingViewerScope = name === "guest" ? undefined : name;
+    const recordingViewerScope = name === "guest" ? undefined : name;
+    Object.assign(home.state.list, { recordingViewerScope });
     sendPageEvent("marquil:recommendation-scope", { scope: name });
   };
   const text = document.querySelector<HTMLTextAreaElement>("#commentText")!;
@@ -225,7 +226,7 @@ test("who reads the comments again by key goes on reading", async () => {
   onTestFinished(
     onPageEvent("marquil:plaza-account-request", ({ reject }, event) => {
       event.preventDefault();
-      reject(new Error("offline"));
+      reject({ code: "rejected" });
     }),
   );
   Object.assign(home.state.list.current!, publishedRoom());
