@@ -121,6 +121,10 @@ test("atlases that don't come back offer a retry that loads the room", async () 
   ops.setRetryAction(() => {});
   ops.draw();
   await expect.poll(() => home.elements.loading.textContent).toBe("光照恢复失败，请重试");
-  home.elements.retryRoom.click();
+  const { retryRoom, viewport } = home.elements;
+  retryRoom.focus();
+  retryRoom.click();
   expect(ops.loadRoom).toHaveBeenCalledOnce();
+  // The button hides while the room loads.
+  expect(document.activeElement).toBe(viewport);
 });
