@@ -84,6 +84,18 @@ test("a film that doesn't start in time is replaced by images, and a planet by p
   expect(sent).toEqual(entered("guest"));
 });
 
+test("a film that arrives after its time doesn't keep the planet covered", () => {
+  const decode = vi.spyOn(HTMLImageElement.prototype, "decode");
+  decode.mockReturnValue(new Promise(() => {}));
+  onTestFinished(() => decode.mockRestore());
+  const { layer, landing } = land({ imageFilm: true });
+  landing.enter("guest");
+  vi.advanceTimersByTime(1900 + 3000);
+  layer.querySelector(".startup-return-motion")!.dispatchEvent(new Event("load"));
+  vi.advanceTimersByTime(160);
+  expect(layer.isConnected).toBe(false);
+});
+
 test("the film's planet lies on the real one until that is dressed, or the visitor reaches for it", async () => {
   const planet = `<div class="opening-catalog-notice"></div>
     <div class="hex-plaza" data-mode="active" data-sphere-visible="true" data-sphere-available="true"

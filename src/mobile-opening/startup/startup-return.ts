@@ -70,6 +70,8 @@ export function createStartupReturn(
     guard = window.setTimeout(run, ms);
   };
   const show = (player: HTMLElement, duration: number) => {
+    // It may arrive too late, while it is still waiting to be taken out.
+    if (state() !== "playing") return;
     player.classList.add("visible");
     moveReturnFilm(player, landing, duration);
     after(duration, reachSphere);
