@@ -192,12 +192,18 @@ const queriesOf = (...nodes: Mesh[]) =>
 /** An index of this many triangles, which all are the first vertex. */
 const faces = (triangles: number) => new BufferAttribute(new Uint8Array(triangles * 3), 1);
 
-test("a mesh is its own object's, though it hangs below another's; one that nobody names is the first's", () => {
-  const [bed, pillow, button] = [box(), box(2), box(2)];
-  bed.add(pillow.add(button));
-  const geometry = queriesOf(bed, pillow);
-  const idsBelow = (x: number) => geometry.surfaceDown(x, 0.2, 9, -9).map(({ id }) => id);
-  expect([idsBelow(0), idsBelow(2), idsBelow(4)]).toEqual([["0"], ["1"], ["0"]]);
+test("what hangs below a mesh is its object's, unless that stands alone", () => {
+  const [bed, pillow] = [box(), box(2)];
+  bed.add(pillow);
+  const idOfPillow = (alone: boolean) => {
+    const object = (id: string, node: Mesh): GeometryObject => ({
+      ...{ id, kind: "furniture", nodes: [node] },
+      ...{ alone, standable: false },
+    });
+    const geometry = createGeometryQueries([object("bed", bed), object("pillow", pillow)]);
+    return geometry.surfaceDown(2, 0.2, 9, -9).map(({ id }) => id);
+  };
+  expect([idOfPillow(false), idOfPillow(true)]).toEqual([["bed"], ["pillow"]]);
 });
 
 describe("a room that changes", () => {

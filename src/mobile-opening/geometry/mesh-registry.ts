@@ -16,15 +16,14 @@ import { type BoxTree, buildBoxTree, LEAF_ITEMS } from "./indexing/box-tree-buil
 import { roomMeshes } from "./room-meshes.ts";
 import { createTransformWatch, type Place } from "./transform-watch.ts";
 
-/**
- * One thing of the room. A mesh that two of them reach belongs to the one that has it among its
- * `nodes`, or else to the earlier one.
- */
+/** One thing of the room. A mesh that two of them reach belongs to the earlier one. */
 export interface GeometryObject {
   /** What hits and filters call it. */
   id?: string;
   kind: "architecture" | "furniture";
   nodes: readonly Object3D[];
+  /** The nodes are all its meshes: what hangs below them, as a pillow on a bed, is a thing of its own. */
+  alone?: boolean;
   /** Whether a body may stand on it. */
   standable: boolean;
 }
@@ -91,15 +90,12 @@ const touches = ({ bounds, shape }: MeshEntry, region: Box3) =>
 
 /** The meshes under some objects, each once, in scene order. */
 function collectMeshes(objects: readonly GeometryObject[]): Map<Mesh, GeometryObject> {
-  const named = new Map<Object3D, GeometryObject>();
-  for (const object of objects) {
-    for (const node of object.nodes) if (!named.has(node)) named.set(node, object);
-  }
   const owners = new Map<Mesh, GeometryObject>();
   for (const object of objects) {
-    for (const mesh of object.nodes.flatMap((root) => roomMeshes(root))) {
-      if (owners.has(mesh) || !mesh.geometry.attributes.position) continue;
-      owners.set(mesh, named.get(mesh) ?? object);
+    const { nodes, alone } = object;
+    const meshes = alone ? (nodes as readonly Mesh[]) : nodes.flatMap((root) => roomMeshes(root));
+    for (const mesh of meshes) {
+      if (!owners.has(mesh) && mesh.geometry.attributes.position) owners.set(mesh, object);
     }
   }
   return owners;

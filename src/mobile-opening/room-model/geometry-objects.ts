@@ -15,9 +15,12 @@ export function roomGeometryObjects(
   const known = new Set<Object3D>([...architecture, ...furniture.flatMap(({ nodes }) => nodes)]);
   const rest = roomMeshes(root).filter((mesh) => !known.has(mesh));
   return [
-    { id: "floor", kind: "architecture", nodes: architecture, standable: true },
+    { id: "floor", kind: "architecture", nodes: architecture, alone: true, standable: true },
     ...[...furniture, { key: "unknown", nodes: rest }].map(
-      ({ key, nodes }): GeometryObject => ({ id: key, kind: "furniture", nodes, standable: false }),
+      ({ key, nodes }): GeometryObject => ({
+        ...{ id: key, kind: "furniture", nodes },
+        ...{ alone: true, standable: false },
+      }),
     ),
   ];
 }
@@ -26,7 +29,7 @@ export function roomGeometryObjects(
 export const createRoomSupport = (root: Object3D, architecture: readonly Mesh[], bounds: Box3) =>
   createSurfaceSupport(
     [
-      { id: "floor", kind: "architecture", nodes: architecture, standable: true },
+      { id: "floor", kind: "architecture", nodes: architecture, alone: true, standable: true },
       { id: "objects", kind: "furniture", nodes: [root], standable: false },
     ],
     bounds,

@@ -6,7 +6,7 @@ import {
   semanticBoundsMatch,
   sourceInstanceKey,
 } from "../geometry/presence-geometry-runtime.ts";
-import { bakedGeometry, roomMeshes } from "../geometry/room-meshes.ts";
+import { roomMeshes } from "../geometry/room-meshes.ts";
 import type { ContactPins, FurnitureItem } from "./resident-room.ts";
 import type { MovedInstance } from "./room-context.ts";
 import { withoutHints } from "./room-semantics.ts";
@@ -20,9 +20,8 @@ function instanceKey(node: Object3D | null, root: Object3D): string | null {
   return sourceInstanceKey(sourceInstance ?? source_instance) ?? instanceKey(node.parent, root);
 }
 
-/** The mesh as it was baked, without what hangs below it: a pillow on a bed is a piece of its own. */
-const alone = (mesh: Mesh): Mesh =>
-  Object.create(mesh, { children: { value: [] }, geometry: { value: bakedGeometry(mesh) } });
+/** The mesh without what hangs below it: a pillow on a bed is a piece of its own. */
+const alone = (mesh: Mesh): Mesh => Object.create(mesh, { children: { value: [] } });
 
 function boundsOf(nodes: readonly Mesh[], isExact = false): Box3 {
   const expand = (box: Box3, mesh: Mesh) =>

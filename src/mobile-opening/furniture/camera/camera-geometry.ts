@@ -81,6 +81,7 @@ export function geometryFor({ root, bounds }: CameraRoom): CameraGeometry {
     id: cameraNodeId(mesh),
     kind: "architecture" as const,
     nodes: [mesh],
+    alone: true,
     standable: false,
   }));
   const geometry = { queries: createSurfaceSupport(objects, bounds).seatGeometry, drawMeshes };

@@ -34,10 +34,10 @@ export function habitatOfRoom(
 ): RoomHabitat {
   const pieces = furniture.map(({ key, nodes, category }) => {
     const provenance = { source: "matched-manifest", verified: true, reference: key };
-    return { id: `pet-${key}`, nodes, category, provenance };
+    return { id: `pet-${key}`, nodes, alone: true, category, provenance };
   });
   const objects: GeometryObject[] = [
-    { kind: "architecture", nodes: architecture, standable: true },
+    { kind: "architecture", nodes: architecture, alone: true, standable: true },
     ...[...pieces, { nodes: [root] }].map((piece) => ({
       ...piece,
       kind: "furniture" as const,
