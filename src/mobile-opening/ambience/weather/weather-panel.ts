@@ -76,13 +76,16 @@ export function createWeatherPanel(
   }
 
   function renew() {
-    if (place && !reading && !document.hidden && Date.now() >= dueAt) void read(place);
+    const late = Date.now() - dueAt;
+    if (!place || reading || document.hidden || late < 0) return;
+    // The page has slept, so earlier failures say nothing about the network that it finds now.
+    if (late > FIRST_RETRY_MS) retryMs = FIRST_RETRY_MS;
+    void read(place);
   }
 
   async function read(from: WeatherPlace) {
     const own = new AbortController();
     reading = own;
-    render();
     const answer = await service.read(from, own.signal);
     if (own !== reading) return;
     reading = undefined;
@@ -99,7 +102,11 @@ export function createWeatherPanel(
       stopReading();
       place = next;
       change(undefined);
-      if (place) await read(place);
+      if (!place) return;
+      const answer = read(place);
+      // Only the first question is seen to be asked.
+      render();
+      await answer;
     },
     /** The board's clock also moves when a page or a device wakes, whose timers are late. */
     setMinutes: (_minutes: number) => renew(),

@@ -97,6 +97,16 @@ test("an answer is renewed by itself, and a question that got none soon asked ag
   await expect.poll(shown).toBe("");
   await vi.advanceTimersByTimeAsync(60_000 + 1000);
   await expect.poll(shown).toBe("有雨15°");
+  // A tablet that wakes before its network, several times.
+  for (let wake = 0; wake < 6; wake++) {
+    fetcher.mockRejectedValueOnce(new TypeError());
+    vi.setSystemTime(Date.now() + 60 * 60_000);
+    panel.setMinutes(0);
+    await expect.poll(shown).toBe("");
+    await vi.dynamicImportSettled();
+  }
+  await vi.advanceTimersByTimeAsync(60_000 + 1000);
+  await expect.poll(shown).toBe("有雨15°");
 });
 
 test("what the service doesn't know, refuses or never said leaves the board without weather", async () => {
