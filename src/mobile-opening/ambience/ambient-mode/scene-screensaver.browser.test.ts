@@ -261,6 +261,10 @@ test("a near card that is closed for good gives the keyboard back", async () => 
   viewport.focus();
   mode.exit({ restoreFocus: false });
   expect(document.activeElement).toBe(viewport);
+  // So does nobody when the room goes.
+  await mode.enter();
+  mode.exit({ restoreFocus: false });
+  expect(document.activeElement).not.toBe(viewport);
 });
 
 test("an action that fails on the way into the dialogue is told on its card", async () => {

@@ -148,8 +148,9 @@ export function createSceneScreensaver(options: SceneScreensaverOptions) {
     if (!own) return;
     const { focus, director } = own;
     const owned = own.ownerIsCurrent();
-    // What has it is about to be hidden, so it can't stay there whatever the caller asks for.
-    const hadKeyboard = overlay.element.contains(document.activeElement);
+    // A near card that is closed for good takes its focused button along.
+    const isLostWithCard =
+      focus !== undefined && !restoreDialogue && overlay.element.contains(document.activeElement);
     stay = undefined;
     focus?.release();
     own.life.abort();
@@ -167,7 +168,7 @@ export function createSceneScreensaver(options: SceneScreensaverOptions) {
     resize();
     draw();
     if (owned && restoreDialogue && focus?.partner?.onReturn) focus.partner.onReturn(reason);
-    else if (hadKeyboard || (owned && restoreFocus)) returnKeyboard(own.focusedBefore);
+    else if (isLostWithCard || (owned && restoreFocus)) returnKeyboard(own.focusedBefore);
   }
 
   function returnKeyboard(before: Element | null) {
