@@ -7,9 +7,9 @@ import { createShare } from "./share.ts";
 test.each([true, false])(
   "who shares by key is back at the button, copied by itself: %s",
   async (isCopied) => {
-    vi.spyOn(navigator.clipboard, "writeText").mockImplementation(async () => {
-      // Long enough for the browser to notice that the focused button is disabled.
-      await new Promise((resolve) => setTimeout(resolve, 100));
+    let finish = () => {};
+    const copying = vi.spyOn(navigator.clipboard, "writeText").mockImplementation(async () => {
+      await new Promise<void>((resolve) => (finish = resolve));
       if (!isCopied) throw new Error("denied");
     });
     onTestFinished(() => void vi.restoreAllMocks());
@@ -22,7 +22,10 @@ test.each([true, false])(
     });
     roomShare.focus();
     await userEvent.keyboard("{Enter}");
-    expect(roomShare.disabled).toBe(true);
+    await expect.poll(() => copying.mock.calls.length).toBe(1);
+    // The browser takes the focus from a disabled button with its next picture.
+    await expect.poll(() => document.activeElement).toBe(document.body);
+    finish();
     await sharing;
     expect(dialog.open).toBe(!isCopied);
     dialog.close();

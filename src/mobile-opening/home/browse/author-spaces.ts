@@ -1,3 +1,4 @@
+import { passFocus } from "../../../lib/kept-focus.ts";
 import { onPageEvent, sendPageEvent } from "../../../lib/page-events.ts";
 import { setUiAttribute } from "../../../localization/ui-text.ts";
 import type { PlazaRoom } from "../../feed/plaza-rooms.ts";
@@ -58,7 +59,10 @@ export function createAuthorSpaces(
     back.hidden = true;
     setUiAttribute(back, "aria-label", "返回");
     back.append(createIcon("back"));
-    back.addEventListener("click", () => peers.authorSpace.leave());
+    back.addEventListener("click", () => {
+      passFocus(back, viewport);
+      peers.authorSpace.leave();
+    });
     elements.ambientRail.prepend(back);
 
     peers.authorSpace = home.make.createAuthorSpaceScope({

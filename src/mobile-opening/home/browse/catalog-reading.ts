@@ -1,3 +1,4 @@
+import { passFocus } from "../../../lib/kept-focus.ts";
 import { onPageEvent } from "../../../lib/page-events.ts";
 import { bindText } from "../../../localization/display-bindings.ts";
 import { readStaticDisplayError } from "../../../localization/display-errors.ts";
@@ -62,7 +63,10 @@ export function createCatalogReading(
     notice.setAttribute("role", "status");
     notice.hidden = true;
     retry.type = "button";
-    retry.addEventListener("click", () => loadOpeningCatalog());
+    retry.addEventListener("click", () => {
+      passFocus(retry, elements.viewport);
+      loadOpeningCatalog();
+    });
     notice.append(message, retry);
     elements.homeTop.append(notice);
     peers.catalog = createOpeningCatalog({

@@ -139,6 +139,8 @@ test("the notice of a light that failed goes with that light's arrival", async (
   ops.requestLighting(2, true);
   await expect.poll(() => lightingHint.hidden).toBe(false);
   offline = [];
+  // The room's other lights are also fetched ahead.
+  await home.state.lighting.cache!.prepare(STATES);
   ops.requestLighting(2, true);
   await expect.poll(shown).toBe("night_open");
   expect(lightingHint.hidden).toBe(true);

@@ -1,3 +1,4 @@
+import { passFocus } from "../../../lib/kept-focus.ts";
 import { LAST_LIGHT, LIGHTS } from "../../../lib/lights.ts";
 import { displayError } from "../../../localization/display-errors.ts";
 import { setUiText } from "../../../localization/ui-text.ts";
@@ -228,8 +229,9 @@ export function createLighting(
         return false;
       }
       if (!owned()) return false;
-      hideHint();
     }
+    // The light may have come in the meantime. Observers hear of each write.
+    if (!elements.lightingHint.hidden) hideHint();
     const fromMaps = cache.maps.get(sample.from)!;
     const toMaps = cache.maps.get(sample.to)!;
     return presenter.present({ ...sample, fromMaps, toMaps });
@@ -362,6 +364,7 @@ export function createLighting(
 
   function startLightingRetry() {
     elements.retryLighting.addEventListener("click", () => {
+      passFocus(elements.retryLighting, elements.viewport);
       if (roamPending(home)) home.ops.resumeOpeningRoom();
       else retryRoomLighting();
     });
