@@ -183,8 +183,7 @@ test("a closed plaza says nothing about a room that is turned, or about its furn
     find(".space").inert = inert;
     await pass(0);
   }
-  // Once it says that it isn't seen.
-  expect([host.className, observed.mock.calls.length]).toEqual(["", 1]);
+  expect([host.className, observed.mock.calls]).toEqual(["", []]);
 });
 
 test("Escape after a query closes the search, and does nothing else", async () => {

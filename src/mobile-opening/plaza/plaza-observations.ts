@@ -92,11 +92,8 @@ export function createPlazaObservations(parts: ObservationParts) {
   const force = () => reportForeground(true);
   const changes = new MutationObserver(force);
   changes.observe(panel, { attributeFilter: PANEL_ATTRIBUTES });
-  /** Much of the page opens and closes without covering the plaza. */
-  const covers = new MutationObserver(() => {
-    lastKey = "";
-    reportForeground();
-  });
+  /** A closed plaza has nothing to say about the rest of the page. */
+  const covers = new MutationObserver(() => state.active && force());
   covers.observe(document.body, { subtree: true, attributeFilter: ["open", "inert"] });
   panel.addEventListener("transitionend", ({ target }) => target === panel && force());
   document.addEventListener("visibilitychange", force, { signal });
