@@ -13,7 +13,7 @@ const FRAME_MS = 16.7;
 const FRAMES = 60;
 
 const siteDir = await mkdtemp(join(tmpdir(), "bench-"));
-const worldDir = process.env.BENCH_WORLD ?? resolve(repository, ".cache/world");
+const worldDir = resolve(repository, ".cache/world");
 await generateWorld({ outDir: worldDir });
 await buildSite({ outDir: siteDir });
 const site = await openBuiltSite({ siteDir, worldDir, rows: 300 });
