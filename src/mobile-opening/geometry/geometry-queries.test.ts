@@ -197,8 +197,11 @@ test("what hangs below a mesh is its object's, unless that stands alone", () => 
   bed.add(pillow);
   const idOfPillow = (alone: boolean) => {
     const object = (id: string, node: Mesh): GeometryObject => ({
-      ...{ id, kind: "furniture", nodes: [node] },
-      ...{ alone, standable: false },
+      id,
+      kind: "furniture",
+      nodes: [node],
+      alone,
+      standable: false,
     });
     const geometry = createGeometryQueries([object("bed", bed), object("pillow", pillow)]);
     return geometry.surfaceDown(2, 0.2, 9, -9).map(({ id }) => id);

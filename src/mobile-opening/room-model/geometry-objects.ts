@@ -18,8 +18,11 @@ export function roomGeometryObjects(
     { id: "floor", kind: "architecture", nodes: architecture, alone: true, standable: true },
     ...[...furniture, { key: "unknown", nodes: rest }].map(
       ({ key, nodes }): GeometryObject => ({
-        ...{ id: key, kind: "furniture", nodes },
-        ...{ alone: true, standable: false },
+        id: key,
+        kind: "furniture",
+        nodes,
+        alone: true,
+        standable: false,
       }),
     ),
   ];

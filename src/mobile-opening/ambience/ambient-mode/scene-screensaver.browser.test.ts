@@ -261,7 +261,7 @@ test("a near card that is closed for good gives the keyboard back", async () => 
   viewport.focus();
   mode.exit({ restoreFocus: false });
   expect(document.activeElement).toBe(viewport);
-  // So does nobody when the room goes.
+  // A cleared room gives it to nobody.
   await mode.enter();
   mode.exit({ restoreFocus: false });
   expect(document.activeElement).not.toBe(viewport);

@@ -213,13 +213,10 @@ export function createCommentSheet(
     if (!account) return;
     for (const [roomId, draft] of drafts) {
       draft.writer ??= account;
-      if (draft.writer !== account) drafts.delete(roomId);
+      if (draft.writer === account) continue;
+      drafts.delete(roomId);
+      if (roomId === room()?.id) writeText("");
     }
-    showDraft();
-  }
-
-  function showDraft() {
-    writeText(drafts.get(room()?.id ?? "")?.text ?? "");
   }
 
   function updateSend() {
@@ -300,7 +297,7 @@ export function createCommentSheet(
       readOpenList();
     },
     restoreDraft() {
-      showDraft();
+      writeText(drafts.get(room()?.id ?? "")?.text ?? "");
       setUiText(sheet.feedback, "");
     },
     hasDraft: () => [...drafts.values()].some(({ text }) => text.trim() !== ""),
