@@ -41,6 +41,7 @@ function keep(list: string[]): void {
  * after a reload, so their next download must go past it.
  */
 export const damagedFiles = {
+  all: addresses,
   has: (url: string) => addresses().includes(url),
   add: (url: string) => keep([...new Set(addresses()).add(url)]),
   delete: (url: string) => keep(addresses().filter((other) => other !== url)),

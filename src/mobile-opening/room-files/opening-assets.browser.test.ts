@@ -93,6 +93,22 @@ test("what isn't whole is handed over and not kept, and next read past the brows
   expect(damagedFiles.has(url)).toBe(false);
 });
 
+test("a damaged model that outlives its page on the disk is downloaded anew", async () => {
+  const url = `${root}scene.glb`;
+  const first = open(model());
+  await first.reader.read(url, { type: "blob" });
+  await expect.poll(() => first.reader.diagnostics().entryCount).toBe(1);
+  // The page is left before the disk has deleted it.
+  void first.reader.invalidate(url);
+  first.reader.dispose();
+  const next = open(model(4), { maxMemoryBytes: 0 });
+  for (const _ of "ab") {
+    const file = await next.reader.read(url, { type: "blob", priority: "low" });
+    expect(file.size).toBe(36);
+  }
+  expect(next.read).toHaveBeenCalledOnce();
+});
+
 test("manifests and API answers are read anew, at the same time only once", async () => {
   const { reader, read } = open('{"states":["day"]}');
   const url = `${root}manifest.json`;

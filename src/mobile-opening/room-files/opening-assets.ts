@@ -123,6 +123,8 @@ export function createOpeningAssetReader({
   });
   // Opens the store ahead of the first room, which would have to wait for it.
   void store.canPrefetch();
+  // The last page may have been left before the disk had deleted them.
+  for (const url of damagedFiles.all()) void store.invalidate(url);
   let disposed = false;
 
   async function read(url: string, options: OpeningReadOptions = {}): Promise<unknown> {
