@@ -65,6 +65,11 @@ test("a double press writes once, and the opposite of the server's fresh answer"
 
 test.each([
   { what: "likes the room once signed in", liked: false, writes: [{ desired: true }] },
+  {
+    what: "likes it also when the first answer is slow",
+    slowMs: 15_000,
+    writes: [{ desired: true }],
+  },
   { what: "keeps a like that the account has", liked: true, writes: [] },
   { what: "likes no other room", liked: false, room: publishedRoom("b"), writes: [] },
   {
@@ -73,25 +78,29 @@ test.each([
     waitMs: 15_000,
     writes: [],
   },
-])("a guest who presses the heart $what", async ({ liked, room, waitMs = 0, writes }) => {
-  const { page, button, favorite, target, requests, answer, shown } = start(publishedRoom());
-  const tell = (authenticated: boolean) =>
-    sendPageEvent("marquil:plaza-account-state", { ready: true, authenticated }, { target });
-  tell(false);
-  button.click();
-  requests.at(-1)!.reject({ code: "login", message: "" });
-  await settle();
-  sendPageEvent("marquil:opening-panel", { active: false }, { target });
-  await vi.advanceTimersByTimeAsync(waitMs);
-  if (room) page.room = room;
-  sendPageEvent("marquil:plaza-account-changed", undefined, { target });
-  favorite.roomChanged();
-  tell(true);
-  for (const isLiked of [liked, liked, true, true]) await answer(isLiked);
-  const written = requests.filter(({ operation }) => operation === "favorite");
-  expect(written.map(({ body }) => body)).toEqual(writes);
-  expect(shown()[1]).toBe(String(liked || writes.length > 0));
-});
+])(
+  "a guest who presses the heart $what",
+  async ({ liked = false, room, waitMs = 0, slowMs = 0, writes }) => {
+    const { page, button, favorite, target, requests, answer, shown } = start(publishedRoom());
+    const tell = (authenticated: boolean) =>
+      sendPageEvent("marquil:plaza-account-state", { ready: true, authenticated }, { target });
+    tell(false);
+    button.click();
+    requests.at(-1)!.reject({ code: "login", message: "" });
+    await settle();
+    sendPageEvent("marquil:opening-panel", { active: false }, { target });
+    await vi.advanceTimersByTimeAsync(waitMs);
+    if (room) page.room = room;
+    sendPageEvent("marquil:plaza-account-changed", undefined, { target });
+    favorite.roomChanged();
+    tell(true);
+    await vi.advanceTimersByTimeAsync(slowMs);
+    for (const isLiked of [liked, liked, true, true]) await answer(isLiked);
+    const written = requests.filter(({ operation }) => operation === "favorite");
+    expect(written.map(({ body }) => body)).toEqual(writes);
+    expect(shown()[1]).toBe(String(liked || writes.length > 0));
+  },
+);
 
 test("a shell that starts anew keeps the request that it has taken on", async () => {
   const { requests, target, answer, shown } = start(publishedRoom());

@@ -66,6 +66,8 @@ function adopt(heart: Heart, { isFavorited, count }: Detail): void {
 
 export async function readInBackground(heart: Heart): Promise<void> {
   const { publicationId, read } = heart.visit;
+  // It may be forgotten while the answer is on its way.
+  const { wish } = heart;
   if (!publicationId || read || heart.isSuspended) return;
   const exchange = beginExchange(heart, publicationId);
   show(heart, "loading");
@@ -74,7 +76,7 @@ export async function readInBackground(heart: Heart): Promise<void> {
   if (!exchange.isCurrent()) return;
   if (!detail) return show(heart, "error", null);
   adopt(heart, detail);
-  const isWished = heart.wish?.publicationId === publicationId && !detail.isFavorited;
+  const isWished = wish?.publicationId === publicationId && !detail.isFavorited;
   heart.wish = undefined;
   if (isWished) await pressPublished(heart, publicationId);
 }
