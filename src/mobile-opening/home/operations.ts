@@ -136,7 +136,7 @@ export interface LightingOperations {
   stopLightingAnimation(): void;
   /** Shows the light around the present position; true when it is shown. */
   prepareLighting(diagnosticGeneration?: number): Promise<boolean>;
-  /** Fetches the lights that are not there yet, also after a suspension. */
+  /** Fetches the lights that are not there yet; one that a suspension cut off is also shown. */
   warmLighting(): void;
   /** Shows the live clock's light, or that of `time`, without easing; false when refused. */
   presentTime(time: number): Promise<boolean>;

@@ -152,6 +152,15 @@ test("lights still load after the page was hidden in between", async () => {
   await expect.poll(shown).toBe("night_open");
 });
 
+test("a light that was on its way when the page was hidden comes afterwards", async () => {
+  ops.setTimeMode(2, true);
+  ops.abandonLighting();
+  // A second glance elsewhere, before the room is back.
+  ops.abandonLighting();
+  ops.warmLighting();
+  await expect.poll(shown).toBe("night_open");
+});
+
 test("an incomplete first light is freed with its room", () => {
   const maps = Object.assign(atlases(), { missing: ["atlas_1"] });
   const freed = vi.spyOn(maps.get("atlas_0")!, "dispose");

@@ -36,6 +36,8 @@ export function createLighting(
   let preparation = 0;
   let request = 0;
   let animation = 0;
+  /** A light that was chosen had not come when its download was ended. */
+  let isOwed = false;
   /** Atlases of a room whose set is incomplete; nobody else would free them. */
   let loose: AtlasMapSet | undefined;
 
@@ -60,6 +62,7 @@ export function createLighting(
   function abandonLighting() {
     downloads.abort();
     preparation += 1;
+    isOwed ||= lighting.targetTime !== lighting.displayTime;
     stopLightingAnimation();
   }
 
@@ -154,6 +157,7 @@ export function createLighting(
 
   function releaseLighting() {
     abandonLighting();
+    isOwed = false;
     hideHint();
     lighting.ready = false;
     lighting.preparation = undefined;
@@ -174,6 +178,7 @@ export function createLighting(
   function requestLighting(position: number, immediate = false) {
     const { root } = home.state.attached;
     if (!pageVisible() || panelActive(home) || !lighting.ready || !root) return;
+    isOwed = false;
     const target = sampleLighting(stops(), position).position;
     if (immediate) {
       cancelAnimationFrame(animation);
@@ -343,6 +348,7 @@ export function createLighting(
 
   function warmLighting() {
     const { cache, states, ready } = lighting;
+    if (isOwed) requestLighting(peers.clock.state().position, true);
     if (!cache || !ready || companyWaits(home)) return;
     const all = lightingStops(states).map(({ state }) => state);
     // Whoever wants a light that failed here loads it again.
