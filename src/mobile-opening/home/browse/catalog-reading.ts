@@ -1,5 +1,6 @@
 import { passFocus } from "../../../lib/kept-focus.ts";
 import { onPageEvent } from "../../../lib/page-events.ts";
+import { yieldPaint } from "../../../lib/yielding.ts";
 import { bindText } from "../../../localization/display-bindings.ts";
 import { readStaticDisplayError } from "../../../localization/display-errors.ts";
 import { resolvedShellLocale } from "../../../localization/shell-display-locale.ts";
@@ -164,8 +165,13 @@ export function createCatalogReading(
         if (again > 0 && isListChange(error)) return read(again - 1);
         throw error;
       });
-    return { ...(await read(MAX_READS_AGAIN)), authorScopeEpoch };
+    const result = await read(MAX_READS_AGAIN);
+    // Taking the list over would take back a swipe.
+    while (isSwiped()) await yieldPaint(signal);
+    return { ...result, authorScopeEpoch };
   }
+
+  const isSwiped = () => (peers.feed?.snapshot().phase ?? "idle") !== "idle";
 
   // Taking over
 

@@ -212,6 +212,20 @@ test("a preview without a live catalogue says so and offers another read", async
   expect(list.current?.title).toBe("Listed 1");
 });
 
+test("a list that comes during a swipe leaves it its way", async () => {
+  serveCatalog(numbers(3));
+  const { ops, list, home } = openList(0);
+  ops.startCatalog();
+  await ops.loadOpeningCatalog();
+  ops.startFeed();
+  onTestFinished(() => home.peers.feed?.dispose());
+  const next = ops.feedNeighbor(1);
+  ops.step(1);
+  await ops.loadOpeningCatalog();
+  expect(list.current?.id).toBe(next?.id);
+  expect(list.filtered[list.index]).toBe(list.current);
+});
+
 test("a catalogue read that a hidden page cut off begins again on return", async () => {
   const { ops, list, home } = openList(0);
   vi.stubGlobal(
