@@ -129,11 +129,13 @@ test("the service's own list of people goes through the strict reader", async ()
 
 test.each([
   { who: "still waits for a room", loadState: "loading", opened: 1 },
+  { who: "has swiped on to another", loadState: "loading", socialEntry: "feed", opened: 0 },
   { who: "writes a comment over one", loadState: "ready", opened: 0 },
 ])("a planet that comes after the start knows whether the visitor $who", async (given) => {
   const { home, ops } = createTestHome(createPlaza, createCameraView);
   const { phone, viewport, commentsDialog } = home.elements;
-  Object.assign(home.state.list, { current: { id: "a" } });
+  const { socialEntry = "initial" } = given;
+  Object.assign(home.state.list, { current: { id: "a" }, socialEntry });
   Object.assign(home.state.attached, { root: {}, roomId: "a" });
   viewport.dataset.loadState = given.loadState;
   phone.dataset.roomEntryReady = "true";

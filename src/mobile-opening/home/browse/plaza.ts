@@ -286,11 +286,12 @@ export function createPlaza(
 
   /**
    * The planet's code came after the start. Whoever has a room by then stays there, also behind a sheet
-   * that they have opened over it.
+   * that they have opened over it, and whoever has gone on to another goes on.
    */
   async function landLate() {
     await preparePlanet();
-    if (currentRoomReady(home) && !startupShown() && !landing()) peers.planetLaunch?.dispose();
+    const hasRoom = currentRoomReady(home) || state.list.socialEntry !== "initial";
+    if (hasRoom && !startupShown() && !landing()) peers.planetLaunch?.dispose();
     else offerPlanet();
   }
 
