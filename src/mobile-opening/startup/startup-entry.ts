@@ -63,9 +63,12 @@ function showStartup(
 }
 
 /** A later start there has no film, but a cover that looks like the mini-program around it. */
-const coverMiniProgram = () =>
+const coverMiniProgram = (host: HTMLElement) =>
   import("../social/mini-program/mini-startup.ts").then(
-    ({ mountMiniStartup }) => mountMiniStartup(),
+    ({ mountMiniStartup }) => {
+      // After the home screen nothing might take it away again.
+      if (host.dataset.roomEntryReady !== "true") mountMiniStartup();
+    },
     () => {},
   );
 
@@ -83,7 +86,7 @@ if (host && viewport) {
   });
   const { allow } = startupLocationHandoff(host, plan);
   if (plan.showOverlay) showStartup(host, viewport, plan, allow);
-  else if (plan.miniProgram) void coverMiniProgram();
+  else if (plan.miniProgram) void coverMiniProgram(host);
 }
 root.dataset.tolvaneStartupAttached = "true";
 sendPageEvent("tolvane:startup-cover-ready");
