@@ -1,5 +1,6 @@
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
+import type { Page } from "playwright";
 import type { Vector3 } from "three";
 import { describe, expect, inject, it, onTestFinished } from "vitest";
 import { openStoredRoom } from "../sample-world/stored-room.ts";
@@ -93,21 +94,27 @@ describe.each([
   });
 });
 
-it("the page takes the sidecars of both versions, and does without one that is cut", async () => {
+it("the page takes the sidecars of both versions, also late, and does without one that is cut", async () => {
   const site = await openSite({ residents: true });
   onTestFinished(() => site.close());
-  async function navigationOf(row: number) {
-    const page = await site.visit(`/app/?room=${world.rows[row].public_share_id}`, {
-      savesData: true,
-    });
+  async function expectNavigation(
+    row: number,
+    status: object,
+    before?: (page: Page) => Promise<unknown>,
+  ) {
+    const address = `/app/?room=${world.rows[row].public_share_id}`;
+    const page = await site.visit(address, { savesData: true, before });
     await waitForRoom(page, "ready");
-    const status = await told(page, "presenceNavigationArtifact");
+    await expect.poll(() => told(page, "presenceNavigationArtifact")).toMatchObject(status);
     await site.endVisits();
-    return status;
   }
-  expect(await navigationOf(0)).toMatchObject({ source: "historical-v2-live" });
-  expect(await navigationOf(1)).toMatchObject({ source: "historical-v3-live" });
+  await expectNavigation(0, { source: "historical-v2-live" });
+  await expectNavigation(1, { source: "historical-v3-live" });
+  await expectNavigation(0, { source: "historical-v2-live" }, (page) =>
+    // The first answer never comes.
+    page.route(/navigation_artifact\.json/, () => {}, { times: 1 }),
+  );
   site.faults.add("navigation_artifact.json", "cut");
-  expect(await navigationOf(0)).toMatchObject({ source: "local-live", sidecarStatus: "fallback" });
+  await expectNavigation(0, { source: "local-live", sidecarStatus: "fallback" });
   expect(site.errors).toEqual([]);
 }, 180_000);

@@ -1,7 +1,9 @@
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
 import { toPoint } from "../navigation/graph/polylines.ts";
 import { produceLegacyNavigationArtifact } from "../navigation/legacy-navigation-producer.ts";
 import { loadedBoxRoom, personAt, publish } from "../navigation/testing/published-room.ts";
+import type { RoomSemantics } from "../room-model/resident-room.ts";
+import { block } from "../room-model/testing/box-room.ts";
 import {
   prepareLegacyHumanPublishedRoom,
   prepareLegacyHumanPublishedStartup,
@@ -71,4 +73,40 @@ it("never costs the resident the room", async () => {
     ["walk", "ready"],
     ["placement", "fallback"],
   ]);
+});
+
+it("brings the seats of a sidecar that was only late, and keeps the targets beside them", async () => {
+  const load = () => loadedBoxRoom([block(5, [-0.5, 0, -0.9], [0.5, 0.45, -0.4])]);
+  const sofa = {
+    sourceInstance: "5",
+    category: "沙发",
+    bounds: { min: [-0.5, 0, -0.9], max: [0.5, 0.45, -0.4] },
+    pivot: [0, 0, -0.65],
+  };
+  const semanticsPreparation = { take: async () => [sofa] as unknown as RoomSemantics };
+  const context = await load();
+  const read = await publish(
+    context,
+    await produceLegacyNavigationArtifact(await load(), {
+      seed: toPoint([0, 0, 0.5]),
+      semanticsPreparation,
+    }),
+  );
+  const reader = vi.fn(read).mockReturnValueOnce(new Promise(() => {}));
+  const startup = await prepareTolvaneHumanPublishedStartup(context, {
+    reader,
+    semanticsPreparation,
+    getOccupants: () => [],
+    timeoutMs: 1,
+  });
+  if (startup.status !== "ready") throw new Error(startup.reason);
+  const { room } = startup;
+  expect(room.anchors.seats).toEqual([]);
+  expect(await startup.furnish?.()).toBe(true);
+  expect(room.anchors.seats).toMatchObject([{ key: "5" }]);
+  expect(room.navigationArtifact).toMatchObject({
+    source: "historical-v2-live",
+    sidecarReason: null,
+  });
+  expect(room.availableAction?.("relax", "5")).toBe(true);
 });

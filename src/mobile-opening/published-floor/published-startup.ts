@@ -21,7 +21,7 @@ export interface ReadyStartup {
   /** Throws an `AbortError` once the start-up's owner is gone. */
   check(): void;
   actionPlan?: FurnitureActionPlan | null;
-  /** Reads a sidecar that follows. Answers whether it has given the room anchors. */
+  /** Reads a sidecar that follows, or came too late for the start. Answers whether it has given the room anchors. */
   furnish?(): Promise<boolean>;
 }
 

@@ -45,7 +45,7 @@ const navigationOf = ({ road }: Host, room: ResidentRoom) =>
 
 /** Has no wait in it, so that nobody sees half a resident. */
 export function commit(run: StartupRun, candidate: Candidate, loaded: LoadedCharacter): Resident {
-  const { host, context, choice } = run;
+  const { host, context, choice, published } = run;
   const { status, options } = host;
   const { figure, motion, room, point } = candidate;
   const { root, scene, renderer, camera, loadGeneration } = context;
@@ -61,7 +61,7 @@ export function commit(run: StartupRun, candidate: Candidate, loaded: LoadedChar
     light: createResidentLight(host, root, figure),
     feedback: createPresenceFeedback({ scene, viewport: options.viewport, dataset }),
     room,
-    seatsFollow: run.published?.status === "ready" && run.published.furnish !== undefined,
+    seatsFollow: Boolean(context.comesAlone && published?.status === "ready" && published.furnish),
     tapSequence: 0,
   };
   run.candidate = undefined;
@@ -114,7 +114,7 @@ function reportFurniture({ status }: Host, room: ResidentRoom) {
 
 const LOOK_AGAIN_MS = 250;
 
-/** The furniture of the resident's day, on a line too thin to bring it before the resident. */
+/** The furniture of the resident's day, where line or phone are too slow to bring it beforehand. */
 async function furnishLate(run: StartupRun): Promise<void> {
   const { host, context, published } = run;
   const { signal } = run.navigationOwner;
@@ -129,6 +129,7 @@ async function furnishLate(run: StartupRun): Promise<void> {
     return furnishLate(run);
   }
   host.furnitureRevision++;
+  host.status.json("presenceNavigationArtifact", published.room.navigationArtifact);
   host.status.set("presenceBed", bedStatus(published.room));
   reportFurniture(host, published.room);
   rebuildPicker(host.resident);
@@ -136,9 +137,11 @@ async function furnishLate(run: StartupRun): Promise<void> {
   changed(host);
 }
 
+/** The pets wait for it on a thin line only. */
 async function furnishBeforePets(run: StartupRun, resident: Resident) {
   // Without its furniture the resident strolls and stands.
   await furnishLate(run).catch(() => {});
+  if (!resident.seatsFollow) return;
   resident.seatsFollow = false;
   await run.host.pets.sync({ retryFailed: false }).catch(() => {});
 }
@@ -168,5 +171,5 @@ export async function completeNavigation(run: StartupRun, resident: Resident) {
   host.loop.start();
   run.finished = true;
   engine.started?.(resident);
-  if (resident.seatsFollow) void furnishBeforePets(run, resident);
+  void furnishBeforePets(run, resident);
 }
