@@ -65,6 +65,8 @@ test("a walk is heard step by step, and softer on the rug", async () => {
     const result = () => pass(2, 30).then(() => told(page, "presenceTapResult"));
     const there = [expect.closeTo(target[0], 1), expect.anything(), expect.closeTo(target[2], 1)];
     await expect.poll(result).toMatchObject({ position: there });
+    // A walk that follows in the next frame would go on with this one's strides.
+    await pass(0.2, 30);
     const steps = Number(await data(page, "footstepsPlayed")) - before;
     return { target, steps, surface: await data(page, "footstepSurface") };
   }
