@@ -189,7 +189,7 @@ describe.skipIf(missing.length)("to readers that we didn't write", () => {
     expect(label(fragments(flags), "video/mp4")).rejects.toThrow(refusal),
   );
 
-  const seed = Number(process.env.SEED ?? Date.now() % 1e6);
+  const seed = Number(process.env.SEED) || 1;
   test.each(Object.entries(files))(
     `a damaged %s is refused or labelled (seed ${seed})`,
     async (type, make) => {

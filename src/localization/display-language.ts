@@ -83,9 +83,10 @@ const STAND_IN_AFTER_MS = 1000;
 
 /** Shows English to visitors whose own messages are late or lost. */
 async function standIn(): Promise<void> {
-  if (current.revision > 0) return;
+  const isNeeded = () => current.revision === 0 && resolvedShellLocale() !== "zh-CN";
+  if (!isNeeded()) return;
   const messages = await loadMessages("en-US");
-  if (current.revision === 0) show("en-US", messages);
+  if (isNeeded()) show("en-US", messages);
 }
 
 function show(locale: DisplayLocale, messages: Readonly<Record<string, CompiledMessage>>): void {

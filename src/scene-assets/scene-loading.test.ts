@@ -1,7 +1,12 @@
 import { createServer, type RequestListener } from "node:http";
 import type { AddressInfo } from "node:net";
 import { afterEach, expect, test, vi } from "vitest";
-import { fetchSceneAsset, loadProgressiveBakedMaps, waitFor } from "./scene-loading.ts";
+import {
+  fetchSceneAsset,
+  loadProgressiveBakedMaps,
+  type SceneAssetProgress,
+  waitFor,
+} from "./scene-loading.ts";
 
 const closers: (() => void)[] = [];
 afterEach(() => {
@@ -33,17 +38,22 @@ test("a wait ends by its deadline and hands on what comes too late", async () =>
 });
 
 test("a download reports its bytes and comes in the kind asked for", async () => {
+  let finish = () => {};
   const url = await serve((_, response) => {
+    finish = () => response.end('as":1}');
     response.setHeader("content-length", 11);
     response.write('{"atl');
-    setTimeout(() => response.end('as":1}'), 100);
   });
-  const reports: unknown[] = [];
-  const json = await fetchSceneAsset(url, { kind: "json", onProgress: (one) => reports.push(one) });
+  const reports: SceneAssetProgress[] = [];
+  const onProgress = (one: SceneAssetProgress) => {
+    reports.push(one);
+    if (one.loaded === 5) finish();
+  };
+  const json = await fetchSceneAsset(url, { kind: "json", onProgress });
   expect(json).toEqual({ atlas: 1 });
   expect(reports[0]).toEqual({ url, loaded: 5, total: 11 });
   expect(reports.at(-1)).toEqual({ url, loaded: 11, total: 11, complete: true });
-  const blob = await fetchSceneAsset(url, { kind: "blob" });
+  const blob = await fetchSceneAsset(url, { kind: "blob", onProgress });
   expect([blob.size, blob.type]).toEqual([11, "image/webp"]);
 });
 

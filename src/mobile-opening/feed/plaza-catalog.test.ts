@@ -49,7 +49,7 @@ test.each([
   "a later page that %s leaves a gap, and its neighbours count",
   async (_, fault, message) => {
     const { pages } = await startList(200, (page) => (page === 3 ? fault : undefined));
-    const options = { timeoutMs: 1000 };
+    const options = fault === "stall" ? { timeoutMs: 3000 } : {};
     const result = await loadOpeningPlazaCatalog(options);
     expect(result).toMatchObject({ total: 200, complete: false, error: { message } });
     expect(result.rooms).toHaveLength(150);

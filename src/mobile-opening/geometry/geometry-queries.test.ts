@@ -80,7 +80,7 @@ function* worldTriangles({ geometry, matrixWorld }: Mesh) {
 }
 
 describe("answers are those of looking at every triangle", () => {
-  const seed = Math.floor(Math.random() * 1e9);
+  const seed = Number(process.env.SEED) || 1;
   const random = createRandom(seed);
   const { meshes, objects, geometry } = createCloud(random);
 

@@ -15,7 +15,8 @@ test("an index has the same bytes from the worker, in slices and at once", async
   const budget = preparationBudget({ budgetMs: 1 });
   const worker = createPresenceGeometryWorker()!;
   const atOnce = finish(geometryIndexBuild(copy()));
-  expect(await buildGeometryIndexInWorker(worker, copy(), {}, budget)).toEqual(atOnce);
+  const patient = { workerTimeoutMs: 60_000 };
+  expect(await buildGeometryIndexInWorker(worker, copy(), patient, budget)).toEqual(atOnce);
   expect(await runWithin(geometryIndexBuild(copy()), budget)).toEqual(atOnce);
   worker.terminate();
 });

@@ -17,6 +17,14 @@ const refuseWebGl = () => {
   throw new Error("No WebGL");
 };
 
+/** Ten frames a second: software takes up to half a second for each picture of the planet. */
+function drawSeldom() {
+  vi.stubGlobal("requestAnimationFrame", (draw: FrameRequestCallback) =>
+    setTimeout(() => draw(performance.now()), 100),
+  );
+  vi.stubGlobal("cancelAnimationFrame", clearTimeout);
+}
+
 /** A plaza in a phone's frame, on a clock that the test drives. Unless asked for, it has no WebGL. */
 export function startTestPlaza({
   rooms = testRooms(30),
@@ -24,6 +32,7 @@ export function startTestPlaza({
   ...options
 }: Partial<HexPlazaOptions> & { rooms?: RoomEntry[]; webgl?: boolean } = {}) {
   vi.useFakeTimers();
+  if (webgl) drawSeldom();
   const host = document.createElement("main");
   host.style.cssText = "position: relative; width: 390px; height: 844px";
   host.innerHTML = '<section class="space"></section><style>.hex-sky { height: 100% }</style>';
@@ -38,6 +47,7 @@ export function startTestPlaza({
   onTestFinished(() => {
     plaza.destroy();
     host.remove();
+    vi.unstubAllGlobals();
     vi.useRealTimers();
   });
   plaza.setRooms(rooms);

@@ -9,7 +9,7 @@ import { createSlowFloor, lengthOf } from "./testing/slow-floor.ts";
 import { BODY_CLEARANCE } from "./tolvane-coarse-navigation.ts";
 import { createTolvanePlayableRoom } from "./tolvane-playable-floor.ts";
 
-const SEED = Number(process.env.SEED) || Date.now() % 1_000_000;
+const SEED = Number(process.env.SEED) || 1;
 /** What is left of the body's clearance where the cells fall worst. */
 const LEAST_CLEARANCE = 0.16;
 

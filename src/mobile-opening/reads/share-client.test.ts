@@ -57,10 +57,15 @@ test("one deadline covers the request and the body", async () => {
     ...late,
     stage: "fetch",
   });
-  const { url } = await serve({ body: new Uint8Array(10), stalls: true });
+  // Its headers come at once, its body never.
+  const fetchImpl: typeof fetch = async (_, init) =>
+    new Response(
+      new ReadableStream().pipeThrough(new TransformStream(), { signal: init!.signal! }),
+    );
+  const read = { type: "blob", timeoutMs: 50, fetchImpl } as const;
   for (const onProgress of [undefined, () => {}])
     await expect(
-      readResource(url, { type: "blob", timeoutMs: 200, onProgress }),
+      readResource("https://store.example/file", { ...read, onProgress }),
     ).rejects.toMatchObject({ ...late, stage: "body" });
 });
 

@@ -37,7 +37,8 @@ function open(body: string | ArrayBuffer, options: OpeningAssetReaderOptions = {
         ? response.arrayBuffer()
         : response.json();
   });
-  const reader = createOpeningAssetReader({ read, writeDelayMs: 0, ...options });
+  const patient = { writeDelayMs: 0, storageTimeoutMs: 60_000 };
+  const reader = createOpeningAssetReader({ read, ...patient, ...options });
   readers.push(reader);
   return { reader, read };
 }

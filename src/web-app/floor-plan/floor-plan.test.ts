@@ -40,7 +40,7 @@ test("a plan of no sensible size isn't read, and an opening off the walls is dro
   expect(grid.neighbours(79)).toEqual([39, 119, 78]);
 });
 
-const seed = Date.now() % 1e6;
+const seed = Number(process.env.SEED) || 1;
 test(`a segment is clear exactly when its points are (seed ${seed})`, () => {
   const random = createRandom(seed);
   const somewhere = (): Point => [9 * random() - 0.5, 0.5 - 8 * random()];

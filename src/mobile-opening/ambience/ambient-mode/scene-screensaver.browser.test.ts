@@ -214,7 +214,7 @@ test("a dialogue's action waits for the camera, which follows the person, and it
     focus: "resident",
     interaction: { ...person, ...hooks, onClose, initialAction: action("wave") },
   });
-  await vi.waitUntil(() => mode.active);
+  await expect.poll(() => mode.active).toBe(true);
   frames.run(0.5);
   await turn();
   expect(log).toEqual([]);
@@ -272,7 +272,7 @@ test("an action that fails on the way into the dialogue is told on its card", as
   const run = () => Promise.reject(new Error("动作加载失败，请重试"));
   const interaction = { ...person, initialAction: action("wave", { run }) };
   const entered = mode.enter({ focus: "resident", interaction });
-  await vi.waitUntil(() => mode.active);
+  await expect.poll(() => mode.active).toBe(true);
   frames.run(2);
   await entered;
   expect(host.querySelector(".npc-status")!.textContent).toBe("动作加载失败，请重试");
@@ -298,7 +298,7 @@ test.each([
   const { mode, log, action, person } = setUp();
   const interaction = { ...person, initialAction: action(id) };
   const entered = mode.enter({ focus: "resident", interaction });
-  await vi.waitUntil(() => mode.active);
+  await expect.poll(() => mode.active).toBe(true);
   frames.run(2);
   await entered;
   frames.run(30);
@@ -327,7 +327,7 @@ test("a dance starts only in frame, and its beat only widens the lens", async ()
       focus: "resident",
       performance: { onClose: note("dance closed") },
     });
-    await vi.waitUntil(() => mode.active);
+    await expect.poll(() => mode.active).toBe(true);
     frames.run(seconds);
     return { framed };
   };

@@ -17,9 +17,6 @@ async function peakOf(file: string): Promise<number> {
   return peak;
 }
 
-it("every sound that ships can be heard", async () => {
-  expect(files.length).toBeGreaterThan(0);
-  const silent: string[] = [];
-  for (const file of files) if (!((await peakOf(file)) > AUDIBLE_PEAK)) silent.push(file);
-  expect(silent).toEqual([]);
+it.each(files)("%s can be heard", async (file) => {
+  expect(await peakOf(file)).toBeGreaterThan(AUDIBLE_PEAK);
 });

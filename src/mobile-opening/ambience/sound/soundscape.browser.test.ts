@@ -41,7 +41,7 @@ test("the bed follows hour and weather, never piles up, and what is missing is s
   let asked = 0;
   let later = 0;
   const sound = await unlocked({
-    now: () => performance.now() + later,
+    now: () => later,
     async fetcher(url, init) {
       if (!missing.test(String(url))) return fetcher(url, init);
       asked += 1;

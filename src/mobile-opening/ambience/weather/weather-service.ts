@@ -73,11 +73,14 @@ export function createWeatherService(options: {
     async read(place: WeatherPlace, signal?: AbortSignal): Promise<Weather | undefined> {
       if (!endpoint) return undefined;
       const source = { endpoint, storage, fetcher, freshMs: WEATHER_FRESH_MS };
-      const work = linkAbort(signal, DEADLINE_MS);
-      return import("./weather-reading.ts")
-        .then(({ readWeather }) => readWeather(source, place, work.signal))
-        .catch(() => undefined)
-        .finally(work.release);
+      try {
+        // Only the service has a deadline, not the code that asks it.
+        const { readWeather } = await import("./weather-reading.ts");
+        const work = linkAbort(signal, DEADLINE_MS);
+        return await readWeather(source, place, work.signal).finally(work.release);
+      } catch {
+        return undefined;
+      }
     },
   };
 }

@@ -99,7 +99,7 @@ test("a page that can't be opened yet is opened later, and not taken for one tha
     restore,
   )!;
   place.show(photo(1));
-  await vi.waitFor(() => expect(restore).toHaveBeenCalledOnce());
+  await expect.poll(() => restore).toHaveBeenCalledOnce();
   restore.mockReturnValue(true);
   place.show(photo(1));
   // Its members in another order than the service's.

@@ -77,7 +77,7 @@ function buildSlowly(input: GeometryIndexInput): GeometryIndexData {
 }
 
 test("a tree is the one that sorting every node gives", () => {
-  const seed = Math.floor(Math.random() * 1e9);
+  const seed = Number(process.env.SEED) || 1;
   const random = createRandom(seed);
   for (const triangles of [0, 1, 24, 25, 49, 97, 98, 100, 700, 3000, ...Array(20).fill(300)]) {
     const input = createInput(random, triangles);

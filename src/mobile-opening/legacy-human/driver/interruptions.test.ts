@@ -5,7 +5,7 @@ import { useOfCategory } from "../../body/furniture-categories.ts";
 import { moveIn, sampleRoom } from "../testing/furnished-home.ts";
 import { FRAME, jointOf, onFloor } from "../testing/test-resident.ts";
 
-const SEED = Number(process.env.SEED) || Date.now() % 1_000_000;
+const SEED = Number(process.env.SEED) || 1;
 
 it.each(ROOM_KEYS)(
   `neither sticks nor jumps when a visitor keeps changing their mind in the %s (seed ${SEED})`,

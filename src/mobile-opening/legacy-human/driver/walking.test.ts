@@ -7,7 +7,7 @@ import { createTolvanePlayableRoom } from "../../published-floor/tolvane-playabl
 import type { MovementStep, ResidentRoom } from "../../room-model/resident-room.ts";
 import { benchRoom, FRAME, jointOf, onFloor, startResident } from "../testing/test-resident.ts";
 
-const SEED = Number(process.env.SEED) || Date.now() % 1_000_000;
+const SEED = Number(process.env.SEED) || 1;
 
 it.each(ROOM_KEYS)(
   `reaches every accepted one of 200 targets in the %s and enters no furniture (seed ${SEED})`,

@@ -117,7 +117,7 @@ test("a comment sent while the list couldn't be read is joined by the others", a
   request.mockResolvedValueOnce(wire("new", "hi"));
   request.mockResolvedValueOnce(page([wire("new", "hi"), wire("old")]));
   expect(await comments.send("hi")).toBe(true);
-  await vi.waitFor(() => expect(listed()).toEqual(["new", "old"]));
+  await expect.poll(listed).toEqual(["new", "old"]);
   expect(shown.live).toMatchObject({ total: 2, notice: "评论已发表" });
 });
 
