@@ -89,15 +89,16 @@ test("a lost track is silence and a few words, and lost weather leaves none on t
   const page = await site.visit("/oauth/google/callback/index.html", { savesData: true });
   await page.route(/\/music\/|\/v1\/forecast|\/approved-v1\//, (route) => route.abort());
   const row = site.world.rows.find(({ location }) => location?.city === RAINY_CITY)!;
-  const lostWeather = page.waitForEvent("requestfailed", (request) =>
-    request.url().includes("/v1/forecast"),
-  );
+  const lostWeather = page.waitForEvent("requestfailed", {
+    predicate: (request) => request.url().includes("/v1/forecast"),
+    timeout: 0,
+  });
   await page.goto(new URL(`/app/?room=${row.public_share_id}`, page.url()).href);
   await waitForRoom(page, "ready");
   await page.click("#ambientToggle");
   await lostWeather;
   await page.locator(".scene-weather[hidden]").waitFor({ state: "attached" });
-  expect(await music(page)).toBe("error");
+  await expect.poll(() => music(page)).toBe("error");
   expect(await page.locator("#toast").textContent()).toBe(
     "这首音乐暂时无法播放，点击音乐按钮可重试",
   );
@@ -136,6 +137,7 @@ test("a drag takes the tour's camera, and Escape gives back the very picture", a
 test("half an hour of the tour keeps to 30 pictures a second and leaves nothing behind", async () => {
   const page = await open();
   await waitForHost(page);
+  await page.locator("#viewport[data-furniture-count]").waitFor();
   const devtools = await page.context().newCDPSession(page);
   const pass = await hurryFrames(page);
   const held = async () => {

@@ -28,6 +28,7 @@ async function expectFocus(page: Page, place: string) {
 }
 
 async function tabTo(page: Page, place: string) {
+  await page.locator(place).first().waitFor();
   for (let presses = 0; presses < 40; presses++) {
     if (await page.locator(`${place}:focus`).count()) return expectFocus(page, place);
     await page.keyboard.press("Tab");

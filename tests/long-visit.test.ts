@@ -14,7 +14,7 @@ afterAll(() => site.close());
 const PATIENT = { timeout: 300_000 };
 const INHABITED = '#viewport[data-load-state="ready"][data-presence="ready"]';
 /** On a phone's screen, in the first room. */
-const SPOTS = { sofa: [262, 372], floor: [205, 505] } as const;
+const FLOOR = [205, 505] as const;
 
 interface Visit {
   page: Page;
@@ -36,27 +36,40 @@ const see = (visit: Visit, selector: string) =>
 async function arriveThroughFilmPlanetAndSearch(): Promise<Visit> {
   const page = await site.visit("/app/", { withStartup: true, onPlanet: true, savesData: true });
   page.setDefaultTimeout(PATIENT.timeout);
-  await page.locator(".dravenly-startup").waitFor();
   await page.locator("dialog.mobile-login-sheet button").last().click();
+  await page.locator('.phone[data-startup-exit="login"]').waitFor();
   await waitForPlanet(page);
   await enterBySearch(page, room());
   await page.locator(INHABITED).waitFor();
   return { page, frames: await driveFrames(page) };
 }
 
+async function pressDot(visit: Visit, kind: string) {
+  const dot = `.home-affordance--${kind}:not([hidden])`;
+  await see(visit, dot);
+  await visit.page.locator(dot).first().press("Enter");
+}
+
+async function closeFurniture(visit: Visit) {
+  await visit.page.locator(".furniture-panel-back").click();
+  await see(visit, '.phone[data-furniture-active="false"]');
+}
+
 async function walkAndSit(visit: Visit) {
   const { page } = visit;
   await see(visit, '#viewport[data-presence-animating="true"]');
-  await page.touchscreen.tap(...SPOTS.floor);
+  await page.touchscreen.tap(...FLOOR);
   await see(visit, '#viewport[data-presence-tap-result*="arrived"]');
-  await page.touchscreen.tap(...SPOTS.sofa);
+  // A pet may stand before the sofa itself, and would take the tap.
+  await pressDot(visit, "sofa");
   await see(visit, '#viewport[data-presence-activity="relax"]');
+  await closeFurniture(visit);
 }
 
 async function askPetToSit(visit: Visit) {
   const { page } = visit;
   const pets = () => told(page, "pets");
-  await playing(visit, async () => (await pets()).members?.length).toBe(3);
+  await playing(visit, async () => (await pets()).selectedIds?.length).toBe(3);
   // Pets roam, so there is no place on the screen where a finger is sure to meet one.
   await page.evaluate(() => {
     const detail = { kind: "pet", id: "red-deer-husky" };
@@ -70,13 +83,9 @@ async function askPetToSit(visit: Visit) {
 }
 
 async function waterByDot(visit: Visit) {
-  const { page } = visit;
-  const dot = ".home-affordance--plant:not([hidden])";
-  await see(visit, dot);
-  await page.locator(dot).first().press("Enter");
+  await pressDot(visit, "plant");
   await see(visit, '.furniture-panel-label[data-ui-text="浇好了"]');
-  await page.locator(".furniture-panel-back").click();
-  await see(visit, '.phone[data-furniture-active="false"]');
+  await closeFurniture(visit);
 }
 
 async function dance(visit: Visit) {

@@ -18,7 +18,9 @@ afterEach(() => {
 const phone = (distribution: DistributionId) => createPhoneShell(distribution, noonToday());
 const poll = <T>(read: () => T | Promise<T>) => expect.poll(read);
 const roomId = (index: number) => site.world.rows[index]!.public_share_id;
-const booted = (page: Page) => page.evaluate(() => window.__MARQUIL_NATIVE_READY__);
+/** Holds also for a page that its own launch link leads elsewhere meanwhile. */
+const booted = (page: Page) =>
+  page.waitForFunction(() => window.__MARQUIL_NATIVE_READY__?.then(() => true));
 
 async function startApp(shell: PhoneShell, path: string): Promise<Page> {
   const page = await site.visit("/oauth/google/callback/index.html", { savesData: true });

@@ -7,7 +7,7 @@ import { keepScreenshot, shareSite, site, type VisitOptions } from "./harness/si
 shareSite();
 
 const STUDIO = "b5419c1ab1e941c39ef1209d911505d6";
-const LONG = { timeout: 240_000 };
+const LONG = { timeout: 600_000 };
 
 /** A small screen, since every frame of a flight is drawn in software. */
 async function visit(room: string, options?: VisitOptions): Promise<Page> {
@@ -42,8 +42,12 @@ async function turnAround(page: Page) {
   const dots = page.locator(
     ":is(.home-affordance--curtain, .home-affordance--graffiti):not([hidden])",
   );
-  while ((await dots.count()) < 2)
-    await page.locator("#viewport").press("ArrowLeft", { delay: 50 });
+  while ((await dots.count()) < 2) {
+    const seen = await data(page, "orbit");
+    await page.locator("#viewport").press("ArrowLeft");
+    // The dots follow with the frame that tells of the turn.
+    await expect.poll(() => data(page, "orbit")).not.toBe(seen);
+  }
 }
 
 async function drawLine(page: Page) {

@@ -186,9 +186,13 @@ test("swipes, some in mid-load, leave nothing more on the GPU", { timeout: 600_0
 test("a hidden page and a lost GPU context bring back one resident", async () => {
   const page = await enter();
   const frames = await driveFrames(page);
+  const whole = page.locator('#viewport[data-load-state="ready"][data-presence="ready"]');
   /** What a frame holds, by the page's next report. */
   async function drawn() {
-    await frames.until('#viewport[data-load-state="ready"][data-presence="ready"]');
+    // A load takes its own time, however many frames pass meanwhile.
+    await expect
+      .poll(() => frames.play(15).then(() => whole.count()), { timeout: 120_000 })
+      .toBe(1);
     await page.locator("#viewport").evaluate((room) => room.removeAttribute("data-render-metrics"));
     await frames.until("#viewport[data-render-metrics]");
     const { triangles, textures } = await told(page, "renderMetrics");

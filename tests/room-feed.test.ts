@@ -1,5 +1,6 @@
 import type { Page, Route } from "playwright";
 import { expect, onTestFinished, test } from "vitest";
+import type { ShareProgress } from "../sample-world/server/backend.ts";
 import type { ServerOptions } from "../sample-world/server/server.ts";
 import { data } from "./harness/room-page.ts";
 import { openSite, type VisitOptions, waitForRoom } from "./harness/site.ts";
@@ -38,8 +39,8 @@ test("a slow page of 300 rooms holds nobody up, and when it is lost the others c
     else return route.continue();
   });
   await open();
-  await waitForRoom(page, "ready");
   await noticeText(page).toContain("50 / 300 · 加载中…");
+  await waitForRoom(page, "ready");
   const lastPage = () => site.requests.some((request) => request.includes('"page":6,'));
   await expect.poll(lastPage).toBe(true);
   await held[0]!.abort();
@@ -60,18 +61,24 @@ test("a malformed second page of 60 rooms leaves the first one and says what hap
 test("a link to a room in the making waits through queue, work and rate limit, then joins the feed", async () => {
   const { site, page, open } = await arrive({ rows: 60 });
   const { public_share_id: id, title } = site.world.rows[55]!;
-  site.backend.makeShare(id, [{ state: "queued" }, { state: "running", percent: 40 }]);
+  /** Each state stays until it has been seen. */
+  const stay = (step: ShareProgress) => site.backend.makeShare(id, Array(99).fill(step));
+  const asked = () => site.requests.filter((request) => request.includes("space-shares")).length;
+  stay({ state: "queued" });
   await page.clock.install();
   await open(`?source=ruskel_tool&env=prod&id=${id}`);
   await waitForRoom(page, "queued");
+  stay({ state: "running", percent: 40 });
   await waitForRoom(page, "running");
   expect(await page.locator("#loading").textContent()).toContain("40%");
 
   site.faults.add("space-shares", { status: 429, retryAfter: 120 }, 1);
   await waitForRoom(page, "rate-limited");
+  site.backend.makeShare(id, []);
+  const before = asked();
   await page.clock.fastForward(60_000);
   await page.waitForTimeout(300);
-  expect(site.requests.filter((request) => request.includes("space-shares"))).toHaveLength(3);
+  expect(asked()).toBe(before);
   await page.clock.fastForward(60_000);
   await waitForRoom(page, "ready");
   expect(await page.locator("#roomTitle").textContent()).toBe(title);

@@ -41,9 +41,7 @@ test("a second visit asks for no model and no atlas again, unless its copy is da
   const room = site.world.rooms.find((one) => root.endsWith(one.root))!;
   const files = room.files.filter((file) => /scene|atlas/.test(file)).sort();
   // The lights of the other hours follow once the room is shown.
-  await expect
-    .poll(async () => (await storedFiles(page)).sort(), { timeout: 20_000 })
-    .toEqual(files);
+  await expect.poll(async () => (await storedFiles(page)).sort()).toEqual(files);
   expect(askedFor().sort()).toEqual(files);
   await page.reload();
   await waitForRoom(page, "ready");

@@ -30,8 +30,11 @@ async function showTime(page: Page, key: "Home" | "End") {
 
 /** Mean brightness of the room once it has faded in, 0 to 255. */
 async function brightness(page: Page): Promise<number> {
-  await page.waitForTimeout(500);
-  const picture = await page.screenshot({ clip: { x: 95, y: 300, width: 200, height: 200 } });
+  const twoFrames = () =>
+    new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn)));
+  await page.evaluate(twoFrames);
+  const clip = { x: 95, y: 300, width: 200, height: 200 };
+  const picture = await page.screenshot({ clip, animations: "disabled" });
   return page.evaluate(async (bytes) => {
     const image = await createImageBitmap(new Blob([new Uint8Array(bytes)]));
     const context = new OffscreenCanvas(1, 1).getContext("2d")!;
@@ -122,9 +125,12 @@ test("a hidden page gives its atlases back and shows the same room again without
 });
 
 test("a load that is interrupted by hiding the page starts again", async () => {
-  const page = await site.visit("/app/", { unseen: true });
-  await says(page, '[data-load-state="loading"]');
+  const { page, open } = await arrive();
+  const model = await hold(page, "**/*.glb");
+  await open();
+  await model.asked();
   await setHidden(page, true);
+  model.release();
   await page.waitForTimeout(500);
   expect(await data(page, "loadState")).toBe("loading");
   await setHidden(page, false);
@@ -145,7 +151,8 @@ test("a page that was opened in the background waits to be looked at, without an
 test("neither a step nor a hidden page loads a preview that has no files", async () => {
   const { page, open } = await arrive();
   const catalogue = await hold(page, "**/space-plaza/list");
-  await open();
+  // A start without a room would soon open the planet over the step.
+  await open(`?room=${site.world.rows[0]!.public_share_id}`);
   await waitForRoom(page, "loading");
   const title = () => page.locator("#roomTitle").textContent();
   const first = await title();
@@ -273,10 +280,13 @@ test("a room that loads behind a panel is not built again when the panel closes"
 });
 
 test("a panel that opens in the middle of a load gives the room back when it closes", async () => {
-  const page = await site.visit("/app/", { unseen: true });
-  await says(page, '[data-load-state="loading"]');
+  const { page, open } = await arrive();
+  const model = await hold(page, "**/*.glb");
+  await open();
+  await model.asked();
   const panel = (detail: unknown) => setPanel(page, detail);
   await panel(true);
+  model.release();
   await says(page, '[data-scene-ownership="released"]');
   await page.waitForTimeout(500);
   expect(await data(page, "model")).toBeUndefined();

@@ -109,7 +109,7 @@ async function returnToFirstRoom(page: Page) {
     await enterBySearch(page, room);
     await expect.poll(() => census(page), PATIENT).toMatchObject({ people: 1, songs: 1 });
   }
-  await expect.poll(async () => (await told(page, "pets")).members?.length, PATIENT).toBe(3);
+  await expect.poll(async () => (await told(page, "pets")).selectedIds?.length, PATIENT).toBe(3);
   // They are told of before they are drawn, and only then hold what they need of the GPU.
   await page.locator('#viewport[data-presence-pets-reveal="prepared"]').waitFor();
 }

@@ -30,6 +30,10 @@ test("on a thin line the room comes first, then its resident, seats and pets, an
       });
     },
   });
+  const seatsCome = page.waitForEvent("requestfinished", {
+    predicate: (request) => SEATS.test(request.url()),
+    timeout: 180_000,
+  });
   await waitForRoom(page, "ready");
   await page.locator('#viewport[data-presence="ready"]').waitFor({ timeout: 120_000 });
   expect(order.at(-1)).toBe("resident begins");
@@ -41,7 +45,6 @@ test("on a thin line the room comes first, then its resident, seats and pets, an
   await expect.poll(() => asked(SEATS)).toBeGreaterThan(resident);
 
   // A glance at another tab, just when the seats come.
-  const seatsCome = page.waitForEvent("requestfinished", (request) => SEATS.test(request.url()));
   await setHidden(page, true);
   await seatsCome;
   await page.waitForTimeout(500);

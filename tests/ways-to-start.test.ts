@@ -71,7 +71,7 @@ test.each([
     send();
     await page.locator(".hex-plaza").waitFor({ state: "attached" });
     await page.waitForTimeout(1000);
-    expect(await plaza(page).count()).toBe(opened);
+    await expect.poll(() => plaza(page).count()).toBe(opened);
   },
 );
 
@@ -141,10 +141,15 @@ test("the mini-program's web view shows the film as images and asks nothing", as
 test("a later start in the mini-program has a cover of its own until the page is there", async () => {
   const page = await site.visit("/oauth/google/callback/", { onPlanet: true });
   const address = `${site.origins.productWeb}/app/?miniapp=3.12.0`;
-  // The cover may be gone before everything has loaded.
+  let send = () => {};
+  const isSeen = new Promise<void>((resolve) => {
+    send = resolve;
+  });
+  await page.route("**/marquil-home-delivery.js", (route) => isSeen.then(() => route.continue()));
   await page.goto(address, { waitUntil: "commit" });
   await page.locator("#mini-startup").waitFor();
   await keepScreenshot(page, "mini-startup");
+  send();
   await waitForPlanet(page);
   await page.locator("#mini-startup").waitFor({ state: "detached" });
 });

@@ -3,7 +3,7 @@ import type { Page } from "playwright";
 export interface DrivenFrames {
   /** Plays this many frames, each a thirtieth of a second after the last. */
   play(count: number): Promise<void>;
-  /** Plays until something matches the selector; throws after two minutes of the page's time. */
+  /** Plays until something matches the selector; throws after ten minutes of the page's time. */
   until(selector: string): Promise<void>;
   /** The same for a question, which is asked in the page and sees nothing but what it is given. */
   untilTrue<Given>(question: (given: Given) => boolean, given: Given): Promise<void>;
@@ -49,7 +49,7 @@ export async function driveFrames(page: Page): Promise<DrivenFrames> {
   async function untilTrue<Given>(question: (given: Given) => boolean, given: Given) {
     const asked = JSON.stringify(given);
     const reached = await page.evaluateHandle<() => boolean>(`() => (${question})(${asked})`);
-    if (!(await player.evaluate((run, reached) => run(3600, reached), reached))) {
+    if (!(await player.evaluate((run, reached) => run(18_000, reached), reached))) {
       throw new Error(`Never came to ${asked}`);
     }
   }

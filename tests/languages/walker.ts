@@ -80,6 +80,8 @@ export function createWalker(site: TestSite, findings: Findings): Walker {
     await target.waitFor();
     for (const locale of locales) {
       await speak(page, locale);
+      // What is read anew in each language is away until its answer comes.
+      await target.waitFor();
       const flaws = await misfits(page, usersTexts);
       // Japanese shares its characters; a text without a message shows in the other two as well.
       if (locale !== "ja-JP") flaws.push(...(await strayChinese(page, usersTexts)));

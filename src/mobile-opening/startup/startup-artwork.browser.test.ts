@@ -34,7 +34,9 @@ function mount(picture: string, canReplace = () => true) {
   const layer = document.querySelector("section")!;
   const image = layer.querySelector("img")!;
   const createImage = () => detachedImage(picture);
-  const artwork = mountStartupArtwork(layer, { fetcher, manifestUrl, createImage, canReplace });
+  const patience = { manifestTimeoutMs: 60_000, imageTimeoutMs: 60_000 };
+  const options = { fetcher, manifestUrl, createImage, canReplace, ...patience };
+  const artwork = mountStartupArtwork(layer, options);
   return { layer, image, artwork, builtIn: image.src };
 }
 

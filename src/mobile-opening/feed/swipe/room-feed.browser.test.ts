@@ -49,9 +49,9 @@ type Finger = [x: number, y: number];
  * have passed between two steps.
  */
 async function touch(steps: Finger[][], { stepMs = 100, end = "touchEnd" } = {}) {
-  const session = cdp() as unknown as {
-    send(method: "Input.dispatchTouchEvent", event: object): Promise<void>;
-  };
+  const session = cdp() as unknown as { send(method: string, options: object): Promise<void> };
+  // Opens the session, so that the last two commands keep their order.
+  await session.send("Input.setIgnoreInputEvents", { ignore: false });
   const scale = window.frameElement!.getBoundingClientRect().width / window.innerWidth;
   const started = (performance.timeOrigin + performance.now()) / 1000;
   const send = (type: string, fingers: Finger[], step: number) =>
@@ -61,11 +61,14 @@ async function touch(steps: Finger[][], { stepMs = 100, end = "touchEnd" } = {})
       timestamp: started + (step * stepMs) / 1000,
     });
   let down = 0;
+  let last: Promise<void> | undefined;
   for (const [index, fingers] of steps.entries()) {
-    await send(fingers.length > down ? "touchStart" : "touchMove", fingers, index);
+    await last;
+    last = send(fingers.length > down ? "touchStart" : "touchMove", fingers, index);
     down = fingers.length;
   }
-  if (end !== "none") await send(end, [], steps.length - 1);
+  // Both at once: a finger that rests for half a second presses long and doesn't tap.
+  await Promise.all([last, end !== "none" && send(end, [], steps.length - 1)]);
 }
 
 test("a swipe moves the page with the finger and brings the next room in from below", async () => {

@@ -36,7 +36,7 @@ test("a shown room stays in the picture while the page changes its size", async 
   const framesOf = async (change: () => void) => {
     const before = info.render.frame;
     change();
-    await new Promise((done) => setTimeout(done, 100));
+    for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame);
     return info.render.frame - before;
   };
   const drawAtOnce = () => {
