@@ -6,11 +6,11 @@ import { createCameraView } from "../view/camera-view.ts";
 import { createPlaza } from "./plaza.ts";
 
 /** Two rooms, of which the first is shown close up, and a plaza that only opens and closes. */
-async function startPlaza({ loadState = "ready" } = {}) {
+async function startPlaza({ loadState = "ready", hasRoom = true } = {}) {
   const { home, ops } = createTestHome(createPlaza, createCameraView);
   const rooms = ["a", "b"].map((id) => ({ id, title: id, source: { kind: "plaza" } }));
   Object.assign(home.state.list, { rooms, filtered: rooms, current: rooms[0] });
-  Object.assign(home.state.attached, { root: {}, roomId: "a" });
+  Object.assign(home.state.attached, { root: hasRoom ? {} : undefined, roomId: "a" });
   Object.assign(home.state.load, { revealOwner: { revealed: true, castResumeNeeded: false } });
   Object.assign(home.state.view, { zoom: 1.9, yaw: 0.3 });
   Object.assign(home.elements.viewport.dataset, { loadState, entryLoadStatus: loadState });
@@ -46,6 +46,15 @@ test("opening stops the room but not the catalogue; closing brings the same view
   expect(home.state.view).toMatchObject({ zoom: 1.2, yaw: 0.3 });
   expect(ops.showRoom).not.toHaveBeenCalled();
   expect(plaza.close).toHaveBeenCalledTimes(1);
+});
+
+test("a room that came beneath the planet keeps the view that was measured for it", async () => {
+  const { home, ops } = await startPlaza({ hasRoom: false });
+  Object.assign(home.state.attached, { root: {} });
+  Object.assign(home.state.view, { zoom: 0.9 });
+  ops.closePlaza();
+  expect(home.state.view.zoom).toBe(0.9);
+  expect(ops.showRoom).not.toHaveBeenCalled();
 });
 
 test("a room whose load the plaza had cut off is loaded again, whichever way it closes", async () => {

@@ -8,6 +8,7 @@ import type { LocationDiscoveryBridge } from "../../plaza/places/location-discov
 import { attachStartupJourney } from "../../startup/startup-journey.ts";
 import {
   authorSpaceBlocks,
+  currentRoomAttached,
   currentRoomReady,
   panelActive,
   plazaActive,
@@ -59,6 +60,8 @@ export function createPlaza(
   let wish: Parameters<PlazaOperations["needPlaza"]>[0] | undefined;
   const findBridge = createDiscoveryLookup();
   const own: PlazaState = state.plaza;
+  /** A room stood when the plaza opened. Without one the view is only where rooms begin. */
+  let hasOriginView = false;
   /** A room is being entered from the plaza, which then closes over it. */
   let isEntered = false;
 
@@ -155,6 +158,7 @@ export function createPlaza(
     queueMicrotask(() => peers.exposure.refresh());
     ops.resetGestures();
     own.origin = ops.captureRoomView();
+    hasOriginView = currentRoomAttached(home);
     // Its sheet may still be on its way, and would come up over the plaza.
     peers.dance?.stop();
     ops.pauseMusic();
@@ -201,7 +205,8 @@ export function createPlaza(
       currentRoomReady(home) &&
       (owner.castResumeNeeded || roomPresented(home, roomId));
     if (!mayStay) return void ops.showRoom();
-    ops.restoreRoomView({ ...origin, zoom: Math.min(origin.zoom, MAX_RETURN_ZOOM) });
+    if (hasOriginView)
+      ops.restoreRoomView({ ...origin, zoom: Math.min(origin.zoom, MAX_RETURN_ZOOM) });
     ops.draw();
     if (owner.castResumeNeeded) return void ops.loadRoom(undefined, undefined, true);
     owner.resumePetRecovery?.();

@@ -1,5 +1,5 @@
 import { Object3D, type WebGLRenderer } from "three";
-import { beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { abortError } from "../../../lib/abort.ts";
 import type { RoomEntry } from "../../feed/plaza-rooms.ts";
 import type { PetRevealStatus } from "../../presence/pets/pet-records.ts";
@@ -91,6 +91,20 @@ test("shows the room with its resident, and the retry stays away", async () => {
   expect(load.owner).toMatchObject({ revealed: true, blocked: false });
   expect(load.progress.snapshot().status).toBe("ready");
   expect(retry().hidden).toBe(true);
+});
+
+test("after the cutoff the light whose download it has ended is asked for again", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  home.elements.retryLighting.hidden = true;
+  Object.assign(home.state.lighting, { preparation: new Promise(() => {}) });
+  ops.prepareLighting.mockResolvedValue(true);
+  const revealed = ops.revealPreparedRoom(load, ready);
+  await vi.advanceTimersByTimeAsync(45_000);
+  await revealed;
+  await vi.advanceTimersByTimeAsync(0);
+  expect(ops.abandonLighting).toHaveBeenCalledOnce();
+  expect(ops.warmLighting).toHaveBeenCalledOnce();
 });
 
 test("a resident that fails leaves the room shown, with an offer to load it again", async () => {

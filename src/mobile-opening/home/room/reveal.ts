@@ -154,6 +154,7 @@ export function createReveal(
     mark(token, "loading-cover-hidden");
     if (castPending) awaitCast(load, cast, owns);
     else if (reason) offerActors(load, reason);
+    if (reason === "timeout") bringLight();
     const complete = castPending || !reason;
     load.complete(
       complete ? { status: "prepared" } : { status: "partial", reason, roomReady: true },
@@ -161,6 +162,12 @@ export function createReveal(
     if (!reason) admitPets(load, owns);
     // A room without a cast needs the host only for a guest and for the next room.
     setTimeout(ops.presenceReady, HOST_DELAY_MS);
+  }
+
+  /** The cutoff has ended the light's download as well. One that failed by itself has its own retry. */
+  function bringLight() {
+    if (state.lighting.ready || !elements.retryLighting.hidden) return;
+    void ops.prepareLighting().then((isLit) => isLit && ops.warmLighting());
   }
 
   function proveFrame(owns: () => boolean) {
