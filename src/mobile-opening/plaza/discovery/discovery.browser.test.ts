@@ -176,3 +176,22 @@ test("the list of people comes back as it was after a profile, but not for anoth
     [false, "false", false],
   );
 });
+
+test.each([
+  ["the other is asked for", [false, true], ({ find }) => find(".hex-nearby").click()],
+  ["the plaza is left", [false, false], ({ plaza }) => plaza.close()],
+] as [string, boolean[], (started: ReturnType<typeof startTestPlaza>) => void][])(
+  "a panel doesn't open once its code has come when %s meanwhile",
+  async (_, opened, act) => {
+    const started = startTestPlaza();
+    const { plaza, find } = started;
+    plaza.open();
+    find(".hex-search").click();
+    act(started);
+    plaza.open();
+    await vi.dynamicImportSettled();
+    const panels = [".hex-room-search", ".hex-nearby-panel"].map((name) => find(name));
+    expect(panels.map(({ hidden }) => !hidden)).toEqual(opened);
+    expect(panels[1].inert).toBe(false);
+  },
+);

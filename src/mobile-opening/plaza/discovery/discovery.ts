@@ -21,6 +21,8 @@ export function createDiscovery(parts: DiscoveryParts) {
   const getRooms = () => state.catalogue;
   const isBusy = () => !state.active || state.entering || inputLocked(state);
   let measuredId: string | undefined;
+  /** The panel that was asked for last, until its code is there: two open ones would lock each other. */
+  let wanted: "search" | "nearby" | undefined;
 
   const places = createLocationFeed({
     getRooms,
@@ -87,7 +89,10 @@ export function createDiscovery(parts: DiscoveryParts) {
 
   async function openPanel(name: "search" | "nearby") {
     if (isBusy()) return;
+    wanted = name;
     const made = await panels.forPress(elements[name], view.say);
+    if (wanted !== name) return;
+    wanted = undefined;
     if (!isBusy()) made?.[name].open();
   }
 
@@ -97,6 +102,7 @@ export function createDiscovery(parts: DiscoveryParts) {
   elements.adjust.addEventListener("click", picker.open);
 
   function close() {
+    wanted = undefined;
     dice.cancelRequest();
     panels.made?.nearby.close();
     panels.made?.search.close({ restoreFocus: false });
