@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { userEvent } from "vitest/browser";
+import { sendPageEvent } from "../../../lib/page-events.ts";
 import { requestDeviceHaptic } from "./device-haptics.ts";
 import { throwDiscoveryDice } from "./discovery-dice-motion.ts";
 import { createPlanetAudio, type PlanetAudio, type PlanetAudioOptions } from "./planet-audio.ts";
@@ -50,6 +51,21 @@ it("plays both layers in their balance, and rests at volume zero", async () => {
   volume = 0;
   audio.sync();
   expect(audio.diagnostics.background).toBe("paused");
+});
+
+it("rests while a panel of the account covers the plaza", async () => {
+  let covered = false;
+  const audio = await unlocked({ visible: () => !covered });
+  for (const [active, background] of [
+    [false, "playing"],
+    [true, "paused"],
+    [false, "playing"],
+  ] as const) {
+    sendPageEvent("marquil:opening-panel", { active });
+    // The home may hear of the panel after the sound does.
+    covered = active;
+    await expect.poll(() => audio.diagnostics.background).toBe(background);
+  }
 });
 
 it("keeps one wind through a short rest, and ends it when turning is forbidden", async () => {
