@@ -4,6 +4,7 @@ import { sceneTime } from "../../ambience/scene-clock.ts";
 import type { AvatarStudy } from "../../studies/avatar-study.ts";
 import {
   avatarStudied,
+  canInteractWithModel,
   furnitureBusy,
   pageIdle,
   panelActive,
@@ -81,8 +82,11 @@ export function createPresenceHost(
         onSoundFrame: (frame) => peers.soundscape?.activity(frame),
         getEnvironmentActions: () => peers.furniture?.environmentActions() ?? [],
         onCompanion: () => peers.companionFocus.enter({ focus: "resident" }),
-        onInteraction: (interaction) =>
-          peers.companionFocus.enter({ focus: "resident", interaction }),
+        onInteraction(interaction) {
+          // A pet may take seconds to find its way, and the visitor may have gone on to something else.
+          if ("followMovement" in interaction && !canInteractWithModel(home)) return false;
+          return peers.companionFocus.enter({ focus: "resident", interaction });
+        },
         onNote: ops.openComments,
         onDances: () => peers.dance?.open(),
         getInlineDances: () => peers.dance?.inlineChoices() ?? [],

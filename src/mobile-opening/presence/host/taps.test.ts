@@ -1,0 +1,54 @@
+import { Mesh, PerspectiveCamera, PlaneGeometry } from "three";
+import { expect, test, vi } from "vitest";
+import type { PetInteraction } from "../pets/room-pets.ts";
+import type { Host } from "./host.ts";
+import { openPetActions } from "./menus.ts";
+import { interactAt } from "./taps.ts";
+
+/** A floor seen from above, in a room with pets alone. */
+function roomWithPets() {
+  vi.stubGlobal("document", { visibilityState: "visible" });
+  const root = new Mesh(new PlaneGeometry(9, 9).rotateX(-Math.PI / 2));
+  const camera = new PerspectiveCamera();
+  camera.position.y = 5;
+  camera.lookAt(0, 0, 0);
+  const rect = { left: 0, top: 0, width: 2, height: 2 };
+  const viewport = { dataset: { loadState: "ready" }, getBoundingClientRect: () => rect };
+  const onInteraction = vi.fn();
+  const host = {
+    options: { viewport, getContext: () => ({ root, camera }), onInteraction, draw() {} },
+    life: new AbortController(),
+    pets: { active: true },
+    petMove: { sequence: 0 },
+    status: { set() {} },
+    menu: { open() {}, close() {} },
+    loop: { start() {} },
+    actorHitAt: () => null,
+  } as unknown as Host;
+  return { host, onInteraction };
+}
+
+function petOnItsWay(id: string) {
+  let find = (_found: boolean) => {};
+  const way = new Promise<boolean>((resolve) => (find = resolve));
+  const pet = { id, current: () => true, moveTo: () => way } as unknown as PetInteraction;
+  const findWay = () => {
+    find(true);
+    return way;
+  };
+  return { pet, findWay };
+}
+
+test("the camera follows a pet that has found its way, unless a pet's card was opened since", async () => {
+  const { host, onInteraction } = roomWithPets();
+  const [cat, dog] = [petOnItsWay("cat"), petOnItsWay("dog")];
+  const tapFloor = () => interactAt(host, { clientX: 1, clientY: 1 });
+  openPetActions(host, cat.pet);
+  expect(tapFloor()).toBe(true);
+  openPetActions(host, dog.pet);
+  await cat.findWay();
+  expect(onInteraction).not.toHaveBeenCalled();
+  expect(tapFloor()).toBe(true);
+  await dog.findWay();
+  expect(onInteraction.mock.calls).toMatchObject([[{ id: "dog", followMovement: true }]]);
+});
