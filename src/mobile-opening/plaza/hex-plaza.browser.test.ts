@@ -64,6 +64,34 @@ test("a drag, a tap and an arrow each bring a room under the frame; then no fram
   frames.mockRestore();
 });
 
+test("a finger and the dice move the rooms until they rest; a planet that turns by itself doesn't", async () => {
+  let refuse = (_: unknown) => {};
+  const onDiceRoll = () => new Promise<never>((_, reject) => (refuse = reject));
+  const { plaza, find, send, pass } = startTestPlaza({ webgl: true, onDiceRoll });
+  const steps: [() => unknown, boolean][] = [
+    [() => plaza.open(), false],
+    [() => send(finger("down", 11, 0)), true],
+    [() => send(finger("up", 11, 0)), true],
+    [() => pass(1000), false],
+    [() => find(".hex-random").click(), true],
+    [() => pass(1000), true],
+    [() => refuse({ code: "discovery-global-fallback" }), true],
+    [() => pass(300), true],
+    [() => pass(1000), false],
+    [() => plaza.close(), false],
+    [() => plaza.openPlanet(), false],
+    [() => pass(3000), false],
+    [() => find("canvas").dispatchEvent(finger("down", 11, 0)), true],
+    [() => find("canvas").dispatchEvent(finger("cancel", 11, 0)), false],
+  ];
+  const said: boolean[] = [];
+  for (const [step] of steps) {
+    await step();
+    said.push(plaza.moving);
+  }
+  expect(said).toEqual(steps.map(([, moving]) => moving));
+});
+
 test("a cancelled pinch goes back to where it began", () => {
   const { plaza, find, says, send } = startTestPlaza();
   plaza.open("r2");

@@ -138,6 +138,13 @@ export function createHexPlaza(options: HexPlazaOptions): HexPlaza {
     get busy() {
       return state.entering;
     },
+    get moving() {
+      const { comb, planet } = gallery;
+      const { dicePending, flying } = panel.dataset;
+      const isThrown = dicePending === "true" || flying === "true";
+      const isTurned = planet.shown && planet.sphere().status.phase !== "idle";
+      return state.active && (isThrown || isTurned || comb.motion.phase !== "idle");
+    },
     ...startup,
     prepareSphere: gallery.planet.prepare,
     setFilter: filter.setFilter,

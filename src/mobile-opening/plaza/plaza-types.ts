@@ -60,6 +60,8 @@ export interface HexPlaza {
   readonly active: boolean;
   /** A room is being entered. */
   readonly busy: boolean;
+  /** The visitor's hand or dice moves the rooms; a new list would end that. */
+  readonly moving: boolean;
   setRooms(rooms: readonly RoomEntry[]): void;
   /** Calls `onFilterChange` with what was accepted. `far` stays on the planet. */
   setFilter(selection: ElementSelection, far?: boolean): void;

@@ -27,6 +27,8 @@ import { roomAhead } from "../room/first-room.ts";
 
 /** A room that is published while the list is read must not cost the visitor all but its first page. */
 const MAX_READS_AGAIN = 4;
+/** The dice may wait for as long as the browser asks whether it may tell the visitor's place. */
+const LONGEST_HOLD_MS = 20_000;
 
 const requestedId = () => new URLSearchParams(location.search).get("room");
 
@@ -166,8 +168,10 @@ export function createCatalogReading(
         throw error;
       });
     const result = await read(MAX_READS_AGAIN);
-    // Taking the list over would take back a swipe.
-    while (isSwiped()) await yieldPaint(signal);
+    const heldUntil = performance.now() + LONGEST_HOLD_MS;
+    const isHeld = () => peers.plaza?.moving && performance.now() < heldUntil;
+    // Taking the list over would take back a swipe, and end a throw of the planet's dice.
+    while (isSwiped() || isHeld()) await yieldPaint(signal);
     return { ...result, authorScopeEpoch };
   }
 

@@ -226,6 +226,25 @@ test("a list that comes during a swipe leaves it its way", async () => {
   expect(list.filtered[list.index]).toBe(list.current);
 });
 
+test.each([
+  ["until they are done", 2, 3],
+  ["for 20 s at most", Infinity, 4],
+])("a list waits for a visitor who moves the planet, %s", async (_, moves, looks) => {
+  serveCatalog(numbers(60));
+  const { ops, plaza } = openWithPlanet();
+  let looked = 0;
+  const clock = vi.spyOn(performance, "now").mockImplementation(() => looked * 5000);
+  onTestFinished(() => clock.mockRestore());
+  Object.defineProperty(plaza, "moving", { get: () => ++looked <= moves });
+  const taken: number[][] = [];
+  plaza.setRooms.mockImplementation((rooms: unknown[]) => taken.push([rooms.length, looked]));
+  await ops.loadOpeningCatalog();
+  expect(taken).toEqual([
+    [50, 0],
+    [60, looks],
+  ]);
+});
+
 test("a catalogue read that a hidden page cut off begins again on return", async () => {
   const { ops, list, home } = openList(0);
   vi.stubGlobal(
