@@ -25,3 +25,14 @@ test("a part that couldn't be made holds up no other, and is made at a later pre
   expect(await lost.forPress(button, say)).toBe("made");
   expect(say.mock.calls).toEqual([["加载失败，请重试"]]);
 });
+
+test("a part without a button is made the next time when its code didn't come", async () => {
+  const make = vi.fn(async () => "made").mockRejectedValueOnce(new TypeError("Failed to fetch"));
+  const lost = latePart(make);
+  await makeLateParts();
+  expect(lost.made).toBeUndefined();
+  await makeLateParts();
+  expect(lost.made).toBe("made");
+  await makeLateParts();
+  expect(make).toHaveBeenCalledTimes(2);
+});

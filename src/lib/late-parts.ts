@@ -48,10 +48,13 @@ export function latePart<Part>(make: () => Promise<Part>): LatePart<Part> {
   };
 }
 
-/** Makes all late parts, one by one. For the time after the first picture. */
+/**
+ * Makes all late parts, one by one. For the time after the first picture. A part whose code doesn't
+ * come is left to the next call.
+ */
 export async function makeLateParts(): Promise<void> {
   for (const make of awaited.splice(0)) {
     await whenIdle(IDLE_WAIT_MS);
-    await make().catch(() => {});
+    await make().catch(() => awaited.push(make));
   }
 }

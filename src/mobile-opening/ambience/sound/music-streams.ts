@@ -194,6 +194,12 @@ export function createMusicStreams(options: MusicStreamsOptions) {
       load(current);
       return current;
     },
+    /** Its first sound is waited for again when it is next played. */
+    holdCurrent() {
+      if (!current) return;
+      hold(current);
+      endWait(current);
+    },
     /** Asked again, it waits no longer: a visitor's presses bring no sound. */
     awaitSound: (stream: Stream) => stream.deadline ?? awaitSound(stream),
     /** Leaves the current stream for `next`, whose download no unfinished warm-up may slow. */

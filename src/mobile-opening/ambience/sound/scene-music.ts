@@ -110,7 +110,7 @@ export function createSceneMusic(options: SceneMusicOptions = {}) {
 
   function silence() {
     stopFade();
-    if (streams.current) hold(streams.current);
+    streams.holdCurrent();
   }
 
   function halt() {
