@@ -430,6 +430,8 @@ export interface AudioOperations {
   /** 0 to `MAX_MUSIC_VOLUME`. */
   musicVolume(): number;
   playTap(kind: string): void;
+  /** Pauses the music for a record or a dance; who gives it back decides whether it goes on at once. */
+  lendMusic(lent: boolean): void;
   pauseMusic(): void;
   resumeMusic(): void;
 }

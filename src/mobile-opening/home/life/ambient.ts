@@ -20,6 +20,7 @@ export function createAmbient(
     | "camera-view"
     | "comments"
     | "plaza"
+    | "audio"
   >,
 ): AmbientOperations {
   const { elements, make, peers, ops, state } = home;
@@ -52,7 +53,10 @@ export function createAmbient(
       getScope: () => `${state.attached.roomId}:${state.attached.generation}`,
       focus: (performance) => peers.companionFocus.enter({ focus: "resident", performance }),
       leaveFocus: () => peers.screensaver.exit({ restoreFocus: false, restoreDialogue: false }),
-      onMusicOwnership: (owned) => (owned ? peers.music?.pause() : peers.music?.resume()),
+      onMusicOwnership(owned) {
+        ops.lendMusic(owned);
+        if (!owned) ops.resumeMusic();
+      },
       musicEnabled: () => peers.music?.diagnostics.enabled === true,
     });
     window.addEventListener("pagehide", () => peers.dance?.stop());

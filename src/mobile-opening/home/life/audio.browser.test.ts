@@ -1,7 +1,11 @@
+import { PerspectiveCamera } from "three";
 import { afterEach, expect, test, vi } from "vitest";
+import { sendPageEvent } from "../../../lib/page-events.ts";
 import { createSceneMusic } from "../../ambience/sound/scene-music.ts";
 import { createTestHome } from "../test-home.ts";
+import { createAmbient } from "./ambient.ts";
 import { createAudio } from "./audio.ts";
+import { createFurnitureHooks } from "./furniture-hooks.ts";
 
 afterEach(() => {
   vi.restoreAllMocks();
@@ -33,4 +37,32 @@ test("the first touch starts the music when it ends, and a later end leaves it a
   await state().toBe("playing");
   touch("touchend");
   expect(play).toHaveBeenCalledTimes(2);
+});
+
+test("the phone shell's return starts no room music over a record or a dance, only after it", () => {
+  const { home, ops } = createTestHome(createAudio, createAmbient, createFurnitureHooks);
+  const renderer = { domElement: document.createElement("canvas") };
+  Object.assign(home.stage, { renderer, camera: new PerspectiveCamera() });
+  const makeDance = vi.spyOn(home.make, "createHomeDance");
+  const makeFurniture = vi.spyOn(home.make, "createRoomInteractions");
+  ops.startAudio();
+  ops.startHomeDance();
+  ops.startFurniture();
+  const resume = vi.spyOn(home.peers.music!, "resume");
+  const returns = () => {
+    resume.mockClear();
+    for (const isActive of [false, true]) sendPageEvent("marquil:native-state", { isActive });
+    return resume.mock.calls.length;
+  };
+  const borrowers = [
+    makeDance.mock.calls[0]![0].onMusicOwnership,
+    makeFurniture.mock.calls[0]![0].onSoundOwnership,
+  ];
+  for (const borrow of borrowers) {
+    borrow(true);
+    expect([returns(), home.peers.music!.diagnostics.suspended]).toEqual([0, true]);
+    borrow(false);
+    expect(returns()).toBe(1);
+  }
+  home.peers.audioLifecycle!.dispose();
 });

@@ -26,6 +26,8 @@ export function createAudio(home: Home<"status" | "time-panel">): AudioOperation
   const { elements, make, peers, ops, state } = home;
   const { musicToggle, viewport } = elements;
   let volume = START_MUSIC_VOLUME;
+  /** A record or a dance plays in the music's place. */
+  let isLent = false;
   let playing: SceneMusicState = { enabled: false, track: undefined, state: "paused" };
 
   const soundHidden = () =>
@@ -64,7 +66,7 @@ export function createAudio(home: Home<"status" | "time-panel">): AudioOperation
       view: window,
       pause: () => peers.music?.pause(),
       resume: () => peers.music?.resume(),
-      canResume: () => !panelActive(home) && !roamHeld(home),
+      canResume: () => !isLent && !panelActive(home) && !roamHeld(home),
     });
     window.addEventListener("pagehide", ({ persisted }) => {
       peers.musicSheet?.close();
@@ -196,6 +198,10 @@ export function createAudio(home: Home<"status" | "time-panel">): AudioOperation
     playTap(kind) {
       if (kind === "ground") peers.soundscape?.groundTap();
       else peers.soundscape?.sceneTap();
+    },
+    lendMusic(lent) {
+      isLent = lent;
+      if (lent) peers.music?.pause();
     },
     pauseMusic: () => peers.music?.pause(),
     resumeMusic: () => peers.music?.resume(),

@@ -73,9 +73,7 @@ export function createFurnitureHooks(
       getViewerScope: () => state.list.recordingViewerScope,
       getRuntimeEnvironment: runtimeEnvironment,
       getSoundTracks: () => roomMusicTracks(state.list.current, state.list.rooms),
-      onSoundOwnership(active) {
-        if (active) ops.pauseMusic();
-      },
+      onSoundOwnership: ops.lendMusic,
       getBoardScope: bridge.boardScope,
       getLocalAlbumScope: bridge.localAlbumScope,
       getLocalAlbumIdentity: bridge.localAlbumIdentity,
