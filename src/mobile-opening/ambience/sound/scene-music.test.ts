@@ -159,21 +159,24 @@ test("a track that never comes is given up, however often one presses, but not o
   expect(await wait(music.unlock)).toBe(true);
 });
 
-type Player = ReturnType<typeof setUp>;
-test.each<[string, (player: Player) => void, (player: Player) => void]>([
-  ["its owner", ({ music }) => music.pause(), ({ music }) => music.resume()],
-  ["a call", ({ engine }) => engine.become("interrupted"), ({ engine }) => engine.become("running")],
-])("nobody waits for a track that %s has silenced, and later the wait begins anew", async (_, silence, wake) => {
-  const player = setUp();
-  player.music.unlock();
-  await settle(5000);
-  silence(player);
-  await settle(20_000);
-  wake(player);
+test("a track isn't given up while its owner or a call keeps it silent; later the wait begins anew", async () => {
+  const { music, engine, states } = setUp();
+  const rest = async (silence: () => void, wake: () => void) => {
+    await settle(14_000);
+    silence();
+    await settle(20_000);
+    wake();
+  };
+  music.unlock();
+  await rest(music.pause, music.resume);
+  await rest(
+    () => engine.become("interrupted"),
+    () => engine.become("running"),
+  );
   await settle(14_999);
-  expect(player.states).not.toContain("error");
+  expect(states).not.toContain("error");
   await settle(1);
-  expect(player.states.at(-1)).toBe("error");
+  expect(states.at(-1)).toBe("error");
 });
 
 test("many tracks share three elements and sources, and a late start pauses no successor", async () => {
