@@ -1,6 +1,6 @@
 import { type MeshStandardMaterial, WebGLRenderer } from "three";
 import { KTX2Loader } from "three/addons/loaders/KTX2Loader.js";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { readStaticDisplayError } from "../../../localization/display-errors.ts";
 import { MIB } from "../../bytes.ts";
 import { sha256Hex } from "../../digest.ts";
@@ -159,8 +159,21 @@ test("a model without a gender gets the family whose rig is more like its own", 
   ]);
 });
 
+const LIBRARIES = "/node_modules/three/examples/jsm/libs/";
+
+/** The reader of compressed textures. */
+function createKtx2() {
+  const renderer = new WebGLRenderer();
+  const reader = new KTX2Loader().setTranscoderPath(`${LIBRARIES}basis/`).detectSupport(renderer);
+  onTestFinished(() => {
+    reader.dispose();
+    renderer.dispose();
+  });
+  return reader;
+}
+
 test("a model with a Draco mesh is decoded", async () => {
-  open({ assetsBaseUrl: "/node_modules/three/examples/jsm/libs" });
+  open({ assetsBaseUrl: LIBRARIES });
   files.set("a.glb", dracoModelFile());
   const { gltf } = await resources.load(choice("a"));
   const [{ geometry, boundingBox }] = skinnedMeshes(gltf.scene);
@@ -169,16 +182,30 @@ test("a model with a Draco mesh is decoded", async () => {
 });
 
 test("the reader of compressed textures comes with the first model that has some", async () => {
-  const renderer = new WebGLRenderer();
-  const openKtx2 = vi.fn(async () => new KTX2Loader().detectSupport(renderer));
+  const openKtx2 = vi.fn(async () => createKtx2());
   open({}, openKtx2);
   files.set("b.glb", ktx2ModelFile());
   await resources.load(choice("a"));
   expect(openKtx2).not.toHaveBeenCalled();
   const { gltf } = await resources.load(choice("b"));
   const [{ material }] = skinnedMeshes(gltf.scene);
-  expect((material as MeshStandardMaterial).map!.image).toMatchObject({ width: 1, height: 1 });
-  renderer.dispose();
+  expect((material as MeshStandardMaterial).map!.image).toMatchObject({ width: 4, height: 4 });
+});
+
+test.each([
+  ["draco_decoder.wasm", dracoModelFile],
+  ["basis_transcoder.wasm", ktx2ModelFile],
+])("a model is decoded at the next load when %s was lost at the first", async (lost, model) => {
+  open({ assetsBaseUrl: LIBRARIES }, createKtx2());
+  files.set("a.glb", model());
+  const serve = fetch;
+  vi.stubGlobal("fetch", async (request: string | Request, init?: RequestInit) => {
+    if (!(request instanceof Request && request.url.endsWith(lost))) return serve(request, init);
+    vi.stubGlobal("fetch", serve);
+    return new Response(null, { status: 503 });
+  });
+  await expect(resources.load(choice("a"))).rejects.toThrow();
+  await resources.load(choice("a"));
 });
 
 test("a model that Meshopt compressed is decoded, also with its picture made smaller", async () => {

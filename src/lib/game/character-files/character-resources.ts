@@ -118,6 +118,9 @@ interface DecodedCharacterEntry {
   modelSha256: string;
 }
 
+/** With two members that its types leave out. */
+type MeshDecoder = DRACOLoader & { workerSourceURL: string; decoderPending: unknown };
+
 /** One load in its turn. */
 interface Load {
   url: string;
@@ -139,7 +142,7 @@ export class CharacterResources {
   private readonly yieldControl: CharacterResourcesOptions["yieldControl"];
   private readonly stages: LoadingStageDiagnostics | undefined;
   private readonly loader = new GLTFLoader();
-  private readonly draco = new DRACOLoader();
+  private readonly draco = new DRACOLoader() as MeshDecoder;
   private readonly downloads: CharacterDownloads;
   private readonly live = new Map<string, DecodedCharacterEntry>();
   private readonly rigs = new Map<AnimationProfile, GLTF>();
@@ -217,6 +220,8 @@ export class CharacterResources {
 
   async parseModel(bytes: ArrayBuffer, path: string, source = "model"): Promise<GLTF> {
     const end = this.stages?.begin("parse", { source, bytes: bytes.byteLength });
+    // It would keep the failure of files that didn't come, and never ask for them again.
+    if (!this.draco.workerSourceURL) this.draco.decoderPending = null;
     try {
       const gltf = await this.loader.parseAsync(bytes, path);
       end?.();

@@ -47,8 +47,11 @@ export function compressedCharacterTextures(open: () => Promise<KTX2Loader>) {
     name: "MARQUIL_compressed_character_textures",
     async beforeRoot() {
       const textures: { extensions?: object }[] = parser.json.textures ?? [];
-      if (textures.some(({ extensions = {} }) => "KHR_texture_basisu" in extensions))
-        parser.options.ktx2Loader = await open();
+      if (!textures.some(({ extensions = {} }) => "KHR_texture_basisu" in extensions)) return;
+      const reader = await open();
+      // It would keep the failure of files that didn't come, and never ask for them again.
+      if (!reader.transcoderBinary) reader.transcoderPending = null;
+      parser.options.ktx2Loader = reader;
     },
   });
 }

@@ -59,12 +59,12 @@ export function modelFile({ image, hips = [0, 0, 0, 1], changes }: TestModel = {
   return packGlb(json as GltfDocument, chunks);
 }
 
-/** One reddish pixel. */
-const KTX2_PIXEL =
-  "q0tUWCAyMLsNChoKKwAAAAEAAAABAAAAAQAAAAAAAAAAAAAAAQAAAAAAAAAAAAAAaAAAABwAAACEAAAAAAAAAAAAAAAAAAAAAAAAAAAAAACEAAAAAAAAAAQAAAAAAAAABAAAAAAAAAAcAAAAAAAAAAIAGAAAAQIAAAAAAAAAAAAAAAAAyGQy/w==";
+/** Four by four reddish pixels, in a form that no graphics card reads. */
+const KTX2_PIXELS =
+  "q0tUWCAyMLsNChoKAAAAAAEAAAAEAAAABAAAAAAAAAAAAAAAAQAAAAEAAAAAAAAAaAAAACwAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAACgAAAAAAAAABAAAAAAAAAAEAAAAAAAAAAsAAAAAAAAAAIAKACmAQIAAwMAABAAAAAAAAAAAAB/AAAAAAAAAAAA/////wAAAAAAAAAAAAAAABeZTOYfAAAAAAAAAAAAAAA=";
 
 export function ktx2ModelFile(): ArrayBuffer {
-  const image = Uint8Array.from(atob(KTX2_PIXEL), (byte) => byte.charCodeAt(0));
+  const image = Uint8Array.from(atob(KTX2_PIXELS), (byte) => byte.charCodeAt(0));
   const extensions = { KHR_texture_basisu: { source: 0 } };
   const changes = {
     textures: [{ extensions }],
