@@ -1,15 +1,11 @@
-import type { Page, Request } from "playwright";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import type { Page, Request, Route } from "playwright";
+import { expect, test } from "vitest";
 import { ACCOUNT_HEADER, SAMPLE_USER_ID } from "../sample-world/account-shell/account-service.ts";
 import { driveFrames } from "./harness/driven-frames.ts";
 import { data, setAccount } from "./harness/room-page.ts";
-import { keepScreenshot, openSite, type TestSite } from "./harness/site.ts";
+import { keepScreenshot, shareSite, site } from "./harness/site.ts";
 
-let site: TestSite;
-beforeAll(async () => {
-  site = await openSite({ residents: true });
-});
-afterAll(() => site.close());
+shareSite({ residents: true });
 
 const dot = (kind: string) => `.home-affordance--${kind}:not([hidden])`;
 const label = (text: string) => `.furniture-panel-label[data-ui-text="${text}"]`;
@@ -72,5 +68,19 @@ test("dots have the resident sit and water, which is recorded once whatever befa
   await frames.until(dot("sofa"));
   expect([answer.status(), asked]).toEqual([200, ["surfaces", "water"]]);
   expect(await repeat(page, answer.request())).toMatchObject({ revision: 2, replayed: true });
-  expect(site.errors).toEqual([]);
+});
+
+test("dots whose code is lost on the way come by themselves once the line is back", async () => {
+  let lost = 0;
+  const lose = (route: Route) => {
+    lost += 1;
+    return route.abort();
+  };
+  const page = await site.visit(`/app/?room=${site.world.rows[0].public_share_id}`, {
+    savesData: true,
+    unseen: true,
+    before: (tab) => tab.route("**/furniture-controller-*.js", lose, { times: 2 }),
+  });
+  await page.locator(dot("sofa")).waitFor({ timeout: 120_000 });
+  expect(lost).toBe(2);
 });

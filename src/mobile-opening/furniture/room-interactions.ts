@@ -82,6 +82,9 @@ const AT_REST: Omit<FurnitureTransition, "generation" | "disposed"> = {
   selectionEpoch: 0,
 };
 
+/** Before code that didn't come is asked for again. Each further wait is twice as long. */
+const FIRST_WAIT_MS = 2000;
+
 /**
  * The furniture of the shown room: its dots, its object views and its props. This is only the door: the
  * controller is fetched once the first room is on screen, and until then nothing is ever open.
@@ -91,7 +94,7 @@ export function createRoomInteractions(hooks: RoomInteractionsHooks): RoomIntera
   const shown = new MutationObserver(furnish);
   let controller: FurnitureController | undefined;
   /** A load that waits for its room to be uncovered, with its light bound. */
-  let waiting: { modelBytes?: ArrayBuffer } | undefined;
+  let waiting: { modelBytes?: ArrayBuffer; retryMs?: number } | undefined;
   let generation = 0;
   let disposed = false;
 
@@ -103,14 +106,21 @@ export function createRoomInteractions(hooks: RoomInteractionsHooks): RoomIntera
 
   async function furnish() {
     if (!waiting || !hooks.getContext().ready) return;
-    // If it doesn't arrive, the room goes without, and the next one asks again.
     const code = controller ? undefined : await fetchController().catch(() => undefined);
     const context = hooks.getContext();
     if (!waiting || !context.ready || disposed) return;
     controller ??= code?.(hooks, { generation, notify });
+    if (!controller) return askAgain(waiting.retryMs);
     const { modelBytes } = waiting;
     waiting = undefined;
-    await controller?.load(context, modelBytes);
+    await controller.load(context, modelBytes);
+  }
+
+  /** Nobody is told that the furniture is missing, so it comes by itself once the line is back. */
+  function askAgain(waitMs = FIRST_WAIT_MS) {
+    // The model's bytes are too large to wait with; only a room without a receipt needs them.
+    waiting = { retryMs: 2 * waitMs };
+    setTimeout(furnish, waitMs);
   }
 
   shown.observe(hooks.viewport, { attributeFilter: ["data-load-state"] });
