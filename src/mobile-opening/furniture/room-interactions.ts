@@ -93,7 +93,7 @@ export function createRoomInteractions(hooks: RoomInteractionsHooks): RoomIntera
   const listeners = new Set<() => void>();
   const shown = new MutationObserver(furnish);
   let controller: FurnitureController | undefined;
-  /** A load that waits for its room to be uncovered, with its light bound. */
+  /** A load that waits for the code, or for its room to be uncovered, with its light bound. */
   let waiting: { modelBytes?: ArrayBuffer; retryMs?: number } | undefined;
   let generation = 0;
   let disposed = false;
