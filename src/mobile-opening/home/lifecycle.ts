@@ -74,6 +74,7 @@ export function createLifecycle(
     const canvas = renderer.domElement;
     canvas.addEventListener("webglcontextlost", onContextLost);
     canvas.addEventListener("webglcontextrestored", onContextRestored);
+    elements.retryRoom.addEventListener("click", forgiveLosses);
     if (typeof createImageBitmap !== "function") return;
     const quiet = (signal?: AbortSignal) => peers.budget.wait(signal);
     peers.residency = createAtlasResidency({
@@ -138,8 +139,7 @@ export function createLifecycle(
     });
     window.addEventListener("pageshow", ({ persisted }) => {
       if (!persisted || plazaActive(home)) return;
-      if (roamMayResume(home)) ops.resumeOpeningRoom();
-      else if (!roaming(home)) ops.loadAnything();
+      if (!continueReturn() && !roaming(home)) ops.loadAnything();
       ops.resumeCatalog();
     });
   }
@@ -154,10 +154,17 @@ export function createLifecycle(
     ops.resumeCatalog();
     const { productSceneRetained } = state.page;
     if ((panelActive(home) && !productSceneRetained) || plazaActive(home)) return;
-    if (roamMayResume(home)) ops.resumeOpeningRoom();
-    else if (roaming(home)) return;
-    else if (panelActive(home)) ops.loadRoom();
+    if (continueReturn() || roaming(home)) return;
+    if (panelActive(home)) ops.loadRoom();
     else resume.resume();
+  }
+
+  function continueReturn(): boolean {
+    const isFromAuthor = peers.authorSpace.snapshot().phase === "return-error";
+    if (isFromAuthor) void peers.authorSpace.leave();
+    else if (roamMayResume(home)) void ops.resumeOpeningRoom();
+    else return false;
+    return true;
   }
 
   function captureRoom(): RetainedRoom | undefined {
@@ -236,7 +243,16 @@ export function createLifecycle(
     if (!current) return;
     showContextError();
     if (gpu.losses > 1 && current.id === gpu.recoveryRoomId) return;
-    if (pageVisible() && !plazaActive(home) && !panelActive(home)) ops.loadRoom();
+    if (pageVisible() && !plazaActive(home) && !panelActive(home)) loadOrReturn();
+  }
+
+  function loadOrReturn() {
+    if (!continueReturn()) ops.loadRoom();
+  }
+
+  /** Any press on the retry button counts, also one that goes on with a return to the room. */
+  function forgiveLosses() {
+    if (!gpu.contextUnavailable && gpu.losses > 1) gpu.losses = 0;
   }
 
   /** Losses are counted for one room at a time: each gets one recovery of its own. */
@@ -255,7 +271,7 @@ export function createLifecycle(
     ops.setRetryAction(() => {
       if (gpu.contextUnavailable) return;
       gpu.losses = 0;
-      ops.loadRoom();
+      loadOrReturn();
     });
   }
 
@@ -271,6 +287,7 @@ export function createLifecycle(
     startVisibility,
     suspendRoom,
     restoreAtlases,
+    continueReturn,
     invalidateVisibilityResume: resume.invalidate,
     admitLoad,
   };

@@ -232,6 +232,11 @@ export interface LifecycleOperations {
   suspendRoom(options?: { keepCatalog?: boolean }): void;
   /** True when the atlases are back, false when not usable yet, undefined when nothing was suspended. */
   restoreAtlases(): Promise<boolean | undefined>;
+  /**
+   * Goes on with an unfinished return from the roaming view or an author's rooms; false when there is
+   * none. A room that is merely loaded past it would not answer to the visitor.
+   */
+  continueReturn(): boolean;
   invalidateVisibilityResume(): void;
   /** Counts the load towards GPU recovery; false when the context error is shown instead. */
   admitLoad(): boolean;

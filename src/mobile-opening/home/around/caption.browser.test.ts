@@ -103,3 +103,13 @@ test("the author's chip shows the latest author, whatever portrait arrives last"
   ops.showProfile();
   expect([avatar.firstChild, portraits.length]).toEqual([portraits[1], 2]);
 });
+
+test("a cover that could not be fetched is asked for again", async () => {
+  const { home, ops } = describe({ thumbnailUrl: `${location.origin}/no-such-cover.png` });
+  const cover = home.elements.viewport.querySelector<HTMLImageElement>(".opening-feed-cover")!;
+  let failures = 0;
+  cover.addEventListener("error", () => failures++);
+  await expect.poll(() => failures).toBe(1);
+  ops.renderCaption();
+  await expect.poll(() => failures).toBe(2);
+});

@@ -199,6 +199,8 @@ export function createCaption(
     picture.hidden = true;
     picture.addEventListener("error", () => {
       picture.hidden = true;
+      // Only an address that differs is fetched.
+      picture.removeAttribute("src");
     });
     return picture;
   }

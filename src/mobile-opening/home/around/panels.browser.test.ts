@@ -101,6 +101,19 @@ test("the roaming view isn't entered for a room that has gone meanwhile", async 
   expect(home.peers.roam?.active).toBe(true);
 });
 
+test("the roaming view doesn't open over comments that were opened meanwhile", async () => {
+  const room = catalogRoom("a");
+  Object.assign(room.source, { resultsUrl: "https://store.example/index.json" });
+  ops.startRoam();
+  Object.assign(home.state.attached, { root: {}, roomId: room.id });
+  Object.assign(home.state.list, { current: room });
+  const entering = ops.enterRoomRoam();
+  home.elements.commentsDialog.showModal();
+  ops.syncInert();
+  await entering;
+  expect(home.peers.roam?.active).toBe(false);
+});
+
 test("only a panel that was to be seen brings the page back when it fails", () => {
   ops.bindProductShell();
   ops.setProductPanelActive(true);

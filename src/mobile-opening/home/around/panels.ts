@@ -105,7 +105,7 @@ export function createPanels(
     ops.resumeCatalog();
     if (!peers.authorSpace.blocked && peers.plaza?.restoreNearbyProfileReturn()) return;
     if (roamHeld(home)) return void ops.resumeOpeningRoom();
-    if (!plazaActive(home)) showRoomAgain();
+    if (!plazaActive(home) && !ops.continueReturn()) showRoomAgain();
     ops.resumeMusic();
   }
 

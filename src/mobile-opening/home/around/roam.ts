@@ -9,8 +9,12 @@ import {
   currentRoomReady,
   pageVisible,
   panelActive,
+  plazaActive,
   roaming,
   roamMayResume,
+  roamPending,
+  roamRestoring,
+  roomCovered,
 } from "../guards.ts";
 import type { Home } from "../home.ts";
 import type { RoamOperations } from "../operations.ts";
@@ -115,6 +119,7 @@ export function createRoam(
       (state.attached.root || canReopen()) &&
       !roaming(home) &&
       !panelActive(home) &&
+      !roomCovered(home) &&
       pageVisible();
     if (!isWanted) return;
     const { cast, isFresh, castUnavailable } = residents;
@@ -170,15 +175,20 @@ export function createRoam(
   // Coming back
 
   async function resumeOpeningRoom(): Promise<boolean> {
+    const isJoined = roamRestoring(home);
     const returning = peers.roam?.resume();
     // The page answers again at once: a slow return can be retried or left.
     ops.syncInert();
-    if (!(await returning)) return false;
+    if (!(await returning)) return isJoined && mayReturn() && resumeOpeningRoom();
     ops.resumeMusic();
     ops.resumeCatalog();
     ops.queueRoomPrefetch(state.load.requestId, state.list.current);
     return true;
   }
+
+  /** A return that was cut short fails for whoever joins it, who then asks anew. */
+  const mayReturn = () =>
+    roamPending(home) && pageVisible() && !panelActive(home) && !plazaActive(home);
 
   async function restoreRoom(saved: RoamSnapshot, isCurrent: () => boolean): Promise<boolean> {
     if (!inScope(saved)) return false;

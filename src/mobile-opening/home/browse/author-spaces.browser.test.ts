@@ -1,12 +1,22 @@
 import { expect, test, vi } from "vitest";
+import { sendPageEvent } from "../../../lib/page-events.ts";
 import { createAuthorSpaceScope } from "../../social/authors/author-space-scope.ts";
 import { publishedRoom } from "../../social/test-rooms.ts";
+import { createPanels } from "../around/panels.ts";
+import { createLifecycle } from "../lifecycle.ts";
+import type { LoadState } from "../state.ts";
 import { createTestHome } from "../test-home.ts";
 import { createCameraView } from "../view/camera-view.ts";
 import { createAuthorSpaces } from "./author-spaces.ts";
 
-test("leaving an author's space brings back the view and the plaza's origin as they were", async () => {
-  const { home, ops } = createTestHome(createAuthorSpaces, createCameraView);
+/** A visitor among an author's rooms, who came from a room that is there again at once. */
+async function visitAuthor() {
+  const { home, ops } = createTestHome(
+    createAuthorSpaces,
+    createCameraView,
+    createLifecycle,
+    createPanels,
+  );
   const { state, peers, elements } = home;
   const [room, theirs] = [publishedRoom("a"), publishedRoom("b", { ownerUserId: "ann" })];
   const view = { roomId: room.id, yaw: 0.3, pitch: 0.5, zoom: 1.1, panX: 0, panY: 0, time: 2 };
@@ -19,6 +29,7 @@ test("leaving an author's space brings back the view and the plaza's origin as t
   elements.viewport.dataset.loadState = "ready";
   ops.setRoomList.mockImplementation((list) => Object.assign(state.list, list));
   ops.presentTime.mockResolvedValue(true);
+  ops.prepareLighting.mockResolvedValue(true);
   vi.spyOn(home.make, "createAuthorSpaceScope").mockImplementation((hooks) =>
     createAuthorSpaceScope({ ...hooks, prepare: async () => ({ ...theirs, community: {} }) }),
   );
@@ -26,6 +37,12 @@ test("leaving an author's space brings back the view and the plaza's origin as t
 
   const request = { token: "t", userId: "ann", selectedRoomId: theirs.id, rooms: [theirs] };
   expect(await peers.authorSpace.open(request)).toBe(true);
+  return { home, ops, room, theirs, view, held };
+}
+
+test("leaving an author's space brings back the view and the plaza's origin as they were", async () => {
+  const { home, ops, room, theirs, view, held } = await visitAuthor();
+  const { state, peers, elements } = home;
   expect(state.list.filtered).toMatchObject([{ id: theirs.id }]);
   expect(elements.roomCapture.disabled).toBe(true);
   held.yaw = held.focusReturnView.zoom = 2;
@@ -38,3 +55,27 @@ test("leaving an author's space brings back the view and the plaza's origin as t
   expect(ops.presentTime).toHaveBeenCalledWith(2);
   expect(elements.roomCapture.disabled).toBe(false);
 });
+
+test.each(["before", "after"])(
+  "a return that a panel cuts short, and that ends %s the panel, still comes to its end",
+  async (when) => {
+    const { home, ops } = await visitAuthor();
+    const { state, peers } = home;
+    ops.bindProductShell();
+    ops.supersedeLoad.mockImplementation(() => void (state.load as LoadState).requestId++);
+    const { root } = state.attached;
+    let endLoad = () => {};
+    ops.showRoom.mockImplementationOnce(() => new Promise<void>((done) => (endLoad = done)));
+    const leaving = peers.authorSpace.leave();
+    sendPageEvent("marquil:opening-panel", true);
+    Object.assign(state.attached, { root: undefined });
+    if (when === "before") {
+      endLoad();
+      expect(await leaving).toBe(false);
+    }
+    ops.showRoom.mockImplementation(async () => void Object.assign(state.attached, { root }));
+    sendPageEvent("marquil:opening-panel", false);
+    endLoad();
+    await expect.poll(() => peers.authorSpace.snapshot().phase).toBe("discovery");
+  },
+);

@@ -8,7 +8,7 @@ import {
   type AuthorSpaceRequest,
   assertAuthorSpaceOwner,
 } from "../../social/authors/author-space-scope.ts";
-import { currentRoomReady, plazaActive, roamHeld } from "../guards.ts";
+import { currentRoomReady, pageVisible, panelActive, plazaActive, roamHeld } from "../guards.ts";
 import type { Home } from "../home.ts";
 import { createIcon } from "../icons.ts";
 import type { AuthorSpaceOperations, RoomLoad } from "../operations.ts";
@@ -165,7 +165,9 @@ export function createAuthorSpaces(
       ops.status("暂无公开空间", "empty");
       return true;
     }
-    await ops.showRoom();
+    const showing = ops.showRoom();
+    const generation = state.load.requestId;
+    await showing;
     if (!isCurrent()) return false;
     const { root } = state.attached;
     const stands = () =>
@@ -176,7 +178,12 @@ export function createAuthorSpaces(
       ops.draw();
       return true;
     }
-    if (isCurrent()) ops.setRetryAction(() => peers.authorSpace.leave());
+    if (!isCurrent()) return false;
+    // Cut short by a hidden page or a panel that is gone again: the room loaded since is no return.
+    const isOvertaken = generation !== state.load.requestId;
+    if (isOvertaken && pageVisible() && !panelActive(home))
+      return restoreDiscovery(saved, isCurrent);
+    ops.setRetryAction(() => peers.authorSpace.leave());
     return false;
   }
 

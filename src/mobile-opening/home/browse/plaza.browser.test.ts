@@ -65,6 +65,14 @@ test("a room whose load the plaza had cut off is loaded again, whichever way it 
   expect(ops.showRoom).toHaveBeenCalledTimes(2);
 });
 
+test("an unfinished return to the room goes on when the plaza closes", async () => {
+  const { ops } = await startPlaza({ loadState: "loading" });
+  ops.continueReturn.mockReturnValue(true);
+  ops.closePlaza();
+  expect(ops.continueReturn).toHaveBeenCalledOnce();
+  expect(ops.showRoom).not.toHaveBeenCalled();
+});
+
 test("an entry counts once the room is there, and a broken one stops its load", async () => {
   const { home, ops, hooks } = await startPlaza();
   const [, room] = home.state.list.rooms;

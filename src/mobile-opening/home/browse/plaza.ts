@@ -198,9 +198,11 @@ export function createPlaza(
     const position = () => state.list.filtered.findIndex(({ id }) => id === roomId);
     if (position() < 0) peers.plaza?.setFilter("all");
     ops.setRoomList({ index: Math.max(0, position()) });
+    const isCurrent = state.list.current?.id === roomId;
+    if (isCurrent && ops.continueReturn()) return;
     const owner = state.load.revealOwner;
     const mayStay =
-      state.list.current?.id === roomId &&
+      isCurrent &&
       owner?.revealed &&
       currentRoomReady(home) &&
       (owner.castResumeNeeded || roomPresented(home, roomId));

@@ -184,6 +184,13 @@ test("two presses on the retry of an incomplete light load the room once", () =>
   expect(ops.loadRoom).toHaveBeenCalledOnce();
 });
 
+test("the retry of a light goes on with an unfinished return to the room", () => {
+  ops.releaseLighting();
+  ops.continueReturn.mockReturnValue(true);
+  home.elements.retryLighting.click();
+  expect(ops.loadRoom).not.toHaveBeenCalled();
+});
+
 test("a key moves the light on from where the live clock has put it", async () => {
   home.peers.clock.state = () => ({ mode: "live", position: 0.6, minutes: 1062, time: "17:42" });
   await ops.prepareLighting();

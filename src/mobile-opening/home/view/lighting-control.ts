@@ -14,7 +14,7 @@ import {
 } from "../../scene/light/lighting.ts";
 import { createLightingPresenter } from "../../scene/light/lighting-presenter.ts";
 import { lightingStops } from "../../scene/light/lighting-stops.ts";
-import { currentRoomAttached, pageVisible, panelActive, roamPending } from "../guards.ts";
+import { currentRoomAttached, pageVisible, panelActive } from "../guards.ts";
 import type { Home } from "../home.ts";
 import type { LightingOperations, RoomFiles } from "../operations.ts";
 import type { RevealPhase } from "../room/reveal-diagnostics.ts";
@@ -26,7 +26,7 @@ import type { LightingState } from "../state.ts";
  * downloads slow the change instead of skipping it.
  */
 export function createLighting(
-  home: Home<"draw" | "atlas-maps" | "time-panel" | "room-load" | "roam">,
+  home: Home<"draw" | "atlas-maps" | "time-panel" | "room-load" | "lifecycle">,
 ): LightingOperations {
   const { elements, peers } = home;
   const lighting: LightingState = home.state.lighting;
@@ -371,8 +371,7 @@ export function createLighting(
   function startLightingRetry() {
     elements.retryLighting.addEventListener("click", () => {
       passFocus(elements.retryLighting, elements.viewport);
-      if (roamPending(home)) home.ops.resumeOpeningRoom();
-      else retryRoomLighting();
+      if (!home.ops.continueReturn()) retryRoomLighting();
     });
   }
 
