@@ -41,6 +41,8 @@ async function startPlaza({ loadState = "ready", hasRoom = true } = {}) {
 test("opening stops the room but not the catalogue; closing brings the same view back", async () => {
   const { home, ops, plaza } = await startPlaza();
   expect(ops.suspendRoom).toHaveBeenCalledWith({ keepCatalog: true });
+  // What a panel over the plaza would keep.
+  expect(ops.captureRoomView()).toMatchObject({ zoom: 1.2, yaw: 0.3 });
   Object.assign(home.state.view, { zoom: 2.1, yaw: 1 });
   ops.closePlaza();
   expect(home.state.view).toMatchObject({ zoom: 1.2, yaw: 0.3 });

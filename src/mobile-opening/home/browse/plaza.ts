@@ -157,6 +157,8 @@ export function createPlaza(
     void company.then(makeLateParts);
     queueMicrotask(() => peers.exposure.refresh());
     ops.resetGestures();
+    // A panel over the plaza keeps the view as well, and an author's rooms go back to it.
+    ops.restoreRoomView({ ...state.view, zoom: Math.min(state.view.zoom, MAX_RETURN_ZOOM) });
     own.origin = ops.captureRoomView();
     hasOriginView = currentRoomAttached(home);
     // Its sheet may still be on its way, and would come up over the plaza.
@@ -207,8 +209,7 @@ export function createPlaza(
       currentRoomReady(home) &&
       (owner.castResumeNeeded || roomPresented(home, roomId));
     if (!mayStay) return void ops.showRoom();
-    if (hasOriginView)
-      ops.restoreRoomView({ ...origin, zoom: Math.min(origin.zoom, MAX_RETURN_ZOOM) });
+    if (hasOriginView) ops.restoreRoomView(origin);
     ops.draw();
     if (owner.castResumeNeeded) return void ops.loadRoom(undefined, undefined, true);
     owner.resumePetRecovery?.();
