@@ -321,7 +321,9 @@ export interface CameraViewOperations {
   /** Forgets bounds, pan and close-up of a cleared room; angles and zoom stay. */
   forgetRoomFrame(): void;
   captureRoomView(): RetainedRoomView | undefined;
-  restoreRoomView(saved: OrbitView & { focusReturnView?: OrbitView }): void;
+  restoreRoomView(
+    saved: OrbitView & Partial<Pick<RetainedRoomView, "focusReturnView" | "isOverview">>,
+  ): void;
   resetGestures(): void;
   cancelPlanetShortcut(): void;
   returnToPlanet(): void;

@@ -147,6 +147,8 @@ export interface HomeState {
 /** A camera view and time of day kept while something else has the page. */
 export interface RetainedRoomView extends OrbitView {
   roomId: string;
+  /** Nobody had turned or zoomed the room. */
+  isOverview: boolean;
   focusReturnView: OrbitView | undefined;
   /** Light position of the time slider, 0 to 2. */
   time: number;

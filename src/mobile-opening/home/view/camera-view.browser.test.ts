@@ -74,6 +74,22 @@ test("a resize frames an untouched room anew and leaves the visitor's own zoom a
   expect(view.zoom).toBe(0.5);
 });
 
+test("a room that was freed comes back as the visitor left it, and an untouched one fits the new window", () => {
+  const { home, ops, view } = showRoom();
+  const comeBack = (aspect: number) => {
+    const kept = ops.captureRoomView()!;
+    home.stage.camera!.aspect = aspect;
+    ops.frameRoom({ bounds: view.roomBounds!, modelUrl: "scene.glb" });
+    ops.restoreRoomView(kept);
+    return view.zoom;
+  };
+  const upright = view.zoom;
+  expect(comeBack(1.6)).toBe(view.overviewZoom);
+  expect(view.overviewZoom).not.toBe(upright);
+  ops.restoreRoomView({ ...view, zoom: 0.5 });
+  expect(comeBack(0.5)).toBe(0.5);
+});
+
 test("arrow keys turn the room, or step through rooms on the strip below it", () => {
   const { home, ops, view } = showRoom();
   ops.startGestures();

@@ -170,11 +170,20 @@ export function createCameraView(
     const roomId = currentId();
     if (!roomId) return undefined;
     const focusReturnView = view.focusReturnView && { ...view.focusReturnView };
-    return { roomId, ...readView(), focusReturnView, time: ops.sliderTime() };
+    const now = readView();
+    return {
+      roomId,
+      ...now,
+      isOverview: isOverview(now),
+      focusReturnView,
+      time: ops.sliderTime(),
+    };
   }
 
-  function restoreRoomView(saved: LooseOrbitView & { focusReturnView?: OrbitView }) {
+  /** The window may have another size by now, so an overview is that of today. */
+  function restoreRoomView(saved: Parameters<CameraViewOperations["restoreRoomView"]>[0]) {
     adopt(saved);
+    if (saved.isOverview) view.zoom = view.overviewZoom;
     setFocusReturn(saved.focusReturnView);
   }
 
