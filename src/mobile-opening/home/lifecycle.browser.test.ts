@@ -53,12 +53,15 @@ test("a context that comes back goes on with the return, not with the room alone
 });
 
 test("a return that was cut short and is still ending begins anew for whoever waits for it", async () => {
-  const { ops, letRoomLoad, isBack } = returnFromRoaming();
+  const { home, ops, letRoomLoad, isBack } = returnFromRoaming();
+  const active = new AbortController();
+  Object.assign(home.state.load, { active });
   let endLoad = () => {};
   ops.loadRoom.mockReturnValue(new Promise<void>((done) => (endLoad = done)));
   ops.resumeOpeningRoom();
   await expect.poll(() => ops.loadRoom.mock.calls.length).toBe(1);
   ops.setProductPanelActive(true);
+  active.abort();
   ops.setProductPanelActive(false);
   letRoomLoad();
   endLoad();

@@ -175,11 +175,11 @@ export function createRoam(
   // Coming back
 
   async function resumeOpeningRoom(): Promise<boolean> {
-    const isJoined = roamRestoring(home);
+    const isCut = roamRestoring(home) && state.load.active?.signal.aborted === true;
     const returning = peers.roam?.resume();
     // The page answers again at once: a slow return can be retried or left.
     ops.syncInert();
-    if (!(await returning)) return isJoined && mayReturn() && resumeOpeningRoom();
+    if (!(await returning)) return isCut && mayReturn() && resumeOpeningRoom();
     ops.resumeMusic();
     ops.resumeCatalog();
     ops.queueRoomPrefetch(state.load.requestId, state.list.current);

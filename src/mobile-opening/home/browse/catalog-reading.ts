@@ -169,9 +169,9 @@ export function createCatalogReading(
       });
     const result = await read(MAX_READS_AGAIN);
     const heldUntil = performance.now() + LONGEST_HOLD_MS;
-    const isHeld = () => peers.plaza?.moving && performance.now() < heldUntil;
     // Taking the list over would take back a swipe, and end a throw of the planet's dice.
-    while (isSwiped() || isHeld()) await yieldPaint(signal);
+    while ((isSwiped() || peers.plaza?.moving) && performance.now() < heldUntil)
+      await yieldPaint(signal);
     return { ...result, authorScopeEpoch };
   }
 

@@ -161,6 +161,14 @@ test("a light that was on its way when the page was hidden comes afterwards", as
   await expect.poll(shown).toBe("night_open");
 });
 
+test("a return that shows that light itself isn't overtaken by it", async () => {
+  ops.setTimeMode(2, true);
+  ops.abandonLighting();
+  const isShown = ops.presentTime(2);
+  ops.warmLighting();
+  expect(await isShown).toBe(true);
+});
+
 test("an incomplete first light is freed with its room", () => {
   const maps = Object.assign(atlases(), { missing: ["atlas_1"] });
   const freed = vi.spyOn(maps.get("atlas_0")!, "dispose");

@@ -357,6 +357,7 @@ export function createLighting(
 
   async function presentTime(time: number): Promise<boolean> {
     stopLightingAnimation();
+    isOwed = false;
     const clock = peers.clock.state();
     const wanted = clock.mode === "live" ? clock.position : time;
     const available = stops();
