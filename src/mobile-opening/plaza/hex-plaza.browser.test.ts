@@ -82,7 +82,13 @@ test("a finger and the dice move the rooms until they rest; a planet that turns 
     [() => plaza.openPlanet(), false],
     [() => pass(3000), false],
     [() => find("canvas").dispatchEvent(finger("down", 11, 0)), true],
+    [() => find("canvas").dispatchEvent(finger("down", 12, 90)), true],
+    [() => find("canvas").dispatchEvent(finger("cancel", 12, 90)), true],
     [() => find("canvas").dispatchEvent(finger("cancel", 11, 0)), false],
+    [() => find(".hex-random").click(), true],
+    [() => refuse({ code: "discovery-global-fallback" }), true],
+    [() => pass(300), true],
+    [() => pass(3000), false],
   ];
   const said: boolean[] = [];
   for (const [step] of steps) {

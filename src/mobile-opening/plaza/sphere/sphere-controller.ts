@@ -81,6 +81,10 @@ export class SphereController implements StyleSphere {
     this.followPage();
   }
 
+  get resting() {
+    return this.state.resting;
+  }
+
   get status() {
     const { globe, stage } = this;
     return {

@@ -197,6 +197,8 @@ export interface StyleSphere {
   /** Stops motion and loading until the next `setVisible(true)`. */
   pause(): void;
   destroy(): void;
+  /** Neither the visitor nor a shuffle moves the globe. */
+  readonly resting: boolean;
   /** Built anew at every read. */
   readonly status: SphereStatus & { performance: SpherePerformance };
 }

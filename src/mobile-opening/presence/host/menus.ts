@@ -6,7 +6,7 @@ import type { PetInteraction } from "../pets/room-pets.ts";
 import { capturePresenceReactionScope } from "../reaction-gate.ts";
 import { beginCompanion } from "./companion-mode.ts";
 import { changed, type Host, visible } from "./host.ts";
-import { clearSelectedPet, interruptForBedEntry, interruptForMenuClose } from "./interrupts.ts";
+import { interruptForBedEntry, interruptForMenuClose } from "./interrupts.ts";
 import type { Resident } from "./resident.ts";
 
 /** True when the resident was in bed: it gets up, and does nothing else. */
@@ -133,11 +133,10 @@ export function openHumanActions(host: Host, { react = false } = {}): boolean {
   return true;
 }
 
-/** Floor taps go to this pet from now on, and the camera follows none that was sent before. */
+/** Floor taps go to this pet from now on. */
 export function openPetActions(host: Host, pet: PetInteraction | null): boolean {
   if (!pet || !visible(host)) return false;
   const { options } = host;
-  clearSelectedPet(host);
   host.petMove.selected = { pet, root: options.getContext().root };
   const onNote = () => pet.position() !== null && options.onNote?.();
   host.menu.open({ ...pet, onNote, onManage: manage("pets") });

@@ -60,6 +60,7 @@ function sendPet(host: Host, pet: PetInteraction, tap: TapPosition, onAccepted?:
   const point = petGround(host, tap);
   if (!point) return;
   const { root } = options.getContext();
+  const { selected } = host.petMove;
   const sequence = ++host.petMove.sequence;
   const latest = () => sequence === host.petMove.sequence && root === options.getContext().root;
   host.menu.close();
@@ -70,7 +71,9 @@ function sendPet(host: Host, pet: PetInteraction, tap: TapPosition, onAccepted?:
     .then((accepted) => {
       if (!latest() || !pet.current()) return;
       status.set("petMove", accepted ? "moving" : "unreachable");
-      if (accepted) options.onInteraction?.({ ...pet, ...FOLLOW });
+      // A pet's card that was opened since keeps the camera.
+      if (accepted && selected === host.petMove.selected)
+        options.onInteraction?.({ ...pet, ...FOLLOW });
       changed(host);
     })
     .catch(() => latest() && status.set("petMove", "failed"));

@@ -6,12 +6,26 @@ import type { PlacementOccupant } from "../../../room-model/room-context.ts";
 /** Somebody this near to a piece's place, seen from above, is using it; metres. */
 const IN_USE_WITHIN = 0.3;
 
-/** A visitor's day leaves the resident their own bed, seats and plant. */
+/** A visitor's day leaves the resident their own bed, seats and plant. Some rooms get theirs later. */
 export function spareFurniture(room: ResidentRoom): RoutineAnchors<FurnitureAnchor> {
-  const own = new Set([room.bed, room.work, room.relax, room.plant].map((anchor) => anchor?.key));
-  const spare = (anchors: readonly FurnitureAnchor[]) => anchors.find(({ key }) => !own.has(key));
-  const { beds, seats, plants } = room.anchors;
-  return { bed: spare(beds), work: spare(seats), relax: spare(seats), plant: spare(plants) };
+  const spare = (kind: "beds" | "seats" | "plants") => {
+    const own = [room.bed, room.work, room.relax, room.plant].map((anchor) => anchor?.key);
+    return room.anchors[kind].find(({ key }) => !own.includes(key));
+  };
+  return {
+    get bed() {
+      return spare("beds");
+    },
+    get work() {
+      return spare("seats");
+    },
+    get relax() {
+      return spare("seats");
+    },
+    get plant() {
+      return spare("plants");
+    },
+  };
 }
 
 export function isInUse(anchor: FurnitureAnchor, others: readonly PlacementOccupant[] = []) {
