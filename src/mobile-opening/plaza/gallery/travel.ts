@@ -98,15 +98,22 @@ export function createTravel({
     run();
   }
 
+  /** Ends every motion and gesture. */
+  function halt() {
+    interrupt();
+    releasePointers();
+  }
+
   return {
     run,
     stop,
     interrupt,
     snapTo,
-    /** Ends every motion and gesture. */
-    halt() {
-      interrupt();
-      releasePointers();
+    halt,
+    /** As `halt`, but a zoom reaches its end. */
+    land() {
+      zooming?.draw(1);
+      halt();
     },
     /** Snaps once the wheel has rested. */
     snapSoon() {
