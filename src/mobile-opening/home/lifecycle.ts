@@ -243,11 +243,8 @@ export function createLifecycle(
     if (!current) return;
     showContextError();
     if (gpu.losses > 1 && current.id === gpu.recoveryRoomId) return;
-    if (pageVisible() && !plazaActive(home) && !panelActive(home)) loadOrReturn();
-  }
-
-  function loadOrReturn() {
-    if (!continueReturn()) ops.loadRoom();
+    const isFree = pageVisible() && !plazaActive(home) && !panelActive(home);
+    if (isFree && !continueReturn()) ops.loadRoom();
   }
 
   /** Any press on the retry button counts, also one that goes on with a return to the room. */
@@ -271,7 +268,7 @@ export function createLifecycle(
     ops.setRetryAction(() => {
       if (gpu.contextUnavailable) return;
       gpu.losses = 0;
-      loadOrReturn();
+      ops.loadRoom();
     });
   }
 

@@ -1,7 +1,6 @@
 import { passFocus } from "../../../lib/kept-focus.ts";
 import { bindStaticDisplayError } from "../../../localization/display-bindings.ts";
 import { setUiAttribute, setUiText } from "../../../localization/ui-text.ts";
-import { roamPending } from "../guards.ts";
 import type { Home } from "../home.ts";
 import type { StatusOperations } from "../operations.ts";
 import { stackNotices } from "../view/notices.ts";
@@ -11,7 +10,7 @@ export const WORKING_STATES = ["loading", "queued", "running", "rate-limited"];
 const TOAST_MS = 2500;
 
 /** The loading cover with its retry button, and the short notices. */
-export function createStatus(home: Home<"room-load" | "roam">): StatusOperations {
+export function createStatus(home: Home<"room-load" | "lifecycle">): StatusOperations {
   const { viewport, loading, retryRoom, toast: notice, dialog, closeDialog } = home.elements;
   let retryAction: () => unknown = () => home.ops.loadRoom();
   let toastTimer: ReturnType<typeof setTimeout> | undefined;
@@ -35,8 +34,7 @@ export function createStatus(home: Home<"room-load" | "roam">): StatusOperations
     retryRoom.addEventListener("click", (event) => {
       event.stopPropagation();
       passFocus(retryRoom, viewport);
-      if (roamPending(home)) home.ops.resumeOpeningRoom();
-      else retryAction();
+      if (!home.ops.continueReturn()) retryAction();
     });
   }
 
