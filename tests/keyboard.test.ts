@@ -69,7 +69,8 @@ test("by key alone a visitor sees and hears where they are, all the way round", 
       page.locator(".hex-focus-frame").evaluate((frame) => getComputedStyle(frame).opacity),
     )
     .toBe("1");
-  await keyboard.press("ArrowRight");
+  // The rooms lie in another order on each visit, and beyond the outermost there is none.
+  for (const key of ["ArrowRight", "ArrowLeft"]) await keyboard.press(key);
   await tabTo(page, ".hex-enter");
   await keyboard.press("Enter");
   await page.locator(".hex-plaza").waitFor({ state: "hidden" });
