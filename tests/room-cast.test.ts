@@ -37,6 +37,9 @@ async function petComesFromTheStore(page: Page, digest: string, mend: () => void
   expect(asked("shiba-priority/")).toEqual([]);
 }
 
+const fetchingAheadHasEnded = (page: Page) =>
+  expect.poll(() => told(page, "prefetch"), PATIENT).toMatchObject({ active: null, queued: [] });
+
 async function residentIsLitByItsRoom(page: Page) {
   await says(page, '[data-presence-light-source="room-bake"]');
   await says(page, '[data-presence-light-direction-source="room-exported-rig"]');
@@ -44,6 +47,8 @@ async function residentIsLitByItsRoom(page: Page) {
   expect(await page.locator("#tolvane-character-styles").count()).toBe(0);
   const brightness = async () => Number(await data(page, "presenceLightLuminance"));
   const byDay = await brightness();
+  // A download that another light cuts short would be asked for twice.
+  await fetchingAheadHasEnded(page);
   // Another light also begins another round of fetching ahead, now that the pet has arrived.
   await page.locator("#timeSlider").press("End");
   await expect.poll(brightness, PATIENT).toBeLessThan(byDay * 0.9);
@@ -53,9 +58,7 @@ async function residentIsLitByItsRoom(page: Page) {
 async function nextCastIsFetchedAhead(page: Page) {
   const cat = digestOf("user-cat/cat.glb");
   await expect.poll(() => asked(cat), PATIENT).toHaveLength(1);
-  await expect
-    .poll(() => told(page, "prefetch"), PATIENT)
-    .toMatchObject({ active: null, queued: [] });
+  await fetchingAheadHasEnded(page);
 
   // From here on a model that was not kept would not come.
   site.faults.add(new RegExp(`RiggedModel/sample-character|${cat}`), 404);

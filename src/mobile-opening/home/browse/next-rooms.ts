@@ -16,7 +16,7 @@ import { companyWaits } from "../room/visitor-first.ts";
 
 /** Fetches what the next rooms will need, while the visitor does nothing. */
 export function createNextRooms(
-  home: Home<"time-panel">,
+  home: Home<"time-panel" | "presence-host">,
 ): Pick<RoomListOperations, "startPrefetch" | "queueRoomPrefetch"> {
   const { elements, peers, ops, state } = home;
 
@@ -31,8 +31,10 @@ export function createNextRooms(
         source.kind === "plaza"
           ? readPlazaScene(source, options)
           : readCatalogScene(source as CatalogRoom["source"], options),
-      prepareCompanions: async (room, options) =>
-        (await peers.presence?.prefetchNext(room, options)) ?? { status: "skipped", bytes: 0 },
+      async prepareCompanions(room, options) {
+        const presence = await ops.presenceReady();
+        return (await presence?.prefetchNext(room, options)) ?? { status: "skipped", bytes: 0 };
+      },
       onState(next) {
         elements.viewport.dataset.prefetch = JSON.stringify(next);
         elements.viewport.dataset.assetCache = JSON.stringify(openingAssets.diagnostics());

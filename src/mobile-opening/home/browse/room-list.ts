@@ -35,6 +35,7 @@ export function createRoomList(
     | "plaza"
     | "author-spaces"
     | "audio"
+    | "presence-host"
   >,
 ): RoomListOperations {
   const { elements, peers, ops, state } = home;
