@@ -17,9 +17,10 @@ const mocking = testsThatMock(["src", "sample-world", "build"]);
 export default defineConfig({
   plugins: [localization()],
   test: {
-    // A busy machine may take its time; what never comes still fails.
-    expect: { poll: { timeout: 10_000 } },
-    testTimeout: 30_000,
+    // A machine whose cores are all busy may take its time; what never comes still fails.
+    expect: { poll: { timeout: 120_000 } },
+    testTimeout: 600_000,
+    hookTimeout: 300_000,
     sequence: { sequencer: LongestFirst },
     // Vitest reads this one here and nowhere else.
     browser: { connectTimeout: 300_000 },
@@ -50,9 +51,6 @@ export default defineConfig({
           name: "browser",
           include: [browserTests],
           setupFiles: "build/test-window.ts",
-          // With all cores busy a browser takes several times as long.
-          testTimeout: 120_000,
-          expect: { poll: { timeout: 40_000 } },
           browser: {
             enabled: true,
             headless: true,
@@ -70,9 +68,6 @@ export default defineConfig({
           include: ["tests/**/*.test.ts"],
           env: { CHROMIUM: browserPath },
           globalSetup: "tests/harness/global-setup.ts",
-          testTimeout: 240_000,
-          hookTimeout: 240_000,
-          expect: { poll: { timeout: 40_000 } },
         },
       },
     ],

@@ -70,7 +70,7 @@ async function waters(page: Page, frames: DrivenFrames, key: string) {
     await frames.play(6);
     return read();
   };
-  const polling = { interval: 1, timeout: 60_000 };
+  const polling = { interval: 1 };
   const trembling = expect.toSatisfy((metres: number) => metres > 0.001);
   await expect
     .poll(tick, polling)
@@ -79,7 +79,7 @@ async function waters(page: Page, frames: DrivenFrames, key: string) {
   await expect.poll(tick, polling).toMatchObject({ phase: "completed", revision });
 }
 
-test("a resident of the adaptive engine lives through a day", { timeout: 600_000 }, async () => {
+test("a resident of the adaptive engine lives through a day", async () => {
   const { page, frames } = await visitAdaptive(site, ROUTINE_ROOM_ID);
   const slider = page.locator("#timeSlider");
   await reaches(page, frames, { id: "read", targetKey: "3" });
@@ -102,9 +102,7 @@ test("a resident of the adaptive engine lives through a day", { timeout: 600_000
   await frames.until('#viewport[data-presence-tap-result*="arrived"]');
 });
 
-test("in a room with a sofa it sits down there, but not to a desk", {
-  timeout: 300_000,
-}, async () => {
+test("in a room with a sofa it sits down there, but not to a desk", async () => {
   const { page, frames } = await visitAdaptive(site, site.world.rows[0].public_share_id);
   expect(await page.evaluate(() => window.presence.commandFurniture("read", "1"))).toBe(true);
   await frames.untilTrue(
@@ -116,7 +114,7 @@ test("in a room with a sofa it sits down there, but not to a desk", {
   await expectOver(page, "1", ["Hips"], [0.45, 0.7]);
 });
 
-test("its menu sends it to bed, and a tap gets it up again", { timeout: 600_000 }, async () => {
+test("its menu sends it to bed, and a tap gets it up again", async () => {
   const { page, frames } = await visitAdaptive(site, ROUTINE_ROOM_ID);
   await page.evaluate(() =>
     dispatchEvent(new CustomEvent("marquil:interact-companion", { detail: { kind: "human" } })),

@@ -148,7 +148,7 @@ test("half an hour of the tour keeps to 30 pictures a second and leaves nothing 
   await page.click("#ambientToggle");
   await page.locator("#viewport[data-sound-environment=rain]").waitFor();
   const rate = async () => (await pass(2, 120)).picturesASecond;
-  await expect.poll(rate, { timeout: 60_000 }).toBeGreaterThan(29);
+  await expect.poll(rate).toBeGreaterThan(29);
   expect((await pass(20, 120)).picturesASecond).toBeLessThanOrEqual(30.05);
   const { audioNodes } = await pass(120, 10);
   const before = await held();

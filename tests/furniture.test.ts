@@ -19,9 +19,7 @@ const repeat = (page: Page, request: Request) =>
     headers: { "content-type": "application/json", [ACCOUNT_HEADER]: SAMPLE_USER_ID },
   });
 
-test("dots have the resident sit and water, which is recorded once whatever befalls the request", {
-  timeout: 300_000,
-}, async () => {
+test("dots have the resident sit and water, which is recorded once whatever befalls the request", async () => {
   const page = await site.visit(`/app/?room=${site.world.rows[0].public_share_id}`, {
     savesData: true,
   });
@@ -81,6 +79,6 @@ test("dots whose code is lost on the way come by themselves once the line is bac
     unseen: true,
     before: (tab) => tab.route("**/furniture-controller-*.js", lose, { times: 2 }),
   });
-  await page.locator(dot("sofa")).waitFor({ timeout: 120_000 });
+  await page.locator(dot("sofa")).waitFor();
   expect(lost).toBe(2);
 });

@@ -6,7 +6,6 @@ import { keepScreenshot, shareSite, site } from "./harness/site.ts";
 shareSite();
 
 const STUDIO = "b5419c1ab1e941c39ef1209d911505d6";
-const LONG = { timeout: 600_000 };
 
 /** With this account signed in, in a browser of its own; small, since flights are drawn in software. */
 async function visit(account: string): Promise<Page> {
@@ -22,7 +21,6 @@ async function visit(account: string): Promise<Page> {
       }, account);
     },
   });
-  page.setDefaultTimeout(90_000);
   return page;
 }
 
@@ -38,7 +36,7 @@ async function write(page: Page, text: string) {
   await press(page, "发送");
 }
 
-test("two people write to each other, and one reads on elsewhere", LONG, async () => {
+test("two people write to each other, and one reads on elsewhere", async () => {
   const [anna, host] = await Promise.all([visit("signed-in"), visit("signed-in:sample-6")]);
   await Promise.all([openFurniture(anna, "guestbook"), openFurniture(host, "guestbook")]);
   await write(anna, "早上的光落在桌上，坐了很久。");

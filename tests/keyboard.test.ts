@@ -6,7 +6,6 @@ import { shareSite, site, waitForRoom } from "./harness/site.ts";
 shareSite();
 
 const STUDIO = "b5419c1ab1e941c39ef1209d911505d6";
-const SLOW = { timeout: 600_000 };
 
 /** What keeps a visitor at the keyboard from seeing where they are, and from hearing what it is. */
 function findFocusFlaws(focused: Element): string[] {
@@ -36,7 +35,7 @@ async function tabTo(page: Page, place: string) {
   throw new Error(`No Tab leads to ${place}`);
 }
 
-test("by key alone a visitor sees and hears where they are, all the way round", SLOW, async () => {
+test("by key alone a visitor sees and hears where they are, all the way round", async () => {
   const page = await site.visit(`/app/?room=${STUDIO}`, {
     savesData: true,
     before: (page) => page.emulateMedia({ reducedMotion: "reduce" }),

@@ -7,13 +7,11 @@ import { keepScreenshot, shareSite, site, type VisitOptions } from "./harness/si
 shareSite();
 
 const STUDIO = "b5419c1ab1e941c39ef1209d911505d6";
-const LONG = { timeout: 600_000 };
 
 /** A small screen, since every frame of a flight is drawn in software. */
 async function visit(room: string, options?: VisitOptions): Promise<Page> {
   const page = await site.visit(`/app/?room=${room}`, { savesData: true, ...options });
   await page.setViewportSize({ width: 320, height: 560 });
-  page.setDefaultTimeout(60_000);
   return page;
 }
 
@@ -57,55 +55,51 @@ async function drawLine(page: Page) {
   await page.mouse.up();
 }
 
-test(
-  "a note, a drawing and the curtain outlast a reload, and another tab's drawing is kept",
-  LONG,
-  async () => {
-    const page = await visit(STUDIO);
-    const [note, slider] = [
-      page.locator(".memory-panel__input"),
-      page.locator(".prop-range__slider"),
-    ];
-    await openFurniture(page, "guestbook");
-    await press(page, "仅此设备");
-    await note.fill("今天的光真好");
-    await leave(page, "保存");
-    await turnAround(page);
-    await openFurniture(page, "curtain");
-    await slider.fill("60");
-    await leave(page);
-    await openFurniture(page, "graffiti");
-    await drawLine(page);
-    await leave(page, "保存");
-    expect(
-      await page.locator('#viewport > canvas[role="img"]').evaluate(({ style }) => style.cursor),
-    ).not.toBe("crosshair");
+test("a note, a drawing and the curtain outlast a reload, and another tab's drawing is kept", async () => {
+  const page = await visit(STUDIO);
+  const [note, slider] = [
+    page.locator(".memory-panel__input"),
+    page.locator(".prop-range__slider"),
+  ];
+  await openFurniture(page, "guestbook");
+  await press(page, "仅此设备");
+  await note.fill("今天的光真好");
+  await leave(page, "保存");
+  await turnAround(page);
+  await openFurniture(page, "curtain");
+  await slider.fill("60");
+  await leave(page);
+  await openFurniture(page, "graffiti");
+  await drawLine(page);
+  await leave(page, "保存");
+  expect(
+    await page.locator('#viewport > canvas[role="img"]').evaluate(({ style }) => style.cursor),
+  ).not.toBe("crosshair");
 
-    await page.reload();
-    await openFurniture(page, "guestbook");
-    await press(page, "仅此设备");
-    expect(await note.inputValue()).toBe("今天的光真好");
-    await note.fill("不要了");
-    await leave(page, "放弃本次修改");
-    await turnAround(page);
-    await openFurniture(page, "curtain");
-    expect(await slider.inputValue()).toBe("60");
-    await leave(page);
-    await openFurniture(page, "graffiti");
-    const key = await page.evaluate(
-      () => Object.keys(localStorage).find((one) => one.includes(":wall:"))!,
-    );
-    await page.evaluate((wall) => localStorage.setItem(wall, "another tab's"), key);
-    await page.evaluate(() => ["blur", "focus"].map((name) => dispatchEvent(new Event(name))));
-    // The stroke of the first visit.
-    await press(page, "撤销");
-    await press(page, "保存");
-    await says(page, "另一页更新了笔迹，请重开");
-    expect(await page.evaluate((wall) => localStorage.getItem(wall), key)).toBe("another tab's");
-  },
-);
+  await page.reload();
+  await openFurniture(page, "guestbook");
+  await press(page, "仅此设备");
+  expect(await note.inputValue()).toBe("今天的光真好");
+  await note.fill("不要了");
+  await leave(page, "放弃本次修改");
+  await turnAround(page);
+  await openFurniture(page, "curtain");
+  expect(await slider.inputValue()).toBe("60");
+  await leave(page);
+  await openFurniture(page, "graffiti");
+  const key = await page.evaluate(
+    () => Object.keys(localStorage).find((one) => one.includes(":wall:"))!,
+  );
+  await page.evaluate((wall) => localStorage.setItem(wall, "another tab's"), key);
+  await page.evaluate(() => ["blur", "focus"].map((name) => dispatchEvent(new Event(name))));
+  // The stroke of the first visit.
+  await press(page, "撤销");
+  await press(page, "保存");
+  await says(page, "另一页更新了笔迹，请重开");
+  expect(await page.evaluate((wall) => localStorage.getItem(wall), key)).toBe("another tab's");
+});
 
-test("the café's CD player sounds, and its lamp is switched and taken away", LONG, async () => {
+test("the café's CD player sounds, and its lamp is switched and taken away", async () => {
   let isLost = false;
   const page = await visit(REVIEWED_ROOMS.cafe.roomId, {
     // Once the room is shown, only its furniture asks for this, and asks again.

@@ -6,9 +6,6 @@ import { shareSite, site } from "./harness/site.ts";
 
 shareSite({ residents: true });
 
-const SLOW = { timeout: 300_000 };
-const PATIENT = { timeout: 40_000 };
-
 async function openCard() {
   const room = site.world.rows[0].public_share_id;
   const page = await site.visit(`/app/?room=${room}`, { savesData: true, unseen: true });
@@ -19,36 +16,34 @@ async function openCard() {
   return page;
 }
 
-test(
-  "by keyboard alone the resident is asked to dance, and the room's music makes way",
-  SLOW,
-  async () => {
-    const page = await openCard();
-    const music = () => page.locator("#musicToggle").getAttribute("data-state");
-    await expect.poll(music, PATIENT).toBe("playing");
-    // The portrait, the actions, the dances.
-    for (const key of ["Tab", "Tab", "Tab", "Enter"]) await page.keyboard.press(key);
-    await page.locator(".home-dance-picker").waitFor();
-    // From here on only the dance's own output is listened to.
-    await page.evaluate(() => void (window as Tapped).taps!.splice(0));
-    for (const key of ["Tab", "Enter"]) await page.keyboard.press(key);
-    // Getting up, planning the shot and the camera's flight all go frame by frame.
-    await page.locator('.screensaver-active [data-presence-dance*="playing"]').waitFor(SLOW);
-    expect(await music()).toBe("paused");
-    await expect.poll(() => sounding(page), PATIENT).toBe(1);
-    await page.keyboard.press("Escape");
-    await expect.poll(music, PATIENT).toBe("playing");
-    await expect.poll(() => data(page, "presenceDance"), PATIENT).not.toContain("playing");
-    expect(await page.locator(".bottom-nav").getAttribute("inert")).toBeNull();
-  },
-);
+test("by keyboard alone the resident is asked to dance, and the room's music makes way", async () => {
+  const page = await openCard();
+  const music = () => page.locator("#musicToggle").getAttribute("data-state");
+  await expect.poll(music).toBe("playing");
+  // The portrait, the actions, the dances.
+  for (const key of ["Tab", "Tab", "Tab", "Enter"]) await page.keyboard.press(key);
+  await page.locator(".home-dance-picker").waitFor();
+  // From here on only the dance's own output is listened to.
+  await page.evaluate(() => void (window as Tapped).taps!.splice(0));
+  for (const key of ["Tab", "Enter"]) await page.keyboard.press(key);
+  // Getting up, planning the shot and the camera's flight all go frame by frame.
+  await page
+    .locator('.screensaver-active [data-presence-dance*="playing"]')
+    .waitFor({ timeout: 300_000 });
+  expect(await music()).toBe("paused");
+  await expect.poll(() => sounding(page)).toBe(1);
+  await page.keyboard.press("Escape");
+  await expect.poll(music).toBe("playing");
+  await expect.poll(() => data(page, "presenceDance")).not.toContain("playing");
+  expect(await page.locator(".bottom-nav").getAttribute("inert")).toBeNull();
+});
 
-test("whoever signs in can invite a visitor, who takes a seat of their own", SLOW, async () => {
+test("whoever signs in can invite a visitor, who takes a seat of their own", async () => {
   const page = await openCard();
   await page.click(".presence-speaker");
   await page.click(".sample-companions .rn-control");
   await page.locator(".sample-visitors button").last().click();
-  await page.locator('#viewport[data-visitor-presence="ready"]').waitFor(PATIENT);
+  await page.locator('#viewport[data-visitor-presence="ready"]').waitFor();
 
   // Both sit down in the evening, but not on each other's lap.
   await page.keyboard.press("Escape");

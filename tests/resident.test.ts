@@ -163,7 +163,7 @@ const roomIsWhole = (page: Page) =>
     )
     .waitFor();
 
-test("swipes, some in mid-load, leave nothing more on the GPU", { timeout: 600_000 }, async () => {
+test("swipes, some in mid-load, leave nothing more on the GPU", async () => {
   const page = await enter();
   const first = await data(page, "roomId");
   async function thereAndBack(pauseMs: number) {
@@ -190,9 +190,7 @@ test("a hidden page and a lost GPU context bring back one resident", async () =>
   /** What a frame holds, by the page's next report. */
   async function drawn() {
     // A load takes its own time, however many frames pass meanwhile.
-    await expect
-      .poll(() => frames.play(15).then(() => whole.count()), { timeout: 120_000 })
-      .toBe(1);
+    await expect.poll(() => frames.play(15).then(() => whole.count())).toBe(1);
     await page.locator("#viewport").evaluate((room) => room.removeAttribute("data-render-metrics"));
     await frames.until("#viewport[data-render-metrics]");
     const { triangles, textures } = await told(page, "renderMetrics");

@@ -8,7 +8,6 @@ import { keepScreenshot, shareSite, site } from "./harness/site.ts";
 
 shareSite({ residents: true, pets: true, pinned: true, rows: 3 });
 
-const PATIENT = { timeout: 120_000 };
 /** Its only pet is a dog. The two other rooms of the list have other people, and a cat first. */
 const SHIBA_ROW = 2;
 
@@ -17,11 +16,11 @@ const digestOf = (file: string) =>
   pinOptionalAssets([join(inject("worldDir"), "site")]).assets.find(({ path }) =>
     path.endsWith(file),
   )!.sha256;
-const says = (page: Page, what: string) => page.locator(`#viewport${what}`).waitFor(PATIENT);
+const says = (page: Page, what: string) => page.locator(`#viewport${what}`).waitFor();
 
 async function petComesFromTheStore(page: Page, digest: string, mend: () => void) {
   const card = page.locator('.tolvane-resource-status [data-phase="failed"]');
-  await card.waitFor(PATIENT);
+  await card.waitFor();
   await keepScreenshot(page, "pinned-file-refused");
   expect((await told(page, "pets")).selectedIds ?? []).toEqual([]);
 
@@ -29,16 +28,14 @@ async function petComesFromTheStore(page: Page, digest: string, mend: () => void
   const before = asked(digest).length;
   // A driver's press waits until the card has come to rest, which others may push along.
   await card.getByRole("button", { name: "重试" }).dispatchEvent("click");
-  await expect
-    .poll(async () => (await told(page, "pets")).selectedIds, PATIENT)
-    .toEqual(["free-shiba_inu"]);
+  await expect.poll(async () => (await told(page, "pets")).selectedIds).toEqual(["free-shiba_inu"]);
   expect(asked(digest)).toHaveLength(before + 1);
   expect(await card.count()).toBe(0);
   expect(asked("shiba-priority/")).toEqual([]);
 }
 
 const fetchingAheadHasEnded = (page: Page) =>
-  expect.poll(() => told(page, "prefetch"), PATIENT).toMatchObject({ active: null, queued: [] });
+  expect.poll(() => told(page, "prefetch")).toMatchObject({ active: null, queued: [] });
 
 async function residentIsLitByItsRoom(page: Page) {
   await says(page, '[data-presence-light-source="room-bake"]');
@@ -51,13 +48,13 @@ async function residentIsLitByItsRoom(page: Page) {
   await fetchingAheadHasEnded(page);
   // Another light also begins another round of fetching ahead, now that the pet has arrived.
   await page.locator("#timeSlider").press("End");
-  await expect.poll(brightness, PATIENT).toBeLessThan(byDay * 0.9);
+  await expect.poll(brightness).toBeLessThan(byDay * 0.9);
   await keepScreenshot(page, "resident-by-night");
 }
 
 async function nextCastIsFetchedAhead(page: Page) {
   const cat = digestOf("user-cat/cat.glb");
-  await expect.poll(() => asked(cat), PATIENT).toHaveLength(1);
+  await expect.poll(() => asked(cat)).toHaveLength(1);
   await fetchingAheadHasEnded(page);
 
   // From here on a model that was not kept would not come.
@@ -66,15 +63,11 @@ async function nextCastIsFetchedAhead(page: Page) {
   await page.click("#next");
   await says(page, `:not([data-room-id="${shown}"])[data-load-state="ready"]`);
   await says(page, '[data-presence="ready"]');
-  await expect
-    .poll(async () => (await told(page, "pets")).selectedIds?.[0], PATIENT)
-    .toMatch(/^cat-/);
+  await expect.poll(async () => (await told(page, "pets")).selectedIds?.[0]).toMatch(/^cat-/);
   expect(asked(cat)).toHaveLength(1);
 }
 
-test("a cast comes verified, is lit by its room, and the next one is fetched ahead", {
-  timeout: 400_000,
-}, async () => {
+test("a cast comes verified, is lit by its room, and the next one is fetched ahead", async () => {
   const dog = digestOf("shiba-priority/base.glb");
   const mend = site.faults.add(dog, "flip");
   const shaderFaults: string[] = [];
@@ -95,7 +88,7 @@ test("a first resident that arrives damaged comes after a retry", async () => {
   const mend = site.faults.add(model.source, "flip");
   const page = await site.visit(`/app/?room=${site.world.rows[0].public_share_id}`);
   const card = page.locator('.tolvane-resource-status [data-phase="failed"]');
-  await card.waitFor(PATIENT);
+  await card.waitFor();
   await keepScreenshot(page, "first-resident-refused");
   expect(await data(page, "presence")).not.toBe("ready");
 

@@ -38,7 +38,6 @@ const LEEWAY = {
   // Rooms' files are kept at hand up to 32 MiB.
   bufferBytes: 32 * MIB,
 };
-const PATIENT = { timeout: 120_000 };
 
 let site: TestSite;
 let worldDir: string;
@@ -95,7 +94,7 @@ async function swipe(page: Page, devtools: CDPSession) {
   await touch("touchStart", 650);
   for (let y = 630; y >= 450; y -= 45) await touch("touchMove", y);
   await touch("touchEnd");
-  await expect.poll(() => data(page, "roomId"), PATIENT).not.toBe(before);
+  await expect.poll(() => data(page, "roomId")).not.toBe(before);
 }
 
 /**
@@ -107,9 +106,9 @@ async function returnToFirstRoom(page: Page) {
   for (const room of [second, first]) {
     await page.locator("#homeNav").click();
     await enterBySearch(page, room);
-    await expect.poll(() => census(page), PATIENT).toMatchObject({ people: 1, songs: 1 });
+    await expect.poll(() => census(page)).toMatchObject({ people: 1, songs: 1 });
   }
-  await expect.poll(async () => (await told(page, "pets")).selectedIds?.length, PATIENT).toBe(3);
+  await expect.poll(async () => (await told(page, "pets")).selectedIds?.length).toBe(3);
   // They are told of before they are drawn, and only then hold what they need of the GPU.
   await page.locator('#viewport[data-presence-pets-reveal="prepared"]').waitFor();
 }
@@ -145,7 +144,6 @@ async function measure(page: Page, devtools: CDPSession) {
 test("fifty inhabited rooms later the page holds what it held after the first few", async () => {
   const page = await site.visit("/app/", {
     async before(page) {
-      page.setDefaultTimeout(PATIENT.timeout);
       await page.addInitScript((quota) => {
         StorageManager.prototype.estimate = async () => ({ quota });
       }, DISK * 5);
@@ -176,7 +174,7 @@ test("fifty inhabited rooms later the page holds what it held after the first fe
     before = await held();
     return before.rooms;
   };
-  await expect.poll(rooms, PATIENT).toBe(1);
+  await expect.poll(rooms).toBe(1);
   // Some rooms are left before they are there.
   await swipeThrough(50, (room) => room % 3 > 0);
 
@@ -186,7 +184,7 @@ test("fifty inhabited rooms later the page holds what it held after the first fe
       .filter((name) => now[name] - before[name] > LEEWAY[name])
       .map((name) => `${name}: ${before[name]}, then ${now[name]}`);
   };
-  await expect.poll(excess, PATIENT).toEqual([]);
+  await expect.poll(excess).toEqual([]);
   const stored = await storedBytes(page);
   expect(stored).toBeGreaterThan(DISK / 2);
   expect(stored).toBeLessThanOrEqual(DISK);

@@ -21,7 +21,7 @@ const ROOMS_WITH_PROPS = [
   "b5419c1ab1e941c39ef1209d911505d6",
   ...Object.values(REVIEWED_ROOMS).map(({ roomId }) => roomId),
 ];
-const PATIENT = { timeout: 60_000, interval: 400 };
+const PATIENT = { interval: 400 };
 
 let site: TestSite;
 beforeAll(async () => {
@@ -119,7 +119,7 @@ async function enter(room: string): Promise<Hands> {
       await page.addInitScript(skipDrawing);
     },
   });
-  await page.locator('#viewport[data-load-state="ready"][data-presence="ready"]').waitFor(PATIENT);
+  await page.locator('#viewport[data-load-state="ready"][data-presence="ready"]').waitFor();
   // The census does see a resident, and a song.
   await page.keyboard.press("x");
   await expect.poll(() => census(page), PATIENT).toMatchObject({ people: 1, songs: 1 });

@@ -10,16 +10,10 @@ shareSite({ residents: true, pets: true });
 test.each<[string, Fault]>([
   ["manifest", "cut"],
   ["pet model", "hotel"],
-])(
-  "without its %s (%s) a visit goes on, says so, and has it back",
-  {
-    timeout: 400_000,
-  },
-  async (name, fault) => {
-    const wanted = REQUESTS.find((request) => request.name === name)!;
-    expect(await tryFault(site, wanted, fault)).toEqual([]);
-  },
-);
+])("without its %s (%s) a visit goes on, says so, and has it back", async (name, fault) => {
+  const wanted = REQUESTS.find((request) => request.name === name)!;
+  expect(await tryFault(site, wanted, fault)).toEqual([]);
+});
 
 test("when a light and the resident's code fail, both offers can be pressed on a small phone", async () => {
   const mends = [

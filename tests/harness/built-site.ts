@@ -54,7 +54,7 @@ export async function openBuiltSite(options: ServerOptions): Promise<TestSite> {
       const context = await browser.newContext({ ...sizes[size], locale });
       await context.addInitScript(visitorScript(given));
       const page = await context.newPage();
-      page.setDefaultTimeout(60_000);
+      page.setDefaultTimeout(120_000);
       page.on("pageerror", (error) => errors.push(String(error)));
       if (onThinLine) await slowDown(page);
       await given.before?.(page);

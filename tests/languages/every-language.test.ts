@@ -12,7 +12,6 @@ afterAll(() => site.close());
 
 test.each(Object.entries(WALKS))(
   "%s: whole, translated and accessible in German, Portuguese, Thai and Japanese at 320 px",
-  { timeout: 600_000 },
   async (_, walk) => {
     const flaws: string[] = [];
     await walk(createWalker(site, { flaw: (line) => flaws.push(line) }));

@@ -71,7 +71,7 @@ test("a cancel that fails doesn't take the next request with it", async () => {
   const [cancelled, next] = [google.cancel(), google.request()];
   const answered = expect(next).resolves.toHaveProperty("code");
   await expect(cancelled).rejects.toThrow();
-  await vi.waitUntil(() => shell.device.browsing, 20_000);
+  await expect.poll(() => shell.device.browsing).toBeTruthy();
   await google.accept(provider.agree(shell.device.browsing!));
   await answered;
 });

@@ -11,9 +11,7 @@ import { createChairEnvironmentController } from "./chair-controller.ts";
 import type { ChairAdapter } from "./chair-port.ts";
 import { openLooseChair, runUntil } from "./testing/loose-chair.ts";
 
-const SLOW = { timeout: 180_000 };
-
-describe("the chair action", SLOW, () => {
+describe("the chair action", () => {
   test("pulls the chair back 24 cm in two steps with both hands on it, sits, scoots in and gets up", async () => {
     const { character, motion, adapter, root, resources } = await openLooseChair();
     const [shown] = resources.chair.nodes;
@@ -110,7 +108,7 @@ describe("the chair action", SLOW, () => {
   });
 });
 
-describe("its controller", SLOW, () => {
+describe("its controller", () => {
   async function halfPulled() {
     const chair = await openLooseChair();
     const rooms: unknown[] = [];

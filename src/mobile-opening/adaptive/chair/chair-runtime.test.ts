@@ -13,7 +13,6 @@ import {
 import { openStudio, runUntil } from "./testing/loose-chair.ts";
 
 const [NIGHT, DAY] = [CAFE_CHAIR16.state, "day_open_off"];
-const SLOW = { timeout: 180_000 };
 
 function runtimeIn(
   { context, character, motion, pacing }: Awaited<ReturnType<typeof openStudio>>,
@@ -38,7 +37,7 @@ test.each([
   expect(pureChairNight({ lightingState: NIGHT, lightingSample: { from, to, mix } })).toBe(isPure);
 });
 
-test("pulls, sits on the pulled chair, and puts it back when day breaks", SLOW, async () => {
+test("pulls, sits on the pulled chair, and puts it back when day breaks", async () => {
   const studio = await openStudio();
   const views: (AdaptiveRoom | null)[] = [];
   const runtime = runtimeIn(studio, { onView: (view) => views.push(view) });
@@ -73,7 +72,7 @@ test("pulls, sits on the pulled chair, and puts it back when day breaks", SLOW, 
   expect([box(), views.at(-1)]).toEqual([home, null]);
 });
 
-test("says why it refuses", SLOW, async () => {
+test("says why it refuses", async () => {
   const studio = await openStudio({ loose: false });
   const { character, motion, context } = studio;
   const within = (changes: ChairContext) => ({ getContext: () => ({ ...context, ...changes }) });

@@ -92,7 +92,6 @@ describe("the search in slices", () => {
 
   test.each(["routine", "living", "studio"] as const)(
     "finds in the %s room what it finds at once",
-    { timeout: 120_000 },
     async (key) => {
       const { room: place } = await openAdaptiveRoom(key);
       const { context } = await openRehearsal(place);

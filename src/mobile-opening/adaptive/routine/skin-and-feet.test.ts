@@ -15,8 +15,6 @@ import {
   walkTo,
 } from "./testing/directed-resident.ts";
 
-const SLOW = { timeout: 300_000 };
-
 /** Walks, turns and sits down; `goHome` gets up, walks back and judges all that was shown. */
 async function sendToSeat(roomKey: "studio" | "routine", id: string, key: string) {
   const { room } = await openAdaptiveRoom(roomKey);
@@ -52,12 +50,12 @@ async function sendToSeat(roomKey: "studio" | "routine", id: string, key: string
   return { room, character, goHome };
 }
 
-test("to the sofa and back, no shoe slides and no skin sinks into anything", SLOW, async () => {
+test("to the sofa and back, no shoe slides and no skin sinks into anything", async () => {
   const { goHome } = await sendToSeat("studio", "relax", "1");
   await goHome();
 });
 
-test("nor to the desk and back, where both palms lie over its top", SLOW, async () => {
+test("nor to the desk and back, where both palms lie over its top", async () => {
   const { room, character, goHome } = await sendToSeat("routine", "read", "3");
   const desk = room.furniture.find(({ key }) => key === "1")!.bounds;
   const vertices = posedVertices(character);

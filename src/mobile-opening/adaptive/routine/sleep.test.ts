@@ -24,7 +24,7 @@ async function sendToBed(key: Parameters<typeof openAdaptiveRoom>[0]) {
   return { ...resident, room, bed, getUp, beside: resident.root.position.clone() };
 }
 
-describe("a resident sent to bed", { timeout: 180_000 }, () => {
+describe("a resident sent to bed", () => {
   it.each(["bedroom", "records", "routine"] as const)(
     "sleeps in the %s and gets up",
     async (key) => {

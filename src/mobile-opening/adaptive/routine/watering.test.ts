@@ -5,8 +5,6 @@ import { createSlowSkinCheck, watchPlantedFeet } from "../contact-pose/testing/s
 import { directResident, FRAME, type Frame, phasesOf } from "./testing/directed-resident.ts";
 import { giveCan } from "./testing/watering-can.ts";
 
-const SLOW = { timeout: 120_000 };
-
 async function sendToPlant(roomKey: RoomKey, plantKey: string, { hasCan = true } = {}) {
   const { room, context } = await openAdaptiveRoom(roomKey);
   const resident = await directResident(room);
@@ -56,7 +54,7 @@ async function sendToPlant(roomKey: RoomKey, plantKey: string, { hasCan = true }
 test.each([
   ["living", "5"],
   ["bedroom", "19"],
-] as const)("in the %s, plant %s is walked to and watered", SLOW, async (room, key) => {
+] as const)("in the %s, plant %s is walked to and watered", async (room, key) => {
   const { character, until, roomRoot, seen, afterTick, leave } = await sendToPlant(room, key);
   await until(({ phase }) => phase === "enter");
   const feet = watchPlantedFeet(character, roomRoot);
@@ -72,7 +70,7 @@ test.each([
   await leave();
 });
 
-test("without a place for the can, the hand goes to a leaf", SLOW, async () => {
+test("without a place for the can, the hand goes to a leaf", async () => {
   const { character, until, roomRoot, seen, afterTick, leave } = await sendToPlant("studio", "11", {
     hasCan: false,
   });
@@ -86,6 +84,6 @@ test("without a place for the can, the hand goes to a leaf", SLOW, async () => {
   await leave();
 });
 
-test("a plant on a high shelf is refused", SLOW, async () => {
+test("a plant on a high shelf is refused", async () => {
   await expect(sendToPlant("living", "18")).rejects.toThrow("no-reachable-plant-triangle");
 });

@@ -1,4 +1,4 @@
-import { describe, expect, it, vi } from "vitest";
+import { describe, expect, it } from "vitest";
 import type { ActionAnchor } from "../../room-model/action-request.ts";
 import { publishedPointFallback } from "../placement/legacy-published-point-fallback.ts";
 import type { PointTargetSource } from "../placement/placement-types.ts";
@@ -175,7 +175,7 @@ describe("the preflight", () => {
     const fact = () => preflight.peek("sleep", KEYS.bed);
     async function settled() {
       preflight.sync();
-      await vi.waitUntil(() => fact()?.status !== "pending", { timeout: 30_000 });
+      await expect.poll(() => fact()?.status).not.toBe("pending");
       return fact();
     }
     return { ...home, preflight, fact, settled };

@@ -44,7 +44,7 @@ async function water({ driver, tick, until }: Home) {
   expect(driver.state.plantWatering).toMatchObject({ completed: true, reason: null });
 }
 
-describe("on foot", { timeout: 60_000 }, () => {
+describe("on foot", () => {
   it.each(COMMANDS)("%s: %s %s is walked into and out of", async (id, room, key) => {
     const home = await moveIn(sampleRoom(room), "walk");
     const { requests, driver, character, until } = home;
@@ -92,7 +92,7 @@ describe("on foot", { timeout: 60_000 }, () => {
   });
 });
 
-describe("by placement", { timeout: 60_000 }, () => {
+describe("by placement", () => {
   it.each(COMMANDS)("%s: %s %s carries the body", async (id, name, key) => {
     const home = await moveIn(sampleRoom(name), "placement");
     const { requests, driver, character, room } = home;

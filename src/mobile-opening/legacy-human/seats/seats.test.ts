@@ -73,7 +73,7 @@ describe("a proposal", () => {
   });
 });
 
-describe("somebody who is asked to sit", { timeout: 30_000 }, () => {
+describe("somebody who is asked to sit", () => {
   const usable = [...SEATS.keys()].filter((name) => name !== PUSHED_IN);
 
   it.each(usable)("on a %s is borne, clear of it, and looks ahead", async (name) => {

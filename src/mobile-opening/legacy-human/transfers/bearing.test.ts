@@ -54,9 +54,7 @@ function watchVisit(resident: Resident, room: RoomMeter, id: keyof typeof DEEPES
   until(({ phase }) => phase === "free");
 }
 
-describe("is always borne by a foot or the furniture, and takes steps", {
-  timeout: 120_000,
-}, () => {
+describe("is always borne by a foot or the furniture, and takes steps", () => {
   it.each(ROOM_KEYS)("in the %s, where a sidecar leads the way", async (key) => {
     const furnished = sampleRoom(key);
     const home = await moveIntoMeasured(furnished);

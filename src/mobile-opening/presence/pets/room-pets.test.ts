@@ -24,7 +24,6 @@ import { createSpawnHooks } from "./squad/spawn-hooks.ts";
 
 const served = servePetFiles();
 const [CAT, SHIBA] = ["cat-orange", "free-shiba_inu"];
-const PATIENT = { timeout: 20_000 };
 
 function roomWith(...ids: string[]) {
   const pets = ids.map((id) => ({
@@ -93,7 +92,7 @@ const modelReads = () => served.read.filter((url) => url.includes(".glb")).lengt
 test("pets prepare under the cover, and enter only after the room's first draw", async () => {
   const { pets, context, dataset, scene, resident, startCovered } = openHome(CAT);
   const { reveal, load, stands } = startCovered();
-  await vi.waitFor(() => expect(dataset.petResourceRead).toContain("ready"), PATIENT);
+  await expect.poll(() => dataset.petResourceRead).toContain("ready");
   resident.isStarting = false;
   stands.resolve();
   await pets.promoteDeferredReveal(reveal, () => true);
@@ -112,7 +111,7 @@ test("pets prepare under the cover, and enter only after the room's first draw",
 test("a resident that fails takes the prepared pets with it", async () => {
   const { pets, dataset, scene, startCovered } = openHome(CAT);
   const { load, stands } = startCovered();
-  await vi.waitFor(() => expect(dataset.petResourceRead).toContain("ready"), PATIENT);
+  await expect.poll(() => dataset.petResourceRead).toContain("ready");
   stands.reject(new Error("no resident"));
   await load;
   expect([

@@ -10,9 +10,7 @@ import { placePet, servePetFiles } from "./test-pet.ts";
 const served = servePetFiles();
 const missing = () => new Response(null, { status: 404 });
 
-it("stands every pet on its measured paws, and leaves nothing of it behind", {
-  timeout: 240_000,
-}, async () => {
+it("stands every pet on its measured paws, and leaves nothing of it behind", async () => {
   for (const { id, height, motionLibrary } of petCatalog) {
     const { pet, scene } = await placePet(id);
     const state = pet.getState();

@@ -112,7 +112,7 @@ it.each([
   expect(() => validatePetMotionPack(rig(), clips, [{ id: "Bark", duration: 1 }])).toThrow(error);
 });
 
-it("builds no more clips of a pack once its owner has retired", { timeout: 120_000 }, async () => {
+it("builds no more clips of a pack once its owner has retired", async () => {
   const { buffer } = new Uint8Array((await samplePetFile(petMotionUrl("life")))!);
   let yields = 0;
   const owner = { current: () => yields < 2, yieldControl: async () => void (yields += 1) };

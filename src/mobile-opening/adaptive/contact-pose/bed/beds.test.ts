@@ -49,7 +49,7 @@ async function openBed(others: Mesh[] = [], mattress = MATTRESS) {
 
 const wallAt = (x: number) => block(-2, [x - 0.05, 0, -2], [x + 0.05, 2, 0.1]);
 
-describe("the way into bed", { timeout: 60_000 }, () => {
+describe("the way into bed", () => {
   it("is proved from the free long side", async () => {
     const { solve } = await openBed([wallAt(-0.57)]);
     const plan = solve();
@@ -114,7 +114,7 @@ describe("the way into bed", { timeout: 60_000 }, () => {
   });
 });
 
-describe("the plan for lying", { timeout: 60_000 }, () => {
+describe("the plan for lying", () => {
   it("lowers an anchor that floats over its mattress, until the body lies on it", async () => {
     const { character, motion, room, bed, lieOn, play } = await openBed();
     const floating = { ...bed, surface: MATTRESS + 0.2 };
@@ -156,7 +156,7 @@ describe("the plan for lying", { timeout: 60_000 }, () => {
   });
 });
 
-describe("the head on a pillow", { timeout: 60_000 }, () => {
+describe("the head on a pillow", () => {
   it("is solved once, reused, carried over a bend of the spine, and refused off the bed", async () => {
     const { character, bed: anchor, lieOn } = await openBed();
     const head = createBedHeadSupport(character);
@@ -205,7 +205,7 @@ describe("the head on a pillow", { timeout: 60_000 }, () => {
   });
 });
 
-describe("a body that stands beside the bed", { timeout: 60_000 }, () => {
+describe("a body that stands beside the bed", () => {
   async function standBeside() {
     const { character, room, bed, floor } = await openBed();
     const feet = createSeatedFootContact(character);

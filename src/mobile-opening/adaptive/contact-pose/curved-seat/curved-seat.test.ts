@@ -58,7 +58,7 @@ function propose(character: PosedCharacter, spec: CurvedBodyProposal): void {
     planBody(seat, id, { proposals: [spec], ...options });
 }
 
-describe("the curved body planner", { timeout: 120_000 }, () => {
+describe("the curved body planner", () => {
   it("nominates in both modes, fits unseen, and then tries only its winner", async () => {
     const { character, steps } = await beforeShell();
     const { proposals = [] } = finish(steps({ nominateOnly: true }));
@@ -121,7 +121,7 @@ describe("the curved body planner", { timeout: 120_000 }, () => {
   });
 });
 
-describe("the way into a curved seat", { timeout: 120_000 }, () => {
+describe("the way into a curved seat", () => {
   it("is the last resort, fits the arriving feet, and leaves proposals for the landing", async () => {
     const plan = (await beforeShell()).resolve();
     expect(plan).toMatchObject({

@@ -6,8 +6,6 @@ import { openResident, poseOf } from "../testing/sample-resident.ts";
 import { PlantSearchLedger } from "./plant-search-ledger.ts";
 import { solvePlantContactSteps } from "./presence-plant-contact-plan.ts";
 
-const SLOW = { timeout: 60_000 };
-
 async function planned() {
   const { room } = await openAdaptiveRoom("living");
   const resident = await openResident(room);
@@ -25,7 +23,7 @@ async function planned() {
   return { ...resident, anchor: step.value.anchor, contact: step.value.anchor.plantContact! };
 }
 
-test("the probe refuses a hand that falls short or goes through a leaf", SLOW, async () => {
+test("the probe refuses a hand that falls short or goes through a leaf", async () => {
   const { character, anchor, contact } = await planned();
   const probe = (changes: object) =>
     finish(character.planPlantContactSteps!({ ...anchor, ...changes }));
@@ -39,7 +37,7 @@ test("the probe refuses a hand that falls short or goes through a leaf", SLOW, a
   expect(character.planPlantContact!(anchor).reason).toBe("plant-geometry-changed");
 });
 
-test("a settled contact solves nothing until the body is moved", SLOW, async () => {
+test("a settled contact solves nothing until the body is moved", async () => {
   const { character, motion, anchor, play } = await planned();
   character.root.position.copy(anchor.approach);
   character.root.quaternion.copy(anchor.quaternion!);

@@ -42,7 +42,7 @@ async function atPlant(
   return { character, scene, options, qualified, anchor, run };
 }
 
-describe("the qualified controller", { timeout: 60_000 }, () => {
+describe("the qualified controller", () => {
   test("starts anew after a pause, keeps what it completed, and leaves nothing behind", async () => {
     const { character, scene, qualified, run } = await atPlant();
     expect(run(qualified, 2).status).toBe("watering");
@@ -76,7 +76,7 @@ describe("the qualified controller", { timeout: 60_000 }, () => {
   });
 });
 
-test("the preview pours in its cycle, behind all its gates", { timeout: 60_000 }, async () => {
+test("the preview pours in its cycle, behind all its gates", async () => {
   const { options, anchor, run } = await atPlant();
   expect(run(createPresenceWatering(options), 0.1)).toMatchObject({
     status: "unavailable",

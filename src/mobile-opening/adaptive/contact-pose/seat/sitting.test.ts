@@ -24,7 +24,7 @@ import { PLANAR_SPECS } from "./body/planar-fit.ts";
 import { inspectPresenceSeatArrivalSource } from "./presence-seat-arrival-source.ts";
 import { openSitter } from "./testing/sitter.ts";
 
-describe("sitting down and getting up in the sample rooms", { timeout: 180_000 }, () => {
+describe("sitting down and getting up in the sample rooms", () => {
   it.each([
     { room: "studio", key: "1", id: "relax", person: "nora", mode: MIXED_SEAT },
     { room: "studio", key: "3", id: "relax", person: "xiaoman", mode: PELVIS_SEAT },
@@ -135,7 +135,7 @@ async function plannedBench(height: number, stand = -0.75, options: ResidentOpti
   return { ...scene, anchor };
 }
 
-describe("the seat body's fit", { timeout: 120_000 }, () => {
+describe("the seat body's fit", () => {
   it.each([
     { height: 0.4, mode: MIXED_SEAT },
     { height: 0.49, mode: PELVIS_SEAT },
@@ -237,7 +237,7 @@ describe("the seat body's fit", { timeout: 120_000 }, () => {
   });
 });
 
-describe("the seat support", { timeout: 120_000 }, () => {
+describe("the seat support", () => {
   it("refuses shoes that stand too far from the seat", async () => {
     const { anchor, sitDown } = await plannedBench(0.4, -0.2);
     expect(() => finish(sitDown(anchor, "relax"))).toThrow(

@@ -9,7 +9,7 @@ import { visitHome } from "./visit.ts";
 /** `npm run homes` visits as many as one has time for, and others each time. */
 const SEEDS = [12, 40, 60, 67];
 
-test.each(SEEDS)("nothing goes wrong in odd home %i", { timeout: 120_000 }, async (seed) => {
+test.each(SEEDS)("nothing goes wrong in odd home %i", async (seed) => {
   const findings = await visitHome(seed, ["beds", "seats", "plants"]);
   expect(findings.filter(({ fault }) => fault)).toEqual([]);
   expect(findings.length).toBeGreaterThan(1);

@@ -27,9 +27,7 @@ async function reachFor(point: Vector3, commit: () => boolean) {
   return { resident, phases, state: session.snapshot() };
 }
 
-test("the resident walks up to a switch, touches it once, and stands as before", {
-  timeout: 60_000,
-}, async () => {
+test("the resident walks up to a switch, touches it once, and stands as before", async () => {
   const commit = vi.fn(() => true);
   const { resident, phases, state } = await reachFor(SWITCH, commit);
   expect(state).toMatchObject({ reason: null, committed: true });
@@ -43,7 +41,7 @@ test.each([
   ["no-safe-reach", SWITCH.clone().setY(2.6), () => true, 0],
   ["effect-refused", SWITCH, () => false, 1],
   ["effect-error", SWITCH, () => JSON.parse("{"), 1],
-])("a reach ends with %s", { timeout: 60_000 }, async (reason, point, effect, calls) => {
+])("a reach ends with %s", async (reason, point, effect, calls) => {
   const commit = vi.fn(effect);
   expect((await reachFor(point, commit)).state).toMatchObject({ reason, committed: false });
   expect(commit).toHaveBeenCalledTimes(calls);
