@@ -154,8 +154,10 @@ test("half an hour of the tour keeps to 30 pictures a second and leaves nothing 
   const before = await held();
   for (let minute = 0; minute < 30; minute++)
     expect(await pass(60, 10)).toEqual({ picturesASecond: 10, audioNodes });
-  const after = await held();
-  expect(after.jsEventListeners).toBeLessThanOrEqual(before.jsEventListeners);
-  expect(after.nodes - before.nodes).toBeLessThan(20);
-  expect(after.usedSize - before.usedSize).toBeLessThan(1_000_000);
+  // The browser's own work may hold things through one collection.
+  await expect.poll(held).toSatisfy((after: typeof before) => {
+    const nodes = after.nodes - before.nodes;
+    const bytes = after.usedSize - before.usedSize;
+    return after.jsEventListeners <= before.jsEventListeners && nodes < 20 && bytes < 1_000_000;
+  });
 });

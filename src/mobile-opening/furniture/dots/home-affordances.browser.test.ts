@@ -88,8 +88,12 @@ test("the dots of kinds that the next room lacks let go of the last room", async
   Object.assign(room, boxRoom());
   dots.setTargets([]);
   dots.setAvailable({});
-  await cdp().send("HeapProfiler.collectGarbage");
-  expect(last.deref()).toBeUndefined();
+  // The browser's own work may hold the room through one collection.
+  const isGone = async () => {
+    await cdp().send("HeapProfiler.collectGarbage");
+    return last.deref() === undefined;
+  };
+  await expect.poll(isGone).toBe(true);
 });
 
 test("the entrance counts only the time in which dots are seen", () => {
