@@ -117,4 +117,4 @@ it("the page takes the sidecars of both versions, also late, and does without on
   site.faults.add("navigation_artifact.json", "cut");
   await expectNavigation(0, { source: "local-live", sidecarStatus: "fallback" });
   expect(site.errors).toEqual([]);
-}, 180_000);
+});

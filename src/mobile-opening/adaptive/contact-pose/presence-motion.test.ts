@@ -16,7 +16,7 @@ import {
 } from "./testing/sample-resident.ts";
 import { watchPlantedFeet } from "./testing/slow-check.ts";
 
-beforeAll(() => sampleCharacter(), 120_000);
+beforeAll(() => sampleCharacter());
 
 const largestChange = (a: number[], b: number[]) =>
   Math.max(...a.map((value, at) => Math.abs(value - b[at])));

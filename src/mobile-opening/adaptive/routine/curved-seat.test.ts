@@ -43,4 +43,4 @@ test("the resident sinks into the café's shell chair, and rises, on shoes that 
   expect(root.position.distanceTo(room.home)).toBe(0);
   expect(feet).toMatchObject({ airborneFrames: 0, slip: expect.closeTo(0, 2) });
   expect(deepest).toBeLessThan(0.004);
-}, 180_000);
+});

@@ -14,7 +14,7 @@ import { samePresenceLocalTransforms } from "./presence-local-transform-stamp.ts
 import { createPresencePoseSession } from "./presence-pose-session.ts";
 import { createPresenceReach } from "./presence-reach.ts";
 
-beforeAll(() => sampleCharacter(), 120_000);
+beforeAll(() => sampleCharacter());
 
 const holds = ({ root }: Character, pose: number[]) =>
   samePresenceLocalTransforms(nodesOf(root), pose);

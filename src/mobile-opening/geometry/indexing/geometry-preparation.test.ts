@@ -1,5 +1,5 @@
 import { Mesh, type Object3D, TorusKnotGeometry, Vector3 } from "three";
-import { beforeEach, describe, expect, test, vi } from "vitest";
+import { beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import { finish } from "../../../lib/steps.ts";
 import type { IndexReply, IndexRequest } from "../geometry-index-worker.ts";
 import { createGeometryQueries } from "../geometry-queries.ts";
@@ -166,6 +166,10 @@ describe("a preparation", () => {
   test("goes on when its caller's yield hangs, as in a page that nobody sees", async () => {
     const geometry = openRoom(new Mesh(shape()));
     const yieldControl = vi.fn().mockReturnValueOnce(new Promise(() => {}));
+    // However fast the machine, each look at the clock finds the slice used up.
+    let time = 0;
+    const clock = vi.spyOn(performance, "now").mockImplementation(() => time++);
+    onTestFinished(() => clock.mockRestore());
     await geometry.prepare({ budgetMs: 0, yieldControl });
     expect(geometry.indexedMeshes).toBe(1);
     expect(yieldControl).toHaveBeenCalled();

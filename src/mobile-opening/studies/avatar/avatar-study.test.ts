@@ -46,4 +46,4 @@ test("all that is drawn of a local person takes the room's light", async () => {
     (material) => !material.customProgramCacheKey().includes("presence-light"),
   );
   expect(unlit.map(({ name }) => name)).toEqual([]);
-}, 120_000);
+});

@@ -15,7 +15,7 @@ import type { PoseContext, RefusedPose } from "./pose-proof.ts";
 import { createPresencePoseEvaluator } from "./presence-pose-evaluator.ts";
 import { coveredVertices } from "./skin-overlap.ts";
 
-beforeAll(() => sampleCharacter(), 120_000);
+beforeAll(() => sampleCharacter());
 
 /** A person stands at x = 1 and faces +z. */
 async function standAmong(things: Mesh[]) {
@@ -133,4 +133,4 @@ test("the quick search finds the skin that the slow check finds, in real furnitu
     compared += inside.length;
   }
   expect(compared).toBeGreaterThan(5000);
-}, 120_000);
+});
