@@ -85,6 +85,8 @@ test("a room of the preview is entered once the list has come, and a lost list i
   await page.locator(".hex-select").click();
   await page.locator(".hex-enter").click();
   await page.locator(".hex-feedback").waitFor();
+  // The page reads the list once more by itself, and a press would wait for that lost read.
+  await waitForRoom(page, "error");
   mend();
   const chosen = await plaza(page).getAttribute("data-selected-room");
   await page.locator(".hex-enter").click();

@@ -132,14 +132,8 @@ export function createCatalogReading(
 
   async function whenListed(id: string) {
     const isListed = () => state.list.rooms.some((room) => room.id === id && !room.offlinePreview);
-    const settled = async () => {
-      if (previewOnly()) requireCatalog();
-      while (reading && !isListed()) await new Promise<void>((resume) => waiting.push(resume));
-    };
-    // A read that was under way already may have been lost before the line was back.
-    const hadBegun = reading !== undefined;
-    await settled();
-    if (hadBegun) await settled();
+    if (previewOnly()) requireCatalog();
+    while (reading && !isListed()) await new Promise<void>((resume) => waiting.push(resume));
   }
 
   function suspendCatalog() {

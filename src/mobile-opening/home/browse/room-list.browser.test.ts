@@ -200,20 +200,6 @@ test("whoever waits for a room waits for its page of the list, and for no other"
   await ops.whenListed("nobody");
 });
 
-test("whoever asks for a room while a read is being lost waits for the next read", async () => {
-  const answers: ((answer: Response) => void)[] = [];
-  vi.stubGlobal("fetch", () => new Promise((answer) => answers.push(answer)));
-  const { ops, list } = openWithPlanet();
-  ops.showFirstRoom();
-  await expect.poll(() => answers.length).toBe(1);
-  const { id } = room(1);
-  const listed = ops.whenListed(id);
-  serveCatalog([1]);
-  answers[0]!(new Response(null, { status: 500 }));
-  await listed;
-  expect(list.rooms.map((listedRoom) => listedRoom.id)).toContain(id);
-});
-
 test("a preview without a live catalogue says so and offers another read", async () => {
   vi.stubGlobal("fetch", async () => new Response(null, { status: 500 }));
   const { ops, list } = openList(0);
