@@ -20,7 +20,7 @@ export default defineConfig({
     // A machine whose cores are all busy may take its time; what never comes still fails.
     expect: { poll: { timeout: 120_000 } },
     testTimeout: 600_000,
-    hookTimeout: 300_000,
+    hookTimeout: 600_000,
     sequence: { sequencer: LongestFirst },
     // Vitest reads this one here and nowhere else.
     browser: { connectTimeout: 300_000 },

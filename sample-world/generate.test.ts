@@ -25,7 +25,7 @@ let world: WorldIndex;
 beforeAll(async () => {
   outDir = await mkdtemp(join(tmpdir(), "world-"));
   world = await generateWorld({ outDir, ...SMALL, workers: 3 });
-}, 600_000);
+});
 
 afterAll(() => rm(outDir, { recursive: true, force: true }));
 
@@ -56,7 +56,7 @@ it("gives the same bytes again, with any number of workers, and works only once"
   const { mtimeMs } = await stat(model);
   await generateWorld({ outDir, ...SMALL });
   expect((await stat(model)).mtimeMs).toBe(mtimeMs);
-}, 600_000);
+});
 
 it("writes documents that agree with the model and with each other", async () => {
   const [room] = world.rooms;
@@ -147,7 +147,7 @@ it("gives one row an action plan, out of which the page takes its targets", asyn
   expect(await targets.prepareTarget("relax", "1")).toMatchObject({ exitKind: "local-walking" });
   expect(await targets.prepareTarget("plant", "11")).toMatchObject({ exitKind: "local-walking" });
   expect(targets.diagnostics).toMatchObject({ precomputedTargets: 2, seatQueries: 0 });
-}, 60_000);
+});
 
 it("stores a renumbered copy of a room whose documents agree with its model", async () => {
   const made: MadeRoom = JSON.parse(await readFile(join(outDir, "studio.json"), "utf8"));

@@ -16,9 +16,7 @@ import { PETS_ONLY_ROW } from "./pet-casts.ts";
 import { publishPeople } from "./publish-people.ts";
 import { PERSON_KEYS, type PersonKey } from "./roster.ts";
 
-const SCULPTING_MS = 180_000;
-
-beforeAll(() => Promise.all(PERSON_KEYS.map(personFiles)), SCULPTING_MS);
+beforeAll(() => Promise.all(PERSON_KEYS.map(personFiles)));
 
 /** The person as a room's resident, at the size that it was sculpted in. */
 async function actorOf(key: PersonKey) {
@@ -69,23 +67,19 @@ it.each([
   ["laochen", WALK],
   ["nora", RUN],
   ["nitro-preview", RUN],
-] as const)(
-  "keeps the planted foot of %s in its place and above the floor",
-  async (key, gait) => {
-    const { actor } = await actorOf(key);
-    advance(actor, gait, 1);
-    const ball = new Box3();
-    for (let phase = 0; phase < 1; phase += 0.025) {
-      expect(new Box3().setFromObject(actor.root, true).min.y).toBeGreaterThan(-0.008);
-      if (phase > gait.flatAt && phase < gait.leavesAt)
-        ball.expandByPoint(actor.bones.LeftToeBase!.getWorldPosition(new Vector3()));
-      advance(actor, gait, 0.025);
-    }
-    expect(ball.isEmpty()).toBe(false);
-    expect(ball.getSize(new Vector3()).length()).toBeLessThan(0.01);
-  },
-  60_000,
-);
+] as const)("keeps the planted foot of %s in its place and above the floor", async (key, gait) => {
+  const { actor } = await actorOf(key);
+  advance(actor, gait, 1);
+  const ball = new Box3();
+  for (let phase = 0; phase < 1; phase += 0.025) {
+    expect(new Box3().setFromObject(actor.root, true).min.y).toBeGreaterThan(-0.008);
+    if (phase > gait.flatAt && phase < gait.leavesAt)
+      ball.expandByPoint(actor.bones.LeftToeBase!.getWorldPosition(new Vector3()));
+    advance(actor, gait, 0.025);
+  }
+  expect(ball.isEmpty()).toBe(false);
+  expect(ball.getSize(new Vector3()).length()).toBeLessThan(0.01);
+});
 
 it.each([
   ["dazoziva-casual", { fingerControls: 30, morphControls: 0, facialBones: 21 }],
@@ -95,7 +89,7 @@ it.each([
   expect(actor.appearanceDiagnostics).toMatchObject({ profile: key, ...found });
 });
 
-it("makes the same bytes again", { timeout: SCULPTING_MS }, async () => {
+it("makes the same bytes again", async () => {
   const [kept, again] = [await personFiles("lizi"), await makePersonFiles("lizi")];
   for (const name of ["model", "portrait", "fullbody"] as const) {
     expect(Buffer.compare(kept[name], again[name]), name).toBe(0);

@@ -8,7 +8,7 @@ import {
   type SkinnedMesh,
   Vector3,
 } from "three";
-import { describe, expect, test, vi } from "vitest";
+import { describe, expect, test } from "vitest";
 import { catTravel } from "../../src/lib/game/pets/catalog/cat-motions.ts";
 import { huskyTravel } from "../../src/lib/game/pets/catalog/husky-motions.ts";
 import type { PetMotion } from "../../src/lib/game/pets/catalog/motion-records.ts";
@@ -19,9 +19,6 @@ import { parseModel } from "../testing/sample-person.ts";
 import { openSamplePet, samplePetFile } from "../testing/sample-pet.ts";
 import { PAWS } from "./anatomy.ts";
 import { makePetFiles } from "./pet-files.ts";
-
-// Any test may be the one that has to sculpt.
-vi.setConfig({ testTimeout: 300_000 });
 
 const UP = new Vector3(0, 1, 0);
 

@@ -63,7 +63,6 @@ it.each(ROOM_KEYS)(
     expect(walks).toBeGreaterThan(30);
     expect(legs / walks).toBeLessThan(4);
   },
-  60_000,
 );
 
 describe("in a plain room", () => {

@@ -15,21 +15,15 @@ const find = ({ root, bounds }: ReturnType<typeof boxRoom>, options?: PositionOp
     { yieldControl() {}, ...options },
   );
 
-it.each(ROOM_KEYS)(
-  "finds the same open floor in the %s, prepared or not",
-  async (key) => {
-    const { root } = openSampleRoom(key);
-    const room = { root, bounds: new Box3().setFromObject(root) };
-    const point = (await find(room, { asyncPreparation: true }))!;
-    const geometry = createGeometryQueries([
-      { kind: "furniture", nodes: [root], standable: false },
-    ]);
-    expect(point.y).toBeLessThan(0.03);
-    expect(geometry.down(point.x, point.z, 1.7, 0.05, true, 0)).toEqual([]);
-    expect(await find(room)).toEqual(point);
-  },
-  60_000,
-);
+it.each(ROOM_KEYS)("finds the same open floor in the %s, prepared or not", async (key) => {
+  const { root } = openSampleRoom(key);
+  const room = { root, bounds: new Box3().setFromObject(root) };
+  const point = (await find(room, { asyncPreparation: true }))!;
+  const geometry = createGeometryQueries([{ kind: "furniture", nodes: [root], standable: false }]);
+  expect(point.y).toBeLessThan(0.03);
+  expect(geometry.down(point.x, point.z, 1.7, 0.05, true, 0)).toEqual([]);
+  expect(await find(room)).toEqual(point);
+});
 
 it("passes over a pocket for open floor, unless the judge likes nothing else", async () => {
   const room = boxRoom([
@@ -47,7 +41,7 @@ it("passes over a pocket for open floor, unless the judge likes nothing else", a
     z: expect.closeTo(-1.6, 0.8),
   });
   expect(await find(room, { avoidPoints: [{ point: at(0, 0), radius: 3 }] })).toBeNull();
-}, 60_000);
+});
 
 it("searches an unlabelled room by rays, never under its table, and gives way by the clock", async () => {
   const floors = [block(undefined, [-2, -0.1, -2], [2, 0, 2])];

@@ -13,8 +13,6 @@ import { createPresenceActionContext } from "./presence-action-context.ts";
 import { createSeatEntryStanding } from "./seat-entry-standing.ts";
 import { openRehearsal, ready } from "./testing/rehearsal.ts";
 
-vi.setConfig({ testTimeout: 120_000 });
-
 const AT_ONCE = { yieldControl: async () => {} };
 
 async function openStudio() {

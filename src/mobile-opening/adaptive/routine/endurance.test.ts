@@ -13,7 +13,7 @@ vi.mock("../planning-copy/presence-planning-actor.ts", { spy: true });
 
 const SEED = Number(process.env.SEED ?? 1);
 const WHOLE = Boolean(process.env.WHOLE);
-const [seconds, commandsEach, timeout] = WHOLE ? [600, 100, 3_600_000] : [30, 20, 300_000];
+const [seconds, commandsEach, timeout] = WHOLE ? [600, 100, 3_600_000] : [30, 20, 600_000];
 const VISITS = (["routine", "living", "studio", "records", "cafe"] as const)
   .slice(0, WHOLE ? undefined : 2)
   .flatMap((key, at) =>

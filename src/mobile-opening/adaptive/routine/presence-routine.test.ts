@@ -16,8 +16,6 @@ import {
   walkTo,
 } from "./testing/directed-resident.ts";
 
-vi.setConfig({ testTimeout: 240_000 });
-
 /** Standing at the middle of an empty room, facing +z. */
 async function inEmptyRoom(options?: Parameters<typeof directResident>[1]) {
   const { room } = await openAdaptiveBoxRoom();

@@ -13,8 +13,6 @@ import {
   walkTo,
 } from "./testing/directed-resident.ts";
 
-vi.setConfig({ testTimeout: 240_000 });
-
 /** Standing at the middle of a room with one thing in it, facing +z. */
 async function standingWith(thing = block(1, [1.5, 0, 1.5], [1.8, 1, 1.8])) {
   const { room } = await openAdaptiveBoxRoom([thing]);

@@ -1,3 +1,4 @@
+import { unlessAborted } from "../../../lib/abort.ts";
 import { musicFor } from "../../ambience/sound/scene-music.ts";
 import { type CatalogRoom, readCatalogScene } from "../../feed/catalog-client.ts";
 import type { RoomEntry } from "../../feed/plaza-rooms.ts";
@@ -32,7 +33,7 @@ export function createNextRooms(
           ? readPlazaScene(source, options)
           : readCatalogScene(source as CatalogRoom["source"], options),
       async prepareCompanions(room, options) {
-        const presence = await ops.presenceReady();
+        const presence = await unlessAborted(ops.presenceReady(), options.signal);
         return (await presence?.prefetchNext(room, options)) ?? { status: "skipped", bytes: 0 };
       },
       onState(next) {

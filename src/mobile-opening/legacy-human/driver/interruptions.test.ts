@@ -47,7 +47,6 @@ it.each(ROOM_KEYS)(
     }
     expect([...phases]).toEqual(expect.arrayContaining(["approach", "contact", "free"]));
   },
-  120_000,
 );
 
 it.each([

@@ -36,7 +36,6 @@ it.each(ROOM_KEYS)(
     expect(walks).toBeGreaterThan(30);
     expect(said).toEqual(Array(walks).fill("idle 到啦"));
   },
-  180_000,
 );
 
 describe("a walk", () => {

@@ -214,28 +214,24 @@ describe("variants", () => {
     expect(Math.max(...chain.map(({ position }) => planDistance(position, pot)))).toBeLessThan(
       0.51,
     );
-  }, 30_000);
+  });
 
   it.each([
     ["into the cupboard", 0, 1.2],
     ["under the shelf", 0.9, 1.3],
-  ])(
-    "never lead %s beside a plant",
-    async (_, bottom, top) => {
-      const home = sampleRoom("studio");
-      const plant = collectFurniture(home.context.root!, []).find(({ key }) => key === "11")!;
-      const { x, z } = plant.bounds.getCenter(new Vector3());
-      const thing = block(99, [x + 0.25, bottom, z - 0.6], [x + 0.85, top, z + 0.6]);
-      home.context.root!.add(thing);
-      const { room } = await open({ movementFloor: walkingFloor }, home);
-      const first = (await room.prepareTarget("plant", "11"))!;
-      const chain = [first, ...(await chainOf(room, "preparePlantVariant", first))];
-      const inside = new Box3().setFromObject(thing).expandByPoint(new Vector3(x + 0.25, 0, z));
-      expect(chain.filter(({ position }) => inside.containsPoint(position))).toEqual([]);
-      expect(chain.length).toBeGreaterThan(50);
-    },
-    30_000,
-  );
+  ])("never lead %s beside a plant", async (_, bottom, top) => {
+    const home = sampleRoom("studio");
+    const plant = collectFurniture(home.context.root!, []).find(({ key }) => key === "11")!;
+    const { x, z } = plant.bounds.getCenter(new Vector3());
+    const thing = block(99, [x + 0.25, bottom, z - 0.6], [x + 0.85, top, z + 0.6]);
+    home.context.root!.add(thing);
+    const { room } = await open({ movementFloor: walkingFloor }, home);
+    const first = (await room.prepareTarget("plant", "11"))!;
+    const chain = [first, ...(await chainOf(room, "preparePlantVariant", first))];
+    const inside = new Box3().setFromObject(thing).expandByPoint(new Vector3(x + 0.25, 0, z));
+    expect(chain.filter(({ position }) => inside.containsPoint(position))).toEqual([]);
+    expect(chain.length).toBeGreaterThan(50);
+  });
 
   it("never lead into the long box in which a plant stands", async () => {
     const box = block(3, [-0.8, 0, 0.5], [0.8, 0.4, 0.8]);

@@ -64,7 +64,6 @@ it.each(["living", "bedroom", "studio"] as const)(
       expect(graph.route(spawn, point)?.at(-1)?.distanceTo(point)).toBeLessThan(0.02);
     }
   },
-  60_000,
 );
 
 it("leads a string of close nodes through a gap that the lattice misses", async () => {

@@ -16,8 +16,6 @@ import { openRehearsal, ready } from "../testing/rehearsal.ts";
 import type { ArrivalEntryOptions } from "./execution-types.ts";
 
 vi.mock("../presence-action-plan.ts", { spy: true });
-vi.setConfig({ testTimeout: 120_000 });
-
 /** The first two stand in the studio, the shell in the café. */
 const [SOFA, CHAIR, SHELL] = ["1", "3", "4"];
 

@@ -10,8 +10,6 @@ import { samplePresenceStandingTurnQuaternion } from "../../contact-pose/standin
 import { FRAME, floorOfRoom, poseOf } from "../../contact-pose/testing/sample-resident.ts";
 import { openRehearsal, ready } from "../testing/rehearsal.ts";
 
-vi.setConfig({ testTimeout: 120_000 });
-
 /** A bare floor with a wall from x = 1 on. */
 async function openHall(person?: Parameters<typeof openRehearsal>[1]) {
   const { room } = await openAdaptiveBoxRoom([block(-2, [1, 0, -2], [1.6, 2.4, 2])]);

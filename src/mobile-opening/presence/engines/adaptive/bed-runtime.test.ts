@@ -4,8 +4,6 @@ import { blocked } from "../../../body/pose/verdict.ts";
 import { openAdaptiveRoom } from "../../../room-model/testing/adaptive-room.ts";
 import { createBedRoomRuntime } from "./bed-runtime.ts";
 
-vi.setConfig({ testTimeout: 180_000 });
-
 const { room } = await openAdaptiveRoom("records");
 
 async function chooseBed() {
