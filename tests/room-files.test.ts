@@ -98,6 +98,16 @@ test("a hotel's page in place of the next room's files is not kept for the swipe
   await page.locator(`${next}[data-lighting-ready="true"]`).waitFor();
 });
 
+test("the next room's company is fetched ahead though the resident's code comes late", async () => {
+  const code = "**/room-presence-*.js";
+  const hold = (tab: Page) => tab.route(code, () => {});
+  const page = await site.visit(address, { unseen: true, before: hold });
+  const prefetch = () => told(page, "prefetch");
+  await expect.poll(async () => (await prefetch())?.stage).toBe("companions");
+  await page.unroute(code);
+  await expect.poll(async () => (await prefetch()).completed).not.toEqual([]);
+});
+
 test("a hotel's page in place of the model fails in our own words, and a retry gets past it", async () => {
   site.faults.add(`${root}scene.glb`, "hotel", 1);
   const page = await site.visit(address, { savesData: true, unseen: true });
