@@ -26,6 +26,7 @@ const viewport = (attributes: string) =>
   `document.querySelector('#viewport${attributes}') !== null`;
 const PETS = "JSON.parse(document.querySelector('#viewport').dataset.pets ?? '{}')";
 const ROOM = viewport('[data-load-state="ready"][data-lighting-ready="true"]');
+/** People come after the room, and a request for somebody who isn't there is dropped. */
 const RESIDENT = `${ROOM} && ${viewport('[data-presence="ready"]')}`;
 const COMPANY = `${RESIDENT} && ${viewport('[data-presence-pets-reveal="prepared"]')}`;
 const NIGHT = `${ROOM} && ${viewport('[data-lighting-position="2"]')}`;
@@ -41,9 +42,6 @@ const press = (page: Page) => page.keyboard.press("x");
 const pressDay = (page: Page) => page.locator('.time-end[data-time="0"]').press("Enter");
 const night = (page: Page) => page.locator("#timeSlider").press("End");
 
-/** They come after the room, and a request for somebody who isn't there is dropped. */
-const PATIENT = { timeout: 120_000 };
-
 async function openCard(page: Page, detail: object): Promise<void> {
   await page.keyboard.press("Escape");
   await page.evaluate(
@@ -53,7 +51,7 @@ async function openCard(page: Page, detail: object): Promise<void> {
 }
 
 async function groom(page: Page): Promise<void> {
-  await page.waitForFunction(COMPANY, undefined, PATIENT);
+  await page.waitForFunction(COMPANY);
   const id = await page.evaluate(`${PETS}.selectedIds.find((id) => id.startsWith("cat-"))`);
   await openCard(page, { kind: "pet", id });
   await page.locator('.npc-card [data-control="actions"]').click();
@@ -61,7 +59,7 @@ async function groom(page: Page): Promise<void> {
 }
 
 async function dance(page: Page): Promise<void> {
-  await page.waitForFunction(RESIDENT, undefined, PATIENT);
+  await page.waitForFunction(RESIDENT);
   await openCard(page, { kind: "human" });
   await page.locator('.npc-card [data-control="dances"]').click();
   await page.locator(".home-dance-songs button:enabled").first().click();

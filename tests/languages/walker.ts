@@ -7,7 +7,6 @@ const GERMAN = "de-DE";
 const LOCALES = [GERMAN, "pt-BR", "th-TH", "ja-JP"];
 /** The other rules find the same in every language. */
 const RULES_OF_WORDING = ["label-content-name-mismatch"];
-const PATIENCE_MS = 120_000;
 
 /** The same in every language: the brand, and the mainland's label for generated content. */
 const KEPT_CHINESE = ["曜汀", "可能含AI生成内容"];
@@ -61,7 +60,6 @@ export function createWalker(site: TestSite, findings: Findings): Walker {
   JSON.stringify(site.world, keep);
 
   async function prepare(page: Page) {
-    page.setDefaultTimeout(PATIENCE_MS);
     page.on("response", async (response) => {
       if (!response.headers()["content-type"]?.includes("json")) return;
       // An answer may be cut off, or its page gone.

@@ -13,7 +13,8 @@ vi.mock("../planning-copy/presence-planning-actor.ts", { spy: true });
 
 const SEED = Number(process.env.SEED ?? 1);
 const WHOLE = Boolean(process.env.WHOLE);
-const [seconds, commandsEach, timeout] = WHOLE ? [600, 100, 3_600_000] : [30, 20, 600_000];
+const [seconds, commandsEach] = WHOLE ? [600, 100] : [30, 20];
+if (WHOLE) vi.setConfig({ testTimeout: 3_600_000 });
 const VISITS = (["routine", "living", "studio", "records", "cafe"] as const)
   .slice(0, WHOLE ? undefined : 2)
   .flatMap((key, at) =>
@@ -166,7 +167,7 @@ async function expectToWalk(home: Home): Promise<void> {
   throw new Error(`Frozen; ${home.story()}`);
 }
 
-test("left alone, the resident keeps finding things to do", { timeout }, async () => {
+test("left alone, the resident keeps finding things to do", async () => {
   const home = await moveIn("routine", SEED);
   const sessions = new Set<string | null>();
   expect(home.director.startFreeActivity()).toBe(true);
@@ -181,7 +182,7 @@ test("left alone, the resident keeps finding things to do", { timeout }, async (
   home.expectCleanEnd();
 });
 
-test.for(VISITS)("awkward commands never freeze it: %s %i", { timeout }, async ([key, seed]) => {
+test.for(VISITS)("awkward commands never freeze it: %s %i", async ([key, seed]) => {
   const home = await moveIn(key, seed);
   const met = new Set<string>();
   await home.play(0.2);
