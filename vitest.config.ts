@@ -14,11 +14,17 @@ const browserTests = "src/**/*.browser.test.ts";
 const browserPath = testBrowserPath();
 const mocking = testsThatMock(["src", "sample-world", "build"]);
 
+/**
+ * What may be late on a machine whose cores are all busy, as in a run of everything, and with whole
+ * pages; what never comes still fails. A single file's fault should show within seconds.
+ */
+const PATIENT = { poll: { timeout: 120_000 } };
+const QUICK = { poll: { timeout: 10_000 } };
+
 export default defineConfig({
   plugins: [localization()],
   test: {
-    // A machine whose cores are all busy may take its time; what never comes still fails.
-    expect: { poll: { timeout: 120_000 } },
+    expect: process.env.WHOLE_RUN ? PATIENT : QUICK,
     testTimeout: 600_000,
     hookTimeout: 600_000,
     sequence: { sequencer: LongestFirst },
@@ -65,6 +71,7 @@ export default defineConfig({
         test: {
           name: "page",
           environment: "node",
+          expect: PATIENT,
           include: ["tests/**/*.test.ts"],
           env: { CHROMIUM: browserPath },
           globalSetup: "tests/harness/global-setup.ts",

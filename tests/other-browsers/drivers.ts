@@ -37,7 +37,7 @@ export async function firefox(): Promise<Driver> {
   };
 }
 
-const WEBDRIVER_PORT = 4691;
+const WEBDRIVER_PORT = Number(process.env.WEBDRIVER_PORT || 4691);
 
 async function webDriver<T>(method: string, path: string, body?: object): Promise<T> {
   const address = `http://127.0.0.1:${WEBDRIVER_PORT}${path}`;
