@@ -4,13 +4,13 @@ import { createAuthorSpaceScope } from "../../social/authors/author-space-scope.
 import { publishedRoom } from "../../social/test-rooms.ts";
 import { createPanels } from "../around/panels.ts";
 import { createLifecycle } from "../lifecycle.ts";
-import type { LoadState } from "../state.ts";
+import type { ListState, LoadState } from "../state.ts";
 import { createTestHome } from "../test-home.ts";
 import { createCameraView } from "../view/camera-view.ts";
 import { createAuthorSpaces } from "./author-spaces.ts";
 
 /** A visitor among an author's rooms, who came from a room that is there again at once. */
-async function visitAuthor() {
+async function visitAuthor(filter: Partial<ListState> = {}) {
   const { home, ops } = createTestHome(
     createAuthorSpaces,
     createCameraView,
@@ -21,7 +21,7 @@ async function visitAuthor() {
   const [room, theirs] = [publishedRoom("a"), publishedRoom("b", { ownerUserId: "ann" })];
   const view = { roomId: room.id, yaw: 0.3, pitch: 0.5, zoom: 1.1, panX: 0, panY: 0, time: 2 };
   const held = { ...view, focusReturnView: { ...view, zoom: 0.8 } };
-  Object.assign(state.list, { rooms: [room], filtered: [room], current: room });
+  Object.assign(state.list, { rooms: [room], filtered: [room], current: room, ...filter });
   Object.assign(state.attached, { root: {}, roomId: room.id });
   Object.assign(state.lighting, { preparation: Promise.resolve(true) });
   Object.assign(state.page, { productRoomView: held });
@@ -54,6 +54,16 @@ test("leaving an author's space brings back the view and the plaza's origin as t
   expect(state.plaza.origin).toEqual({ ...view, yaw: 0.9 });
   expect(ops.presentTime).toHaveBeenCalledWith(2);
   expect(elements.roomCapture.disabled).toBe(false);
+});
+
+test("a filter that the room beneath the plaza doesn't match is gone after an author's space", async () => {
+  const { home, ops, room } = await visitAuthor({
+    openingElement: ["sofa"],
+    filtered: [publishedRoom("c")],
+  });
+  expect(await home.peers.authorSpace.leave()).toBe(true);
+  expect(home.state.list).toMatchObject({ current: room, filtered: [room], openingElement: [] });
+  expect(ops.status).not.toHaveBeenCalled();
 });
 
 test.each(["before", "after"])(
