@@ -31,3 +31,12 @@ test("a room's model is parsed with pauses, and comes whole and in order", async
     Array.from({ length: 40 }, (_, at) => `part-${at}`),
   );
 });
+
+test("a GPU that refuses the first context is asked again", () => {
+  const ask = vi.spyOn(HTMLCanvasElement.prototype, "getContext").mockReturnValueOnce(null);
+  onTestFinished(() => ask.mockRestore());
+  const stage: Partial<Stage> = {};
+  createStage(stage as Stage, document.body);
+  onTestFinished(() => stage.renderer?.dispose());
+  expect(stage.loader).toBeDefined();
+});

@@ -16,8 +16,19 @@ import type { Stage } from "./home.ts";
 export const HOME_FOV = 36;
 
 /** The canvas is transparent: the page's colour of the hour shows behind the room. */
+const openContext = () => new WebGLRenderer({ antialias: true, alpha: true });
+
+/** A GPU that has just come back to itself refuses the first context, and grants the next. */
+function askTwice(): WebGLRenderer {
+  try {
+    return openContext();
+  } catch {
+    return openContext();
+  }
+}
+
 function createRenderer(): WebGLRenderer {
-  const renderer = new WebGLRenderer({ antialias: true, alpha: true });
+  const renderer = askTwice();
   renderer.setPixelRatio(Math.min(devicePixelRatio, 2));
   renderer.setClearColor(0x000000, 0);
   // Asking a program for its errors waits until it is compiled.
