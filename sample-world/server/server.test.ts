@@ -1,6 +1,7 @@
 import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
 import { request as sendHttp } from "node:http";
 import { request as sendHttps } from "node:https";
+import { connect } from "node:net";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, expect, test } from "vitest";
@@ -206,6 +207,38 @@ test("one line spoils any request", async () => {
   stalled.catch(() => {});
   expect(await Promise.race([stalled, silence])).toBe("silence");
 });
+
+test("requests that can't be read are refused, and the next one is answered", async () => {
+  const server = await start();
+  const host = `Host: localhost:${server.port}`;
+  const page = "GET /app/ HTTP/1.1";
+  const broken = [
+    ["TRACE / HTTP/1.1", host],
+    ["OPTIONS * HTTP/1.1", host],
+    [`GET ${server.origins.productWeb}/app/ HTTP/1.1`, host],
+    [page, "Host: local host"],
+    [page, "Host: localhost:port"],
+  ];
+  for (const lines of broken) expect(await sendLines(server, lines)).toMatch(/^HTTP\/1.1 400/);
+  // It breaks off: less comes than was announced.
+  await sendLines(server, ["POST / HTTP/1.1", host, "Content-Length: 9"], "{");
+  expect((await ask(server, `${server.origins.productWeb}/app/`)).status).toBe(200);
+});
+
+/** Sends just these lines and hangs up; the answer, if one came. */
+function sendLines({ port }: LocalServer, lines: string[], body = ""): Promise<string> {
+  return new Promise((resolve) => {
+    let answer = "";
+    const socket = connect(port, "127.0.0.1", () =>
+      socket.end([...lines, "Connection: close", "", body].join("\r\n")),
+    );
+    socket.on("data", (part) => {
+      answer += part;
+    });
+    socket.on("error", () => {});
+    socket.on("close", () => resolve(answer));
+  });
+}
 
 test("over https it plays the reserved names with pictures for the start", async () => {
   const server = await start({ secure: true });
