@@ -1,6 +1,7 @@
 import { englishOrder } from "../../../lib/english-order.ts";
 import type { Triple } from "../../../lib/numbers.ts";
 import { sameItems } from "../../../lib/same-items.ts";
+import { HOME_FURNITURE_LIMIT } from "../world/action-budget.ts";
 
 export interface Marker {
   kind: string;
@@ -8,7 +9,8 @@ export interface Marker {
   worldPosition: Triple;
 }
 
-export const HOME_MARKER_LIMIT = 10;
+/** As many as the room's actions that are offered at all. */
+export const HOME_MARKER_LIMIT = HOME_FURNITURE_LIMIT;
 const INSPECT_LIMIT = 4;
 const PRIMARY_KINDS = ["bed", "sofa", "chair"];
 
