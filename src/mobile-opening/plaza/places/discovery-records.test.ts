@@ -58,6 +58,18 @@ test.each([
   expect(() => readDiceResponse({ ...draw, ...change }, { now })).toThrow(message);
 });
 
+test("only where the device's clock alone speaks against a draw, the dice goes on without it", () => {
+  const codeAt = (minutes: number, change = {}) => {
+    try {
+      return readDiceResponse({ ...draw, ...change }, { now: now + minutes * 60_000 });
+    } catch (error) {
+      return (error as { code?: string }).code;
+    }
+  };
+  expect([codeAt(-3), codeAt(5)]).toEqual(Array(2).fill("discovery-global-fallback"));
+  expect(codeAt(5, { expires_at: "2026-01-01T00:05:00.001Z" })).toBeUndefined();
+});
+
 test.each([
   [{ space_location: { city: "杭州", latitude: 30 } }, "未公开字段"],
   [{ distance_m: 20_050_001 }, MALFORMED],

@@ -4,6 +4,7 @@ import { workPlaceFields } from "../../feed/work-place.ts";
 import {
   closedRecord,
   demand,
+  demandTimely,
   distance,
   distanceBucket,
   gender,
@@ -187,8 +188,9 @@ export function readDiceResponse(answer: unknown, { now = Date.now() } = {}): Di
   const issuedAt = timestamp(wire.issued_at, "issued");
   const expiresAt = timestamp(wire.expires_at, "expiry");
   const life = expiresAt - issuedAt;
-  demand(life > 0 && life <= MAX_DRAW_LIFE_MS && now < expiresAt, "附近发现结果已过期");
-  demand(issuedAt - now <= MAX_CLOCK_LEAD_MS, "附近发现结果时间异常");
+  demand(life > 0 && life <= MAX_DRAW_LIFE_MS, "附近发现结果已过期");
+  demandTimely(now < expiresAt, "附近发现结果已过期");
+  demandTimely(issuedAt - now <= MAX_CLOCK_LEAD_MS, "附近发现结果时间异常");
   const item = wire.item == null ? null : readDiceSpace(wire.item);
   return { drawId, locationMode, issuedAt, expiresAt, item };
 }

@@ -5,6 +5,7 @@ import { type LocationReason, locationRequiredError } from "./location-failures.
 import {
   closedRecord,
   demand,
+  demandTimely,
   oneOf,
   PLACE_KEYS,
   payloadOf,
@@ -53,7 +54,8 @@ export function readLocationView(answer: unknown) {
     updatedAt: time(wire[updated], "updated"),
     expiresAt: time(wire[expires], "expiry"),
   };
-  if (view.status === "active") demand((view.expiresAt ?? Infinity) > Date.now(), "位置授权已过期");
+  if (view.status === "active")
+    demandTimely((view.expiresAt ?? Infinity) > Date.now(), "位置授权已过期");
   else demand(!view.visibleNearby);
   return view;
 }

@@ -11,6 +11,15 @@ export function demand(
   if (!condition) throw new TypeError(message);
 }
 
+/**
+ * For what only the device's clock speaks against, which may be wrong. The code lets the dice go on among
+ * all rooms.
+ */
+export function demandTimely(condition: boolean, message: string): void {
+  if (condition) return;
+  throw Object.assign(new TypeError(message), { code: "discovery-global-fallback" });
+}
+
 /** An object without any key beyond these; this is what keeps coordinates off the screen. */
 export function closedRecord(value: unknown, keys: readonly string[]): Wire {
   demand(isRecord(value));
