@@ -143,6 +143,19 @@ test("an entry shows its progress, holds filters off, can be cancelled, and tell
   }
 });
 
+test("a cover that failed without a line is asked for again when the line is back", () => {
+  const rooms = testRooms(3);
+  rooms[0].thumbnailUrl = "data:,";
+  const { plaza, find } = startTestPlaza({ rooms });
+  plaza.open();
+  const cover = () => find('[data-index="0"] img');
+  // The first failure only gives up the anonymous access.
+  for (let time = 0; time < 2; time++) cover().dispatchEvent(new Event("error"));
+  expect(cover()).toBeNull();
+  window.dispatchEvent(new Event("online"));
+  expect(cover()).not.toBeNull();
+});
+
 test("an entry that ends with the page's hiding is no failure", async () => {
   const hidden = vi.spyOn(document, "hidden", "get");
   onTestFinished(() => hidden.mockRestore());

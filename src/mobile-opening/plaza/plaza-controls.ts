@@ -78,6 +78,12 @@ export function followPage({
   for (const type of ["focus", "pageshow"]) window.addEventListener(type, onVisibility, { signal });
   for (const type of ["blur", "pagehide"]) window.addEventListener(type, pause, { signal });
 
+  const onLine = () => {
+    view.tiles.dropFailed();
+    view.render();
+  };
+  window.addEventListener("online", onLine, { signal });
+
   // At a start the plaza opens while the page is still hidden, and can't take the focus then.
   const adoptKey = (event: KeyboardEvent) => {
     const isUnclaimed = event.target === document.body && !event.defaultPrevented;

@@ -102,6 +102,10 @@ export function createTiles(world: HTMLElement, comb: Honeycomb) {
       return inSight.length;
     },
     relabel: () => byCell.forEach(label),
+    /** Tiles whose cover failed are made anew when they are next rendered. */
+    dropFailed() {
+      for (const [index, { cover, image }] of byCell) if (cover && !image) drop(index);
+    },
   };
 }
 

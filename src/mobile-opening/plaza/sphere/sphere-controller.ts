@@ -431,6 +431,7 @@ export class SphereController implements StyleSphere {
     this.suspendBetween(window, "blur", "focus", "blurred");
     this.suspendBetween(window, "pagehide", "pageshow", "pageSuspended");
     document.addEventListener("visibilitychange", () => this.setAway(document.hidden), { signal });
+    window.addEventListener("online", () => this.loader.retry(), { signal });
     state.reducedMotion.addEventListener("change", followMotionPreference, { signal });
     onPageEvent("marquil:display-locale-changed", followLocale, { signal });
   }

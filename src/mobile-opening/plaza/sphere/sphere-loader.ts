@@ -52,6 +52,13 @@ export class CoverLoader {
     this.owner.publish();
   }
 
+  /** The line is back, and may bring what failed without it. */
+  retry() {
+    const { thumbnails } = this.globe;
+    for (const [key, state] of thumbnails) if (state === "failed") thumbnails.set(key, "pending");
+    this.start();
+  }
+
   private isPending(room: SphereRoom) {
     return this.globe.thumbnails.get(roomKey(room)) === "pending";
   }

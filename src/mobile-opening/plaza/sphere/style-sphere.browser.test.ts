@@ -193,6 +193,20 @@ it("reads six covers at most across a hiding, and leaves failed and foreign ones
   expect(String(held.mock.calls)).not.toContain("foreign");
 });
 
+it("asks again for the covers that failed once the line is back, and only then", async () => {
+  vi.mocked(fetch).mockRejectedValue(new TypeError("no line"));
+  show(20);
+  await loaded();
+  expect(sphere.status.failedCount).toBe(20);
+  vi.mocked(fetch).mockClear().mockImplementation(redCover);
+  for (const event of ["focus", "online"]) {
+    expect(fetch).not.toHaveBeenCalled();
+    window.dispatchEvent(new Event(event));
+  }
+  await loaded();
+  expect(sphere.status).toMatchObject({ loadedCount: 20, failedCount: 0 });
+});
+
 it("shuffles without reading again, unless a finger stops it before the swap", async () => {
   show(20);
   await loaded();
