@@ -143,6 +143,17 @@ test("an entry shows its progress, holds filters off, can be cancelled, and tell
   }
 });
 
+test("a double press enters a room, and doesn't cancel", () => {
+  const { plaza, find } = startTestPlaza({ onEnter: () => new Promise(() => {}) });
+  plaza.open();
+  const pressAt = (timeStamp: number) => {
+    const press = Object.defineProperty(new MouseEvent("click"), "timeStamp", { value: timeStamp });
+    find(".hex-enter").dispatchEvent(press);
+    return plaza.busy;
+  };
+  expect([0, 499, 500].map(pressAt)).toEqual([true, true, false]);
+});
+
 test("a cover that failed without a line is asked for again when the line is back", () => {
   const rooms = testRooms(3);
   rooms[0].thumbnailUrl = "data:,";

@@ -8,6 +8,9 @@ import type { HexPlazaOptions } from "./plaza-types.ts";
 import type { Presentation } from "./presentation.ts";
 import type { PlanetAudio } from "./sound/planet-audio.ts";
 
+/** A second press this soon is the other half of a double one, and cancels nothing. */
+const DOUBLE_PRESS_MS = 500;
+
 export interface ControlParts {
   options: HexPlazaOptions;
   elements: PlazaElements;
@@ -34,9 +37,12 @@ export function bindButtons({
   const { entry, navigator } = gallery;
   select.addEventListener("click", navigator.toggleSelection);
   card.locate.addEventListener("click", () => options.onDistanceSettings?.());
+  let enteredAt = -Infinity;
   card.enter.addEventListener("click", (event) => {
-    if (state.entering) return entry.cancel();
+    const isDouble = event.timeStamp - enteredAt < DOUBLE_PRESS_MS;
+    if (state.entering) return isDouble ? undefined : entry.cancel();
     if (!navigator.isFree()) return;
+    enteredAt = event.timeStamp;
     audio.control(event);
     entry.start();
   });
