@@ -167,6 +167,19 @@ test("a cover that failed without a line is asked for again when the line is bac
   expect(cover()).not.toBeNull();
 });
 
+test("a room under the frame is read out once, however often its card is written", async () => {
+  const { plaza, find, press, pass } = startTestPlaza();
+  plaza.open();
+  const told = vi.fn();
+  const reader = new MutationObserver((changes) => changes.forEach(told));
+  reader.observe(find(".hex-title"), { childList: true, characterData: true, subtree: true });
+  press("ArrowRight");
+  await pass(1000);
+  plaza.refreshText();
+  await pass(0);
+  expect(told).toHaveBeenCalledOnce();
+});
+
 test("an entry that ends with the page's hiding is no failure", async () => {
   const hidden = vi.spyOn(document, "hidden", "get");
   onTestFinished(() => hidden.mockRestore());

@@ -62,7 +62,9 @@ export function fillCard(
   room: RoomEntry | undefined,
   canLocate: boolean,
 ): void {
-  card.title.textContent = room?.title ?? "";
+  const title = room?.title ?? "";
+  // Each write is read out.
+  if (card.title.textContent !== title) card.title.textContent = title;
   const place = room?.community?.location;
   const { label, distance } = publicWorkLocation(place, pageLanguage());
   card.location.hidden = !label && !distance;
