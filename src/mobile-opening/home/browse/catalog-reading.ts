@@ -29,6 +29,8 @@ import { roomAhead } from "../room/first-room.ts";
 const MAX_READS_AGAIN = 4;
 /** The dice may wait for as long as the browser asks whether it may tell the visitor's place. */
 const LONGEST_HOLD_MS = 20_000;
+/** So long a room that the address names may take to come with a later page, before another is shown. */
+const REQUESTED_ROOM_MS = 5000;
 
 const requestedId = () => new URLSearchParams(location.search).get("room");
 
@@ -118,6 +120,7 @@ export function createCatalogReading(
     if (previewOnly()) ops.status("加载中…", "loading");
     await peers.catalog?.load({ signal });
     endReading(signal);
+    if (!signal.aborted) showAnotherRoom();
     if (signal.aborted || !previewOnly()) return;
     ops.setRetryAction(loadOpeningCatalog);
     ops.status("加载失败，请稍后重试", "error", true);
@@ -194,9 +197,26 @@ export function createCatalogReading(
     if (rooms.length === 0) return showEmptyCatalog();
     const index = state.list.filtered.indexOf(state.list.current!);
     if (index >= 0 && !requestedRoomArrived()) keepShowing(index);
-    else chooseRoom(result);
+    else if (!isRequestedRoomAhead(result)) chooseRoom(result);
     ops.offerPlanet();
   }
+
+  /** More of the list is on its way, and the room that the address names may be there. */
+  function isRequestedRoomAhead({ complete, error, offline }: OpeningCatalogResult): boolean {
+    const id = requestedId();
+    const isListed = state.list.filtered.some((room) => room.id === id);
+    if (id === null || isListed || complete || error || isRoomShown()) return false;
+    if (!offline) setTimeout(showAnotherRoom, REQUESTED_ROOM_MS);
+    return true;
+  }
+
+  /** In place of one that the address names and the list hasn't brought. */
+  function showAnotherRoom() {
+    const { catalog } = peers.catalog?.snapshot() ?? {};
+    if (catalog && state.list.rooms.length && !isRoomShown()) chooseRoom(catalog);
+  }
+
+  const isRoomShown = () => state.list.current !== undefined && !state.list.current.offlinePreview;
 
   /** The room that the address names may stand on a later page; it comes unless the visitor has moved on. */
   function requestedRoomArrived(): boolean {

@@ -139,18 +139,65 @@ test.each([
   expect([list.current === undefined, saysSo]).toEqual(Array(2).fill(count === 0));
 });
 
+function nameInAddress(id: string) {
+  const address = location.href;
+  history.replaceState(null, "", `?room=${id}`);
+  onTestFinished(() => history.replaceState(null, "", address));
+}
+
 test.each([
   ["initial", 59],
   ["feed", 0],
 ] as const)("a room that the address names comes with a later page: %s", async (entry, shown) => {
   serveCatalog(numbers(60));
-  const address = location.href;
-  history.replaceState(null, "", `?room=${room(59).id}`);
-  onTestFinished(() => history.replaceState(null, "", address));
+  nameInAddress(room(59).id);
   const { ops, list } = openWithPlanet();
   Object.assign(list, { socialEntry: entry, current: { ...room(0), source: { kind: "plaza" } } });
   await ops.loadOpeningCatalog();
   expect(list.current?.id).toBe(room(shown).id);
+});
+
+test("no other room is shown before the one that the address names", async () => {
+  serveCatalog(numbers(60));
+  nameInAddress(room(59).id);
+  const { ops, list } = openList(0);
+  const shown: unknown[] = [];
+  ops.renderCaption.mockImplementation(() => shown.push(list.current?.id));
+  ops.startCatalog();
+  ops.showFirstRoom();
+  await expect.poll(() => ops.loadRoom).toHaveBeenCalled();
+  expect(new Set(shown)).toEqual(new Set([room(59).id]));
+});
+
+test("a room that the address names is waited for 5 s, and not beyond the end of the list", async () => {
+  const fetch = serveCatalog(numbers(60));
+  const answer = fetch.getMockImplementation()!;
+  nameInAddress("nobody");
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  let endList = () => {};
+  const end = new Promise<void>((resolve) => {
+    endList = resolve;
+  });
+  fetch.mockImplementation(async (...request) => {
+    if (fetch.mock.calls.length > 1) await end;
+    return answer(...request);
+  });
+  const late = openList(0);
+  late.ops.startCatalog();
+  late.ops.showFirstRoom();
+  await expect.poll(() => late.list.rooms.length).toBe(50);
+  vi.advanceTimersByTime(4900);
+  expect(late.ops.loadRoom).not.toHaveBeenCalled();
+  vi.advanceTimersByTime(100);
+  expect(late.ops.loadRoom).toHaveBeenCalledTimes(1);
+
+  endList();
+  const { ops, list } = openList(0);
+  ops.startCatalog();
+  await ops.loadOpeningCatalog();
+  expect(list.rooms).toHaveLength(60);
+  expect(ops.loadRoom).toHaveBeenCalledTimes(1);
 });
 
 test("a new list keeps the filter, unless nothing in it matches", async () => {
