@@ -78,7 +78,7 @@ export function createLifecycle(
     if (typeof createImageBitmap !== "function") return;
     const quiet = (signal?: AbortSignal) => peers.budget.wait(signal);
     peers.residency = createAtlasResidency({
-      decode: createAtlasDecoder(),
+      decode: createAtlasDecoder(renderer),
       makeTexture: (image) =>
         configureAtlasTexture(new Texture(image), renderer.capabilities.getMaxAnisotropy()),
       upload: (texture) => uploadInStrips(renderer, texture),

@@ -1,4 +1,5 @@
-import { decodeAtlas } from "./atlas-images.ts";
+import { Texture, type WebGLRenderer } from "three";
+import { AS_BAKED, decodeAtlas } from "./atlas-images.ts";
 import type { AtlasReply, AtlasRequest } from "./atlas-worker.ts";
 
 /** Longer than any phone takes for one atlas. */
@@ -7,16 +8,42 @@ const PATIENCE_MS = 10_000;
 const startWorker = () =>
   new Worker(new URL("./atlas-worker.ts", import.meta.url), { type: "module" });
 
+/** WebKit draws a worker's picture on a canvas, but refuses to make a texture of it. */
+function makesTexture(renderer: WebGLRenderer, picture: ImageBitmap): boolean {
+  const texture = Object.assign(new Texture(picture), { needsUpdate: true });
+  renderer.initTexture(texture);
+  texture.dispose();
+  const gl = renderer.getContext();
+  return gl.getError() === gl.NO_ERROR;
+}
+
+/** WebKit takes the page's own copy. The worker's picture is closed. */
+async function copyPicture(picture: ImageBitmap): Promise<ImageBitmap> {
+  try {
+    return await createImageBitmap(picture, AS_BAKED);
+  } finally {
+    picture.close();
+  }
+}
+
 /**
  * Decodes atlases in a worker: for each, a phone's page would stand still for 0.3 s. Until the worker
  * listens, and where none runs, the page does it all the same. Replies carry no number, so ask for one
  * picture at a time, as the atlas residency's queue does.
  */
-export function createAtlasDecoder(start: () => Worker = startWorker): typeof decodeAtlas {
+export function createAtlasDecoder(
+  renderer: WebGLRenderer,
+  start: () => Worker = startWorker,
+): typeof decodeAtlas {
   let listening: Worker | undefined;
+  let needsCopy = false;
   try {
     const worker = start();
-    worker.addEventListener("message", () => (listening = worker), { once: true });
+    const onGreeting = ({ data }: MessageEvent<ImageBitmap>) => {
+      listening = worker;
+      needsCopy = !makesTexture(renderer, data);
+    };
+    worker.addEventListener("message", onGreeting, { once: true });
   } catch {
     // Some shells refuse workers.
   }
@@ -40,6 +67,9 @@ export function createAtlasDecoder(start: () => Worker = startWorker): typeof de
     }).finally(() => done.abort());
   }
 
-  return async (blob, maxSide) =>
-    (listening && (await ask(listening, { blob, maxSide }))) ?? decodeAtlas(blob, maxSide);
+  return async (blob, maxSide) => {
+    const picture = listening && (await ask(listening, { blob, maxSide }));
+    if (!picture) return decodeAtlas(blob, maxSide);
+    return needsCopy ? copyPicture(picture) : picture;
+  };
 }

@@ -51,7 +51,8 @@ test("a worker decodes as the page does, and the page does it where the worker f
   const picture = await gradient(40, 24);
   const expected = bytesOf(await decodeAtlas(picture, 20));
   const worker = new Worker(new URL("./atlas-worker.ts", import.meta.url), { type: "module" });
-  const decode = createAtlasDecoder(() => worker);
+  const renderer = new WebGLRenderer();
+  const decode = createAtlasDecoder(renderer, () => worker);
   const listens = new Promise((resolve) => worker.addEventListener("message", resolve));
   const sent = vi.spyOn(worker, "postMessage");
   // The page doesn't wait for a worker that is late.
@@ -63,10 +64,31 @@ test("a worker decodes as the page does, and the page does it where the worker f
 
   sent.mockImplementation(() => worker.dispatchEvent(new ErrorEvent("error")));
   expect(bytesOf(await decode(picture, 20))).toEqual(expected);
-  const refuse = createAtlasDecoder(() => {
+  const refuse = createAtlasDecoder(renderer, () => {
     throw new Error("No workers here");
   });
   expect(bytesOf(await refuse(picture, 20))).toEqual(expected);
+  renderer.dispose();
+});
+
+test("the page copies a worker's picture only where that makes no texture", async () => {
+  const picture = await gradient(40, 24);
+  const expected = bytesOf(await decodeAtlas(picture, 40));
+  const renderer = new WebGLRenderer();
+  const gl = renderer.getContext();
+  for (const error of [gl.NO_ERROR, gl.INVALID_VALUE]) {
+    vi.spyOn(gl, "getError").mockReturnValueOnce(error);
+    const worker = new Worker(new URL("./atlas-worker.ts", import.meta.url), { type: "module" });
+    const decode = createAtlasDecoder(renderer, () => worker);
+    await new Promise((resolve) => worker.addEventListener("message", resolve));
+    let sent: ImageBitmap | undefined;
+    worker.addEventListener("message", ({ data }) => (sent = data));
+    const image = await decode(picture, 40);
+    expect(bytesOf(image)).toEqual(expected);
+    expect(image === sent).toBe(error === gl.NO_ERROR);
+    worker.terminate();
+  }
+  renderer.dispose();
 });
 
 test("an atlas that is uploaded in strips is the same on the GPU", async () => {

@@ -16,7 +16,7 @@ export function longestAtlasSide(
 }
 
 /** Pixels as they were baked: the room's shader expects them neither premultiplied nor converted. */
-const AS_BAKED = { premultiplyAlpha: "none", colorSpaceConversion: "none" } as const;
+export const AS_BAKED = { premultiplyAlpha: "none", colorSpaceConversion: "none" } as const;
 
 /** Halves an image until no side is longer than `maxSide`. */
 export async function decodeAtlas(blob: Blob, maxSide: number): Promise<ImageBitmap> {
