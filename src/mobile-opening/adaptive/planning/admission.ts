@@ -86,7 +86,7 @@ function admitWalk(state: ContextState, request: ActionRequest, from: Vector3): 
 function admitStanding(state: ContextState, request: ActionRequest): Answer {
   if (request.anchor) return blocked("standing-motion-cannot-use-furniture-anchor");
   const clip = presenceHumanMotion(request.id)?.clip;
-  if (clip && !(state.character.motionDuration(clip) > 0)) {
+  if (clip && !(state.character.motionDuration?.(clip) > 0)) {
     return blocked("standing-motion-not-loaded");
   }
   return admitOnFeet(state, { ...request, inPlace: true });

@@ -65,6 +65,10 @@ describe("admission", () => {
     expect(sample).toMatchObject({ reason: "pose-original-world-root-unavailable" });
     expect(context.discardExecutionPose(sample, { sessionId: 0 }).status).toBe("ignored");
     expect(context.snapshot().contactCandidates).toEqual([]);
+
+    Object.assign(character, { motionDuration: undefined });
+    const gesture = context.resolveRequest({ id: presenceHumanMotions[0].id });
+    expect(gesture).toMatchObject({ reason: "standing-motion-not-loaded" });
   });
 
   test("says what a host's own composer lacks to plan with", async () => {

@@ -22,11 +22,15 @@ export type RoutineMotion = Pick<
   Partial<PresenceMotion>;
 
 type OptionalSampling =
-  "discardExecutionPose" | "discardExecutionSession" | "executionStandingTurnRecipe";
+  | "beginExecutionLanding"
+  | "discardExecutionPose"
+  | "discardExecutionSession"
+  | "executionStandingTurnRecipe";
 
 /**
  * With the preparation context's operations, furniture is planned between frames. One that can't throw
- * samples away has none; without recipes, the resident turns on the gait.
+ * samples away has none; without recipes, the resident turns on the gait; without landings, it is
+ * refused the furniture.
  */
 export type RoutineActionContext = Omit<
   PresenceActionContext,

@@ -311,10 +311,13 @@ describe("at the studio's chair", () => {
     expect(root.position.distanceTo(room.home)).toBe(0);
   });
 
-  test("without room for its feet it says so, instead of making small talk", async () => {
+  test.each([
+    ["room for its feet", () => blocked("no-foothold")],
+    ["a context that knows landings", undefined],
+  ])("without %s it says so, instead of making small talk", async (_, beginExecutionLanding) => {
     const onActivity = vi.fn();
     const { context, sendTo, until, sit } = await besideChair({ onActivity });
-    vi.spyOn(context, "beginExecutionLanding").mockReturnValueOnce(blocked("no-foothold"));
+    Object.assign(context, { beginExecutionLanding });
     await sendTo(sit);
     await until(ended);
     const inItsOwnWords = expect.objectContaining({ verbatim: true });

@@ -24,14 +24,14 @@ function askForLanding(
   if (!context)
     return { began: Boolean(motion.beginLanding?.({ ...anchor, ...floorAnchor(director) })) };
   const record = director.current!._session;
-  const answer = context.beginExecutionLanding(planOf(record), {
+  const answer = context.beginExecutionLanding?.(planOf(record), {
     ...inSession(record),
     anchor,
     floorAnchor: floorAnchor(director),
     rootPose: copyRootPose(root),
   });
-  if (answer.status === "ready") return { began: true, duration: answer.duration };
-  return { began: false, reason: answer.diagnostics?.landingDiagnostic?.reason ?? answer.reason };
+  if (answer?.status === "ready") return { began: true, duration: answer.duration };
+  return { began: false, reason: answer?.diagnostics?.landingDiagnostic?.reason ?? answer?.reason };
 }
 
 export function beginLanding(director: Director, anchor: ContactAnchor): void {
