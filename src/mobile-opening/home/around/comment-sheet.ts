@@ -49,12 +49,6 @@ export interface CommentSheetOptions {
   localRows(): CommentRow[];
 }
 
-interface Draft {
-  text: string;
-  /** The account that was signed in when the text last changed; nothing for a guest's. */
-  writer: string | undefined;
-}
-
 /** The sheet in which visitors talk about a room, and the drafts they leave there. */
 export function createCommentSheet(
   home: Home<"time-panel" | "panels" | "comments" | "observations">,
@@ -63,7 +57,10 @@ export function createCommentSheet(
   const { elements, make, ops, state } = home;
   const { commentsDialog: dialog, commentsToggle, phone } = elements;
   const sheet = findSheet(dialog);
-  const drafts = new Map<string, Draft>();
+  /** What was written and not sent, by writer and room. */
+  const drafts = new Map<string, string>();
+  /** The account whose words the field takes; nothing for a guest's. */
+  let writer = state.list.recordingViewerScope;
   let live = noLiveComments;
   /** Where the sign-in has closed the sheet. */
   let interruptedRoom: RoomEntry | undefined;
@@ -71,6 +68,7 @@ export function createCommentSheet(
   const placeSheet = bindCommentSheet(dialog, phone).update;
 
   const room = () => state.list.current;
+  const draftKey = (roomId = room()?.id) => JSON.stringify([writer, roomId]);
   const isUnavailable = () => sharedCommentsUnavailable(room());
 
   const comments = createPlazaComments({
@@ -79,8 +77,8 @@ export function createCommentSheet(
     onConfirmed({ publicationId, content }) {
       // The visitor may have swiped on; a draft that stayed behind would be sent a second time.
       const sentTo = [room(), ...state.list.rooms].find((r) => r?.publicationId === publicationId);
-      if (!sentTo || drafts.get(sentTo.id)?.text.trim() !== content) return;
-      drafts.delete(sentTo.id);
+      if (!sentTo || drafts.get(draftKey(sentTo.id))?.trim() !== content) return;
+      drafts.delete(draftKey(sentTo.id));
       if (sentTo === room()) writeText("");
     },
   });
@@ -117,13 +115,18 @@ export function createCommentSheet(
       if (dialog.open) interruptedRoom = room();
       close();
     });
+    // A sign-in of the phone's own doesn't tell that it was declined; whoever goes on in the page has done so.
+    const forgetInterruption = () => {
+      interruptedRoom = undefined;
+    };
+    phone.addEventListener("click", forgetInterruption, { capture: true });
     onPageEvent("marquil:plaza-account-changed", () => {
       translations.reset();
       comments.accountChanged();
       readOpenList();
       returnFromSignIn();
     });
-    onPageEvent("marquil:recommendation-scope", dropOthersDrafts);
+    onPageEvent("marquil:recommendation-scope", followWriter);
     onPageEvent("marquil:opening-panel", returnFromSignIn);
     onPageEvent("marquil:opening-shell-error", (failure) => {
       if (failure?.passive !== true) returnFromSignIn();
@@ -192,7 +195,7 @@ export function createCommentSheet(
   function onInput() {
     const current = room();
     const { text } = sheet;
-    if (current) keepDraft(current.id, text.value);
+    if (current) drafts.set(draftKey(), text.value);
     const count = characterCount(text.value);
     sheet.length.textContent = `${count}/${MAX_COMMENT_CHARACTERS}`;
     // The field's own limit is in UTF-16 units, of which an emoji takes two.
@@ -202,21 +205,21 @@ export function createCommentSheet(
     fitCommentField(text);
   }
 
-  function keepDraft(roomId: string, text: string) {
-    if (drafts.get(roomId)?.text === text) return;
-    drafts.set(roomId, { text, writer: state.list.recordingViewerScope });
+  function showDraft() {
+    writeText(drafts.get(draftKey()) ?? "");
   }
 
-  /** Nobody publishes what another account wrote. A guest's words are those of whoever signs in next. */
-  function dropOthersDrafts() {
+  /** Nobody reads what another person hasn't sent; it waits for its writer. */
+  function followWriter() {
     const account = state.list.recordingViewerScope;
-    if (!account) return;
-    for (const [roomId, draft] of drafts) {
-      draft.writer ??= account;
-      if (draft.writer === account) continue;
-      drafts.delete(roomId);
-      if (roomId === room()?.id) writeText("");
-    }
+    if (account === writer) return;
+    // Only a guest who signs in over the open sheet, mostly in order to send, takes the words along.
+    const isSameVisitor = !writer && (dialog.open || interruptedRoom === room());
+    const taken = isSameVisitor ? sheet.text.value : "";
+    if (taken) drafts.delete(draftKey());
+    writer = account;
+    if (taken) writeText(taken);
+    else showDraft();
   }
 
   function updateSend() {
@@ -297,10 +300,10 @@ export function createCommentSheet(
       readOpenList();
     },
     restoreDraft() {
-      writeText(drafts.get(room()?.id ?? "")?.text ?? "");
+      showDraft();
       setUiText(sheet.feedback, "");
     },
-    hasDraft: () => [...drafts.values()].some(({ text }) => text.trim() !== ""),
+    hasDraft: () => [...drafts.values()].some((text) => text.trim() !== ""),
   };
 }
 

@@ -141,44 +141,49 @@ test("the sheet doesn't open over a room that came while its code was on the way
   expect(home.elements.commentsDialog.open).toBe(false);
 });
 
+const text = () => document.querySelector<HTMLTextAreaElement>("#commentText")!;
+
+function write(words: string) {
+  text().value = words;
+  text().dispatchEvent(new Event("input"));
+}
+
 test("a comment begun in one room waits there", async () => {
   await ops.openComments();
   const { current } = home.state.list;
-  const text = document.querySelector<HTMLTextAreaElement>("#commentText")!;
-  text.value = "光👍";
-  text.dispatchEvent(new Event("input"));
+  write("光👍");
   expect(document.querySelector("#commentLength")!.textContent).toBe("2/300");
-  expect(text.maxLength - text.value.length).toBe(298);
+  expect(text().maxLength - text().value.length).toBe(298);
   Object.assign(home.state.list, { current: { ...current, id: "b" } });
   ops.restoreDraft();
-  expect([text.value, ops.hasDraft()]).toEqual(["", true]);
+  expect([text().value, ops.hasDraft()]).toEqual(["", true]);
   Object.assign(home.state.list, { current });
   ops.restoreDraft();
-  expect(text.value).toBe("光👍");
+  expect(text().value).toBe("光👍");
 });
 
-test.each([
-  ["A", "guest", "B", ""],
-  ["A", "guest", "A", "好看"],
-  ["guest", "guest", "B", "好看"],
-  ["guest", "B", "C", ""],
-])("words that %s typed, after %s, are there for %s: %j", async (writer, between, next, left) => {
-  const signIn = (name: string) => {
-    const recordingViewerScope = name === "guest" ? undefined : name;
-    Object.assign(home.state.list, { recordingViewerScope });
-    sendPageEvent("marquil:recommendation-scope", { scope: name });
-  };
-  const text = document.querySelector<HTMLTextAreaElement>("#commentText")!;
-  signIn(writer);
-  await ops.openComments();
-  text.value = "好看";
-  text.dispatchEvent(new Event("input"));
-  for (const name of [between, next]) {
-    ops.closeComments();
-    signIn(name);
+function tellWhoIsThere(name: string) {
+  const recordingViewerScope = name === "guest" ? undefined : name;
+  Object.assign(home.state.list, { recordingViewerScope });
+  sendPageEvent("marquil:recommendation-scope", { scope: name });
+}
+
+test("what somebody hasn't sent waits for them, and nobody else reads it", async () => {
+  const visits = [
+    { who: "A", finds: "", writes: "好看" },
+    { who: "guest", finds: "", writes: "你好" },
+    { who: "B", finds: "", writes: "" },
+    { who: "guest", finds: "你好", writes: "" },
+    { who: "A", finds: "好看", writes: "好看！" },
+  ];
+  for (const { who, finds, writes } of visits) {
+    tellWhoIsThere(who);
     await ops.openComments();
+    expect([who, text().value]).toEqual([who, finds]);
+    write(writes);
+    ops.closeComments();
   }
-  expect([text.value, ops.hasDraft()]).toEqual([left, left !== ""]);
+  expect(ops.hasDraft()).toBe(true);
 });
 
 test("an open list is read again when its room is published or another account signs in", async () => {
@@ -257,17 +262,15 @@ test("who sends by key goes on writing", async () => {
   );
   Object.assign(home.state.list.current!, publishedRoom());
   await ops.openComments();
-  const text = document.querySelector<HTMLTextAreaElement>("#commentText")!;
   const send = document.querySelector<HTMLButtonElement>("#sendComment")!;
-  text.value = "好看";
-  text.dispatchEvent(new Event("input"));
+  write("好看");
   send.focus();
   send.click();
   await expect.poll(() => send.disabled).toBe(true);
-  expect(document.activeElement).toBe(text);
+  expect(document.activeElement).toBe(text());
 });
 
-test("the sheet that a sign-in closed comes back with its text, but over no other room", async () => {
+test("a guest who signs in over the sheet finds it with their words, but over no other room", async () => {
   const { commentsDialog } = home.elements;
   const { current } = home.state.list;
   ops.bindProductShell();
@@ -275,16 +278,27 @@ test("the sheet that a sign-in closed comes back with its text, but over no othe
     sendPageEvent("marquil:plaza-login");
     sendPageEvent("marquil:opening-panel", true);
     sendPageEvent("marquil:plaza-account-changed");
+    tellWhoIsThere("A");
     expect(commentsDialog.open).toBe(false);
   };
   await ops.openComments();
+  write("好看");
   signIn();
   sendPageEvent("marquil:opening-panel", false);
-  expect(commentsDialog.open).toBe(true);
+  expect([commentsDialog.open, text().value]).toEqual([true, "好看"]);
   signIn();
   Object.assign(home.state.list, { current: { ...current, id: "b" } });
   sendPageEvent("marquil:opening-panel", false);
   Object.assign(home.state.list, { current });
   sendPageEvent("marquil:plaza-account-changed");
   expect(commentsDialog.open).toBe(false);
+});
+
+test("after a sign-in that the phone doesn't say was declined, later panels leave the sheet closed", async () => {
+  ops.bindProductShell();
+  await ops.openComments();
+  sendPageEvent("marquil:plaza-login");
+  home.elements.phone.click();
+  for (const isActive of [true, false]) sendPageEvent("marquil:opening-panel", isActive);
+  expect(home.elements.commentsDialog.open).toBe(false);
 });
