@@ -112,6 +112,8 @@ async function likeCommentAndShare(visit: Visit) {
   const { favorite_count, comment_count, public_share_id } = room();
   await page.locator("#save").click();
   await press(page, "使用示例账号");
+  await see(visit, '#save[data-favorite-state="ready"]');
+  await page.locator("#save").click();
   await playing(visit, async () => room().favorite_count).toBe(favorite_count + 1);
 
   await page.locator("#commentsToggle").click();

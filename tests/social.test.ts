@@ -76,11 +76,14 @@ test("a shared link opens the same room, and is offered by hand when the clipboa
   expect(await data(page, "roomId")).toBe(row(1).public_share_id);
 });
 
-test("a guest's like waits through the sign-in; taken back, it survives a lost answer and a reload", async () => {
+test("a guest signs in to like a room; taken back, the like survives a lost answer and a reload", async () => {
   const before = row(0).favorite_count;
   const page = await enter(0);
   await page.locator("#save").click();
   await press(page, "使用示例账号");
+  await heart(page).toBe("ready");
+  expect(row(0).favorite_count).toBe(before);
+  await page.locator("#save").click();
   await isLiked(page).toBe("true");
   await text(page, "#favoriteCount").toBe(String(before + 1));
 

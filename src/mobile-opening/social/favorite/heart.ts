@@ -35,8 +35,6 @@ export interface Heart {
   /** Null until the account shell has said. */
   authenticated: boolean | null;
   isSuspended: boolean;
-  /** The shown publication, when a guest pressed its heart: they get it once they have signed in. */
-  wish?: { publicationId: string };
   /** The button had the focus when it was disabled. */
   owesFocus?: boolean;
 }

@@ -63,44 +63,22 @@ test("a double press writes once, and the opposite of the server's fresh answer"
   expect([shown(), toast.mock.calls]).toEqual([["ready", "false", "7"], [["已取消喜欢"]]]);
 });
 
-test.each([
-  { what: "likes the room once signed in", liked: false, writes: [{ desired: true }] },
-  {
-    what: "likes it also when the first answer is slow",
-    slowMs: 15_000,
-    writes: [{ desired: true }],
-  },
-  { what: "keeps a like that the account has", liked: true, writes: [] },
-  { what: "likes no other room", liked: false, room: publishedRoom("b"), writes: [] },
-  {
-    what: "and declines the sign-in doesn't like it later",
-    liked: false,
-    waitMs: 15_000,
-    writes: [],
-  },
-])(
-  "a guest who presses the heart $what",
-  async ({ liked = false, room, waitMs = 0, slowMs = 0, writes }) => {
-    const { page, button, favorite, target, requests, answer, shown } = start(publishedRoom());
-    const tell = (authenticated: boolean) =>
-      sendPageEvent("marquil:plaza-account-state", { ready: true, authenticated }, { target });
-    tell(false);
-    button.click();
-    requests.at(-1)!.reject({ code: "login", message: "" });
-    await settle();
-    sendPageEvent("marquil:opening-panel", { active: false }, { target });
-    await vi.advanceTimersByTimeAsync(waitMs);
-    if (room) page.room = room;
-    sendPageEvent("marquil:plaza-account-changed", undefined, { target });
-    favorite.roomChanged();
-    tell(true);
-    await vi.advanceTimersByTimeAsync(slowMs);
-    for (const isLiked of [liked, liked, true, true]) await answer(isLiked);
-    const written = requests.filter(({ operation }) => operation === "favorite");
-    expect(written.map(({ body }) => body)).toEqual(writes);
-    expect(shown()[1]).toBe(String(liked || writes.length > 0));
-  },
-);
+test("a guest who presses the heart and signs in afterwards has liked nothing yet", async () => {
+  const { button, favorite, target, requests, toast, answer, shown } = start(publishedRoom());
+  const tell = (authenticated: boolean) =>
+    sendPageEvent("marquil:plaza-account-state", { ready: true, authenticated }, { target });
+  tell(false);
+  button.click();
+  requests.at(-1)!.reject({ code: "login", message: "登录" });
+  await settle();
+  expect([shown()[0], toast.mock.calls]).toEqual(["idle", [["登录"]]]);
+  sendPageEvent("marquil:plaza-account-changed", undefined, { target });
+  favorite.roomChanged();
+  tell(true);
+  await answer(false);
+  expect(shown()).toEqual(["ready", "false", "7"]);
+  expect(requests.map(({ operation }) => operation)).not.toContain("favorite");
+});
 
 test("a shell that starts anew keeps the request that it has taken on", async () => {
   const { requests, target, answer, shown } = start(publishedRoom());

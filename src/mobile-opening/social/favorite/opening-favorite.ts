@@ -1,7 +1,6 @@
 /** The heart. The page holds no credentials: the account shell reads and writes every favourite. */
 import { onPageEvent, sendPageEvent } from "../../../lib/page-events.ts";
 import { type SafeStorage, tabStorage } from "../../../lib/storage.ts";
-import { isRecord } from "../../../lib/strict-records.ts";
 import { roomThumbnailUrl } from "../../feed/catalog-client.ts";
 import type { RoomEntry } from "../../feed/plaza-rooms.ts";
 import { abortRead, drawHeart, type Heart, isCurrentVisit, show } from "./heart.ts";
@@ -25,8 +24,6 @@ export interface OpeningFavoriteOptions
 }
 
 const SNAPSHOT_KEY = "marquil-opening-room";
-/** After its panel the shell tells at once of a sign-in. A guest who declined it may sign in for something else. */
-const SIGN_IN_TOLD_MS = 10_000;
 
 /** A published room names its own inspiration box; another one has the `mapped` one. */
 function snapshotOf(room: RoomEntry, mapped?: string | null): OpeningRoomSnapshot {
@@ -44,7 +41,6 @@ function startVisit(heart: Heart, phase: "mapping" | "idle"): void {
   heart.clock.clearTimeout(heart.visit.answerTimer);
   const room = heart.getCurrentRoom();
   heart.visit = { room, publicationId: room?.publicationId };
-  if (heart.wish?.publicationId !== heart.visit.publicationId) heart.wish = undefined;
   show(heart, phase, null);
   announceTarget(heart);
 }
@@ -79,15 +75,6 @@ function followShell(heart: Heart, signal: AbortSignal): void {
     show(heart, "error", null);
     if (detail?.passive !== true) heart.toast("喜欢服务暂不可用，请重试。");
   };
-  const onPanel = (detail: unknown) => {
-    if (isRecord(detail) ? detail.active : detail) return;
-    const { wish } = heart;
-    const forget = () => {
-      if (heart.wish === wish) heart.wish = undefined;
-    };
-    heart.clock.setTimeout(forget, SIGN_IN_TOLD_MS);
-  };
-  onPageEvent("marquil:opening-panel", onPanel, options);
   onPageEvent("marquil:opening-favorite-state", (answer) => takeAnswer(heart, answer), options);
   onPageEvent("marquil:opening-favorite-probe", () => announceTarget(heart), options);
   onPageEvent("marquil:plaza-account-state", (state) => followAccount(heart, state), options);

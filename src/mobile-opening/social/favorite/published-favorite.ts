@@ -66,19 +66,14 @@ function adopt(heart: Heart, { isFavorited, count }: Detail): void {
 
 export async function readInBackground(heart: Heart): Promise<void> {
   const { publicationId, read } = heart.visit;
-  // It may be forgotten while the answer is on its way.
-  const { wish } = heart;
   if (!publicationId || read || heart.isSuspended) return;
   const exchange = beginExchange(heart, publicationId);
   show(heart, "loading");
   const detail = await exchange.readDetail(true).catch(() => undefined);
   exchange.end();
   if (!exchange.isCurrent()) return;
-  if (!detail) return show(heart, "error", null);
-  adopt(heart, detail);
-  const isWished = wish?.publicationId === publicationId && !detail.isFavorited;
-  heart.wish = undefined;
-  if (isWished) await pressPublished(heart, publicationId);
+  if (detail) adopt(heart, detail);
+  else show(heart, "error", null);
 }
 
 export function followAccount(
@@ -132,7 +127,6 @@ export async function pressPublished(heart: Heart, publicationId: string): Promi
     if (!exchange.isCurrent()) return;
     const code = accountErrorCode(error);
     if (desired !== undefined) report?.(desired, code === "rejected" ? code : "unknown", "unknown");
-    if (code === "login") heart.wish = { publicationId };
     show(heart, code === "login" ? "idle" : "unknown", null);
     heart.toast((error as Error).message);
   } finally {
