@@ -1,6 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { type BackendAnswer, plazaRow, startBackend } from "../reads/testing/backend.ts";
 import {
+  isListChange,
   loadOpeningPlazaCatalog,
   loadPlazaAuthorDirectory,
   loadPlazaCatalog,
@@ -71,22 +72,26 @@ test("an absurd total costs no more than the page that shows it", async () => {
   expect(pages().length).toBeLessThan(10);
 });
 
-const refusals: [string, PageFault, string][] = [
+/** With its message, and whether another read may find the list at rest. */
+const refusals: [string, PageFault, string, boolean][] = [
   [
     "an error on a later page, beside one that cannot be reached",
     (page) => (page === 2 ? "drop" : page === 3 ? { status: 500 } : undefined),
     "广场暂时无法读取，请重试",
+    false,
   ],
   [
     "another total on a later page",
     (page, data) => (page === 2 ? answer({ ...data, total: 201 }) : undefined),
     "广场内容已更新，请重新加载",
+    true,
   ],
   [
     "a missing row",
     (page, data) =>
       page === 2 ? answer({ ...data, items: (data.items as []).slice(1) }) : undefined,
     "广场数据格式异常，请重新加载",
+    false,
   ],
   [
     "a room that the first page held already",
@@ -95,13 +100,24 @@ const refusals: [string, PageFault, string][] = [
         ? answer({ ...data, items: [plazaRow(0), ...(data.items as []).slice(1)] })
         : undefined,
     "广场数据格式异常，请重新加载",
+    true,
   ],
-  ["a first page that fails", () => ({ status: 404 }), "这个空间已撤销或暂不可用"],
+  [
+    "a room that its own page holds twice",
+    (page, data) =>
+      page === 2
+        ? answer({ ...data, items: [plazaRow(51), ...(data.items as []).slice(1)] })
+        : undefined,
+    "广场数据格式异常，请重新加载",
+    false,
+  ],
+  ["a first page that fails", () => ({ status: 404 }), "这个空间已撤销或暂不可用", false],
 ];
 
-test.each(refusals)("%s fails the homepage catalogue", async (_, fault, message) => {
+test.each(refusals)("%s fails the homepage catalogue", async (_, fault, message, isChange) => {
   await startList(200, fault);
-  await expect(loadOpeningPlazaCatalog()).rejects.toThrow(message);
+  const error = await loadOpeningPlazaCatalog().catch((error) => error);
+  expect([error.message, isListChange(error)]).toEqual([message, isChange]);
 });
 
 test("no more than three pages are under way at a time", async () => {

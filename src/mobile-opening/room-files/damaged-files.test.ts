@@ -17,6 +17,7 @@ test.each([
   const file = await make();
   expect(await isWholeFile(kind, file)).toBe(true);
   expect(await isWholeFile(kind, new Blob([file]))).toBe(true);
+  expect(await isWholeFile(kind, new Blob([file, "written by some tool"]))).toBe(true);
   expect(await isWholeFile(kind === "model" ? "image" : "model", file)).toBe(false);
   expect(await isWholeFile(kind, file.slice(0, -16))).toBe(false);
   expect(await isWholeFile(kind, file.slice(0, 4))).toBe(false);

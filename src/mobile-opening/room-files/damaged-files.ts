@@ -1,27 +1,28 @@
 import { deviceStorage } from "../../lib/storage.ts";
 import { type AssetContent, contentSize } from "../../scene-assets/asset-store.ts";
 
-/** Enough of either end of a file to hold each format's marks. */
-const EDGE_BYTES = 12;
+const HEAD_BYTES = 12;
+/** Holds the mark at a picture's end, and what some tools write behind it. */
+const TAIL_BYTES = 1024;
 
-async function edge(content: AssetContent, start: number): Promise<Uint8Array> {
-  const part = content.slice(Math.max(0, start), start + EDGE_BYTES);
+async function readBytes(content: AssetContent, from: number, to: number): Promise<Uint8Array> {
+  const part = content.slice(Math.max(0, from), to);
   return new Uint8Array(part instanceof Blob ? await part.arrayBuffer() : part);
 }
 
 /**
- * Whether a model or an image begins and ends as its format says. A hotel's sign-in page or half a
- * download doesn't, whatever status it came with.
+ * Whether a model or an image begins as its format says and has come to its end. A hotel's sign-in page or
+ * half a download hasn't, whatever status it came with.
  */
 export async function isWholeFile(kind: "model" | "image", content: AssetContent) {
   const size = contentSize(content);
-  if (size < EDGE_BYTES) return false;
-  const head = await edge(content, 0);
+  if (size < HEAD_BYTES) return false;
+  const head = await readBytes(content, 0, HEAD_BYTES);
   const text = String.fromCharCode(...head);
   const word = (at: number) => new DataView(head.buffer).getUint32(at, true);
-  if (kind === "model") return text.startsWith("glTF") && word(8) === size;
-  if (text.startsWith("RIFF") && text.endsWith("WEBP")) return word(4) + 8 === size;
-  const tail = String.fromCharCode(...(await edge(content, size - EDGE_BYTES)));
+  if (kind === "model") return text.startsWith("glTF") && word(8) <= size;
+  if (text.startsWith("RIFF") && text.endsWith("WEBP")) return word(4) + 8 <= size;
+  const tail = String.fromCharCode(...(await readBytes(content, size - TAIL_BYTES, size)));
   if (text.startsWith("\x89PNG")) return tail.includes("IEND");
   return text.startsWith("\xff\xd8") && tail.includes("\xff\xd9");
 }
