@@ -13,7 +13,7 @@ import { openingAssets } from "../../room-files/opening-assets.ts";
 import { roomPrefetchIdle } from "../guards.ts";
 import type { Home } from "../home.ts";
 import type { RoomListOperations } from "../operations.ts";
-import { companyWaits } from "../room/visitor-first.ts";
+import { companyWaits, isThinLine } from "../room/visitor-first.ts";
 
 /** Fetches what the next rooms will need, while the visitor does nothing. */
 export function createNextRooms(
@@ -37,9 +37,13 @@ export function createNextRooms(
         return (await presence?.prefetchNext(room, options)) ?? { status: "skipped", bytes: 0 };
       },
       onState(next) {
+        const { completed, partial, skipped, failed } = next;
         elements.viewport.dataset.prefetch = JSON.stringify(next);
         elements.viewport.dataset.assetCache = JSON.stringify(openingAssets.diagnostics());
         elements.musicToggle.dataset.audio = JSON.stringify(peers.music?.diagnostics);
+        const settled = [...completed, ...partial, ...skipped, ...failed];
+        if (isThinLine() && mayFetch() && findNext().every(({ id }) => settled.includes(id)))
+          preloadSongs();
       },
     });
     yieldToInput();
@@ -65,16 +69,23 @@ export function createNextRooms(
   }
 
   function queueRoomPrefetch(token: number, room: RoomEntry | undefined) {
-    const { index, filtered, current } = state.list;
-    const isWanted = token === state.load.requestId && room === current && mayFetch();
+    const isWanted = token === state.load.requestId && room === state.list.current && mayFetch();
     if (!isWanted) return;
     peers.prefetch.resume();
-    const policy = roomPrefetchPolicy();
+    if (!isThinLine()) preloadSongs();
+    peers.prefetch.schedule(findNext(), ops.sliderTime(), roomPrefetchPolicy());
+  }
+
+  function findNext(): RoomEntry[] {
+    const { index, filtered } = state.list;
     const loop = !peers.authorSpace.active;
-    const next = upcomingRooms(filtered, index, policy.count, { loop });
+    return upcomingRooms(filtered, index, roomPrefetchPolicy().count, { loop });
+  }
+
+  /** On a thin line they come after the rooms. */
+  function preloadSongs() {
     const time = state.lighting.displayTime;
-    peers.music?.preload(next.flatMap(({ community }) => musicFor(community, time) ?? []));
-    peers.prefetch.schedule(next, ops.sliderTime(), policy);
+    peers.music?.preload(findNext().flatMap(({ community }) => musicFor(community, time) ?? []));
   }
 
   return { startPrefetch, queueRoomPrefetch };

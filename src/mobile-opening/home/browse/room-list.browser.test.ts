@@ -309,3 +309,31 @@ test("a catalogue read that a hidden page cut off begins again on return", async
   ops.resumeCatalog();
   expect(home.peers.catalog?.snapshot().loading).toBe(false);
 });
+
+test.each([
+  ["4g", "before"],
+  ["3g", "after"],
+])("on %s the next room's song is fetched %s the room", async (effectiveType, order) => {
+  Object.defineProperty(navigator, "connection", { value: { effectiveType }, configurable: true });
+  onTestFinished(() => void Reflect.deleteProperty(navigator, "connection"));
+  const { home, ops, list } = openList();
+  const song = { url: "https://music.test/1.mp3" };
+  const source = { kind: "plaza", publicationId: "00000000-0000-4000-8000-000000000001" };
+  Object.assign(list.rooms[1]!, { source, community: { music: { day: song } } });
+  const { current } = list;
+  const owner = { revealed: true, blocked: false, hasCompany: true, room: current };
+  Object.assign(home.state, { attached: { root: {} }, load: { requestId: 1, revealOwner: owner } });
+  home.elements.viewport.dataset.loadState = "ready";
+  const done: string[] = [];
+  const preload = ([track]: unknown[]) => void (track && done.push("song"));
+  Object.assign(home.peers, { music: { preload } });
+  vi.stubGlobal("fetch", async () => {
+    done.push("room");
+    return new Response(null, { status: 404 });
+  });
+  ops.startPrefetch();
+  onTestFinished(() => home.peers.prefetch.cancel());
+  ops.queueRoomPrefetch(1, current);
+  await expect.poll(() => new Set(done).size).toBe(2);
+  expect(done[0]).toBe(order === "before" ? "song" : "room");
+});

@@ -54,8 +54,6 @@ export function createRoomDownload(
       ops.openCanvas();
       const { files, ...first } = await light;
       load.check();
-      // On a thin line the resident's files have waited for the room's.
-      load.residentGate.roomReady();
       load.report({ phase: "render", value: LIGHT_FROM + LIGHT_SHARE });
       const complete = !first.maps.missing?.length;
       const blend =

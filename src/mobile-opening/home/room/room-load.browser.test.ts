@@ -1,5 +1,5 @@
 import type { GLTFLoader } from "three/addons/loaders/GLTFLoader.js";
-import { afterEach, expect, test, vi } from "vitest";
+import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import type { RoomEntry } from "../../feed/plaza-rooms.ts";
 import { createTestHome } from "../test-home.ts";
 import { createDraw } from "../view/draw.ts";
@@ -74,6 +74,30 @@ test.each([
   idle.mock.lastCall![0]({ didTimeout: true, timeRemaining: () => 0 });
   await Promise.resolve();
   expect(ops.warmLighting).toHaveBeenCalledTimes(times);
+});
+
+test("on a thin line the resident's code and files wait for both lights of the hour", async () => {
+  Object.defineProperty(navigator, "connection", {
+    value: { effectiveType: "3g" },
+    configurable: true,
+  });
+  onTestFinished(() => void Reflect.deleteProperty(navigator, "connection"));
+  const { ops, done } = openShared({ state: "ready", result });
+  let bringLights = (_: boolean) => {};
+  ops.prepareLighting.mockReturnValue(
+    new Promise<boolean>((resolve) => {
+      bringLights = resolve;
+    }),
+  );
+  ops.readCast.mockImplementation(async ({ room, residentGate }) => {
+    Object.assign(room, { resident: { choice: { id: "a", modelUrl: `${files}/a.glb` } } });
+    await residentGate.castReady();
+    return true;
+  });
+  await done;
+  expect(ops.presenceReady).not.toHaveBeenCalled();
+  bringLights(true);
+  await expect.poll(() => ops.presenceReady).toHaveBeenCalled();
 });
 
 test("a download's pieces change its progress, not its status or what is read out", async () => {

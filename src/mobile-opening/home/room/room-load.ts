@@ -419,6 +419,8 @@ export function createRoomLoad(
 
   function showNewRoom(load: RoomLoad) {
     const lighting = ops.prepareLighting(load.token);
+    // On a thin line the resident's files have waited for all that the room is first seen with.
+    void lighting.then(load.residentGate.roomReady);
     ops.queueRoomPrefetch(load.token, load.room);
     ops.connectSharedRoomFeed(load.room, load.token, load.signal);
     ops.restoreProductView(load, lighting);
