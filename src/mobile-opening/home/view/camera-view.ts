@@ -1,6 +1,7 @@
 import { MathUtils, Raycaster, Vector2, Vector3 } from "three";
 import { clamp } from "../../../lib/numbers.ts";
 import { sendPageEvent } from "../../../lib/page-events.ts";
+import { setUiAttribute } from "../../../localization/ui-text.ts";
 import { initialRoomView } from "../../feed/room-presentation.ts";
 import type { LooseOrbitView, OrbitView } from "../../scene/input/gestures.ts";
 import {
@@ -220,6 +221,7 @@ export function createCameraView(
       if (!pageVisible()) resetGestures();
     });
     document.addEventListener("keydown", onKeyDown);
+    setUiAttribute(viewport, "aria-description", "键盘：方向键转动视角，回车键与人物互动");
     homeNav.addEventListener("click", returnToPlanet);
     document.addEventListener("pointerdown", interruptPlanetShortcut, true);
     document.addEventListener("keydown", interruptPlanetShortcut, true);

@@ -124,6 +124,8 @@ export function buildPanel() {
   const world = el("div", "hex-world");
   const label = "拖动广场浏览房间，松手吸附；双指放大进入";
   const surface = el("div", "hex-surface", { tabindex: 0, role: "group", label }, world);
+  const keys = "键盘：方向键选择房间，回车键进入，Esc 键点亮全部房间";
+  setUiAttribute(surface, "aria-description", keys);
   const sky = el("div", "hex-sky");
   const frame = el("div", "hex-focus-frame", decoration);
   frame.innerHTML = FOCUS_FRAME;

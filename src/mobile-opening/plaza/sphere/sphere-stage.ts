@@ -39,6 +39,8 @@ export class SphereStage {
     canvas.tabIndex = 0;
     canvas.setAttribute("role", "img");
     setUiAttribute(canvas, "aria-label", "灵魂星球：拖动旋转，点击房间探索，双指或滚轮放大");
+    const keys = "键盘：方向键转动星球，回车键打开正中的房间，加减键缩放";
+    setUiAttribute(canvas, "aria-description", keys);
     canvas.style.cssText = "display:block;width:100%;height:100%;touch-action:none;outline:none";
   }
 
