@@ -10,14 +10,14 @@ test("who came by key sees the focus that a script passes on, and who pressed do
   document.body.append(panel, surface);
   onTestFinished(() => document.body.replaceChildren());
   back.addEventListener("click", () => {
-    panel.hidden = true;
+    panel.remove();
     focusQuietly(surface);
   });
   const isRinged = () => surface.matches(":focus-visible:not([data-pointer-focus])");
   await userEvent.tab();
   await userEvent.keyboard("{Enter}");
   expect([document.activeElement, isRinged()]).toEqual([surface, true]);
-  panel.hidden = false;
+  document.body.append(panel);
   await userEvent.click(back);
   expect([document.activeElement, isRinged()]).toEqual([surface, false]);
 });

@@ -1,5 +1,10 @@
 const SEEN_FOCUS = ":focus-visible:not([data-pointer-focus])";
 
+/** Whether the last press was a key's. What it pressed may have gone before the keyboard is passed on. */
+let cameByKey: boolean | undefined;
+for (const type of ["keydown", "pointerdown"])
+  globalThis.addEventListener?.(type, () => (cameByKey = type === "keydown"), true);
+
 function endQuiet({ currentTarget }: Event): void {
   delete (currentTarget as HTMLElement).dataset.pointerFocus;
 }
@@ -10,7 +15,8 @@ function endQuiet({ currentTarget }: Event): void {
  */
 export function focusQuietly(surface: HTMLElement): void {
   const { activeElement } = surface.ownerDocument;
-  if (!activeElement?.matches(SEEN_FOCUS)) surface.dataset.pointerFocus = "true";
+  const isSeen = cameByKey ?? activeElement?.matches(SEEN_FOCUS);
+  if (!isSeen) surface.dataset.pointerFocus = "true";
   for (const type of ["keydown", "blur"]) surface.addEventListener(type, endQuiet, true);
   surface.focus({ preventScroll: true });
 }

@@ -1,4 +1,5 @@
 import { actionKind } from "../../../lib/game/action-kinds.ts";
+import { focusQuietly } from "../../../lib/quiet-focus.ts";
 import { setUiText } from "../../../localization/ui-text.ts";
 import { instantExperience, traceCharacterAction } from "../../social/experience-observation.ts";
 import { createActionDrawer } from "./action-drawer.ts";
@@ -71,8 +72,8 @@ class NpcConversation {
   }
 
   focus(): void {
-    const first = this.#expanded ? this.#drawer.collapse : this.#view.root;
-    first.focus({ preventScroll: true });
+    if (this.#expanded) this.#drawer.collapse.focus({ preventScroll: true });
+    else focusQuietly(this.#view.root);
   }
 
   expand(): void {
