@@ -32,6 +32,7 @@ export function createHexPlaza(options: HexPlazaOptions): HexPlaza {
     visible: () => state.active && !state.entering && (options.audioEnabled?.() ?? true),
     rotationAllowed: () =>
       panel.dataset.sphereVisible === "true" && !state.folding && !state.searching,
+    held: () => Boolean(options.isThinLine?.()) && gallery.planet.awaitsCovers,
     getVolume: options.getAudioVolume,
   });
   const shared = { options, host, elements, panel, state, audio, signal };

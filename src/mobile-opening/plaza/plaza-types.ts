@@ -42,6 +42,8 @@ export interface HexPlazaOptions {
   sphereFactory?(options: StyleSphereOptions): StyleSphere;
   audioFactory?(options: PlanetAudioOptions): PlanetAudio;
   audioEnabled?(): boolean;
+  /** The planet's covers then come before its music. */
+  isThinLine?(): boolean;
   /** 0 to 1. */
   getAudioVolume?(): number;
 }

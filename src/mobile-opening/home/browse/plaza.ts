@@ -21,7 +21,7 @@ import {
 } from "../guards.ts";
 import type { Home } from "../home.ts";
 import type { PlazaOperations, ReportProgress } from "../operations.ts";
-import { untilCompanyMayCome } from "../room/visitor-first.ts";
+import { isThinLine, untilCompanyMayCome } from "../room/visitor-first.ts";
 import type { PlazaState } from "../state.ts";
 
 declare global {
@@ -139,6 +139,7 @@ export function createPlaza(
         !panelActive(home) &&
         !roaming(home) &&
         !roamPending(home),
+      isThinLine,
       getAudioVolume: () => ops.musicVolume() / MAX_MUSIC_VOLUME,
       onModeChange: (active) => (active ? onOpened() : onClosed()),
       onReturn: showOrigin,

@@ -112,6 +112,9 @@ export function createPlanet({
       return isShown;
     },
     replacesTiles,
+    get awaitsCovers() {
+      return replacesTiles() && Number(panel.dataset.spherePending) > 0;
+    },
     /** The sphere is drawn in the tiles' place. */
     get covers() {
       return isShown && replacesTiles();

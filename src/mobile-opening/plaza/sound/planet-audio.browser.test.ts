@@ -68,6 +68,19 @@ it("rests while a panel of the account covers the plaza", async () => {
   }
 });
 
+it("sends for music and wind once nothing holds them any more", async () => {
+  let held = true;
+  const fetcher = vi.fn<typeof fetch>((...request) => fetch(...request));
+  const audio = await unlocked({ held: () => held, fetcher });
+  await expect.poll(() => String(fetcher.mock.calls)).toContain("transitions");
+  audio.motion({ speed: 1 });
+  expect(audio.diagnostics.background).toBe("paused");
+  expect(String(fetcher.mock.calls)).not.toContain("wind");
+  held = false;
+  await expect.poll(() => audio.motion({ speed: 1 }) ?? audio.diagnostics.windActive).toBe(true);
+  await expect.poll(() => audio.diagnostics.background).toBe("playing");
+});
+
 it("keeps one wind through a short rest, and ends it when turning is forbidden", async () => {
   let allowed = true;
   const audio = await unlocked({ rotationAllowed: () => allowed });
