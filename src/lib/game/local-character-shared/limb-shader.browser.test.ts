@@ -19,6 +19,14 @@ import { createLimbSkinning } from "./limb-skinning.ts";
 
 const SIZE = 128;
 
+/** A vertex's two influences, at each place among the four in turn. */
+const inTurn = (vertex: number, first: number, second: number) => {
+  const four = [0, 0, 0, 0];
+  four[vertex % 4] = first;
+  four[(vertex + 1) % 4] = second;
+  return four;
+};
+
 /** A tube in centimetres that passes evenly from the upper arm to the forearm. */
 function createArm() {
   const geometry = new CylinderGeometry(20, 20, 120, 16, 12);
@@ -30,14 +38,14 @@ function createArm() {
   geometry.setAttribute(
     "skinIndex",
     new Uint16BufferAttribute(
-      shares.flatMap(() => [0, 1, 0, 0]),
+      shares.flatMap((_, vertex) => inTurn(vertex, 0, 1)),
       4,
     ),
   );
   geometry.setAttribute(
     "skinWeight",
     new Float32BufferAttribute(
-      shares.flatMap((share) => [1 - share, share, 0, 0]),
+      shares.flatMap((share, vertex) => inTurn(vertex, 1 - share, share)),
       4,
     ),
   );

@@ -1,6 +1,7 @@
 import type { Material } from "three";
 import type { BonePalette } from "./bone-palette.ts";
 
+/** Components by name: some phones' drivers misread `weights[k]` where `k` is no constant. */
 const DECLARATIONS = /* glsl */ `
 uniform highp sampler2D limbPalette;
 uniform float limbPaletteHeight;
@@ -19,20 +20,26 @@ vec3 limbDirection(vec4 r, vec3 v) {
   return (bindMatrixInverse * vec4(limbRotate(r, (bindMatrix * vec4(v, 0.0)).xyz), 0.0)).xyz;
 }
 
+void limbAdd(float bone, float weight, vec4 reference, inout vec4 r, inout vec4 d, inout float scale) {
+  vec4 rotation = limbTexel(bone, 0.125);
+  float share = dot(rotation, reference) < 0.0 ? -weight : weight;
+  r += share * rotation;
+  d += share * limbTexel(bone, 0.375);
+  scale += weight * limbTexel(bone, 0.625).x;
+}
+
 void limbBlend(vec4 bones, vec4 weights, out vec4 r, out vec4 d, out float scale) {
-  int heaviest = 0;
-  for (int k = 1; k < 4; k++) if (weights[k] > weights[heaviest]) heaviest = k;
-  vec4 reference = limbTexel(bones[heaviest], 0.125);
+  float most = max(max(weights.x, weights.y), max(weights.z, weights.w));
+  float heaviest =
+    weights.x == most ? bones.x : weights.y == most ? bones.y : weights.z == most ? bones.z : bones.w;
+  vec4 reference = limbTexel(heaviest, 0.125);
   r = vec4(0.0);
   d = vec4(0.0);
   scale = 0.0;
-  for (int k = 0; k < 4; k++) {
-    vec4 rotation = limbTexel(bones[k], 0.125);
-    float share = dot(rotation, reference) < 0.0 ? -weights[k] : weights[k];
-    r += share * rotation;
-    d += share * limbTexel(bones[k], 0.375);
-    scale += weights[k] * limbTexel(bones[k], 0.625).x;
-  }
+  limbAdd(bones.x, weights.x, reference, r, d, scale);
+  limbAdd(bones.y, weights.y, reference, r, d, scale);
+  limbAdd(bones.z, weights.z, reference, r, d, scale);
+  limbAdd(bones.w, weights.w, reference, r, d, scale);
   float size = max(length(r), 0.00001);
   r /= size;
   d /= size;
