@@ -5,11 +5,12 @@ import { decodeAtlas, longestAtlasSide } from "./atlas-images.ts";
 import { uploadInStrips } from "./atlas-maps.ts";
 
 test.each([
-  [2, 4, 4096],
-  [12, 4, 2048],
-  [16, 4, 2048],
-  [12, 2, 1024],
-  [12, 8, 2048],
+  [4, 4, 4096],
+  [24, 4, 2048],
+  [24, 3, 1024],
+  [32, 4, 1024],
+  [32, 8, 2048],
+  [40, 8, 1024],
 ])("%i atlases on a device with %i GB may be %i pixels long", (count, memory, side) => {
   expect(longestAtlasSide(count, memory)).toBe(side);
 });

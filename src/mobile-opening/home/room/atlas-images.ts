@@ -1,17 +1,20 @@
 import { MIB } from "../../../lib/bytes.ts";
 
-/** For the atlases of one light, on a phone that has 4 GB or doesn't tell. */
-const GPU_BYTES = 416 * MIB;
+/** What all atlases that are on the GPU at once may take, for each GB of the device's memory. */
+const GPU_BYTES_PER_GB = 140 * MIB;
+/** Beyond that they may take no more. */
+const ENOUGH_MEMORY_GB = 6;
+/** No iPhone tells its memory, and some have no more. */
+const UNTOLD_MEMORY_GB = 3;
 /** Four to a pixel, and a third more for the smaller copies. */
 const BYTES_PER_PIXEL = 16 / 3;
-const USUAL_MEMORY_GB = 4;
 
 /** Up to this side, a power of two, so many square atlases fit into the device's memory. */
 export function longestAtlasSide(
   count: number,
-  memoryGb = (navigator as { deviceMemory?: number }).deviceMemory ?? USUAL_MEMORY_GB,
+  memoryGb = (navigator as { deviceMemory?: number }).deviceMemory ?? UNTOLD_MEMORY_GB,
 ): number {
-  const bytes = GPU_BYTES * Math.min(1, memoryGb / USUAL_MEMORY_GB);
+  const bytes = GPU_BYTES_PER_GB * Math.min(memoryGb, ENOUGH_MEMORY_GB);
   return 2 ** Math.floor(Math.log2(Math.sqrt(bytes / BYTES_PER_PIXEL / Math.max(1, count))));
 }
 

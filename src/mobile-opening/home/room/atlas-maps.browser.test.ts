@@ -1,4 +1,6 @@
+import { Texture } from "three";
 import { beforeEach, expect, test, vi } from "vitest";
+import type { AtlasResidency } from "../../room-files/atlas-residency.ts";
 import { createTestHome } from "../test-home.ts";
 import { createAtlasMaps } from "./atlas-maps.ts";
 
@@ -46,6 +48,20 @@ test("a set lacks only the atlas that failed, and four files download at a time"
   expect(seen).toEqual([0, 1, 2, 3, 4, 5, 6, 7, 8, 9]);
   expect(most).toBe(4);
   expect(maps.get("atlas_0")).toMatchObject({ flipY: false, colorSpace: "srgb" });
+});
+
+test("a heavy room with several lights gets smaller atlases: two of its lights share the GPU", async () => {
+  serve();
+  const load = vi.fn<AtlasResidency["load"]>(async () => new Texture());
+  const { home, ops } = createTestHome(createAtlasMaps);
+  home.peers.residency = { load } as unknown as AtlasResidency;
+  const heavy = room(names(20));
+  for (const states of [["day"], ["day", "dusk", "night"]]) {
+    Object.assign(heavy.metadata, { states });
+    await ops.loadAtlasMaps(heavy, "day", new AbortController().signal);
+  }
+  const sides = load.mock.calls.map(([, , options]) => options?.maxSide);
+  expect(sides).toEqual([...Array(20).fill(2048), ...Array(20).fill(1024)]);
 });
 
 test("an abort ends the downloads and fails the set", async () => {

@@ -9,7 +9,7 @@ import {
 } from "three";
 import { isAbortError, throwIfAborted } from "../../../lib/abort.ts";
 import { displayError } from "../../../localization/display-errors.ts";
-import { atlasUrl } from "../../feed/scene-records.ts";
+import { atlasUrl, availableStates } from "../../feed/scene-records.ts";
 import { openingAssets } from "../../room-files/opening-assets.ts";
 import { releaseRoomTextures } from "../../room-files/room-warmup.ts";
 import type { AtlasMapSet } from "../../scene/light/lighting.ts";
@@ -134,7 +134,9 @@ export function createAtlasMaps(home: Home): AtlasMapOperations {
   ) => {
     const names = atlasNames(metadata.atlases);
     const { maxTextureSize = Infinity } = home.stage.renderer?.capabilities ?? {};
-    const maxSide = Math.min(longestAtlasSide(names.length), maxTextureSize);
+    // Between two lights both are on the GPU.
+    const lights = Math.min(2, availableStates(metadata, result).length);
+    const maxSide = Math.min(longestAtlasSide(names.length * lights), maxTextureSize);
     const options = { resident, maxSide };
     const maps: AtlasMapSet = new Map();
     let next = 0;
