@@ -111,7 +111,9 @@ export function createAssetStore(options: AssetStoreOptions) {
       const size = Number(response?.headers.get(SIZE_HEADER));
       if (!Number.isFinite(size) || size <= 0) await cache.delete(request);
       else if (!index.has(request.url)) {
-        record(request.url, size, Number(response?.headers.get(USED_HEADER)) || 0);
+        const used = Number(response?.headers.get(USED_HEADER)) || 0;
+        // Written while the clock was ahead, it would outlive all others.
+        record(request.url, size, used > now() ? 0 : used);
       }
     }
     if (!disposed) await evictTo(capacity);

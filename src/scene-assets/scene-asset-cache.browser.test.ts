@@ -117,6 +117,19 @@ test("the least recently used files make room, and what is too large is not kept
   expect(await isStored("d")).toBe(false);
 });
 
+test("a file that was written while the clock was ahead makes room first", async () => {
+  for (const [url, now] of [
+    ["ahead", 9000],
+    ["a", 1000],
+    ["b", 2000],
+  ] as const) {
+    const { cache } = open({ maxBytes: 25, now: () => now });
+    await cache.get(url);
+    await cache.drainStorage();
+  }
+  expect(await Promise.all(["ahead", "a", "b"].map(isStored))).toEqual([false, true, true]);
+});
+
 test.each([
   [1024, 10_240, 512],
   [256, 1024, 204.8],

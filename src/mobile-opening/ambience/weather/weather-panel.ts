@@ -77,7 +77,9 @@ export function createWeatherPanel(
 
   function renew() {
     const late = Date.now() - dueAt;
-    if (!place || reading || document.hidden || late < 0) return;
+    // No question is due so late, unless the device's clock was set back.
+    const isDue = late >= 0 || late < -WEATHER_FRESH_MS;
+    if (!place || reading || document.hidden || !isDue) return;
     // The page has slept, so earlier failures say nothing about the network that it finds now.
     if (late > FIRST_RETRY_MS) retryMs = FIRST_RETRY_MS;
     void read(place);

@@ -108,6 +108,10 @@ test("an answer is renewed by itself, and a question that got none soon asked ag
   }
   await vi.advanceTimersByTimeAsync(60_000 + 1000);
   await expect.poll(shown).toBe("有雨15°");
+  const asked = fetcher.mock.calls.length;
+  vi.setSystemTime(Date.now() - 5 * 60 * 60_000);
+  panel.setMinutes(0);
+  await expect.poll(() => fetcher.mock.calls.length).toBe(asked + 1);
 });
 
 test("what the service doesn't know, refuses or never said leaves the board without weather", async () => {
