@@ -76,12 +76,27 @@ test.each([
   expect(ops.warmLighting).toHaveBeenCalledTimes(times);
 });
 
-test("on a thin line the resident's code and files wait for both lights of the hour", async () => {
-  Object.defineProperty(navigator, "connection", {
-    value: { effectiveType: "3g" },
-    configurable: true,
-  });
+function thinTheLine() {
+  const value = { effectiveType: "3g" };
+  Object.defineProperty(navigator, "connection", { value, configurable: true });
   onTestFinished(() => void Reflect.deleteProperty(navigator, "connection"));
+}
+
+test.each([
+  ["a song that was held back is played", "paused", 1],
+  ["one that has failed is not", "error", 0],
+])("a load that was stopped holds nothing up on a thin line: %s", async (_, song, times) => {
+  thinTheLine();
+  const { home, ops, done } = openShared({ state: "queued" });
+  Object.assign(home.peers, { music: { diagnostics: { state: song } } });
+  ops.supersedeLoad();
+  await done;
+  await expect.poll(() => ops.queueRoomPrefetch).toHaveBeenCalled();
+  expect(ops.resumeMusic).toHaveBeenCalledTimes(times);
+});
+
+test("on a thin line the resident's code and files wait for both lights of the hour", async () => {
+  thinTheLine();
   const { ops, done } = openShared({ state: "ready", result });
   let bringLights = (_: boolean) => {};
   ops.prepareLighting.mockReturnValue(
