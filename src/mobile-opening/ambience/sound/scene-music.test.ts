@@ -21,6 +21,8 @@ function setUp(connection: NetworkHint = {}) {
     oncanplay?: () => void;
     onerror?: () => void;
     onprogress?: () => void;
+    onpause?: () => void;
+    onplay?: () => void;
     constructor() {
       elements.push(this);
     }
@@ -99,6 +101,33 @@ test("a late suspension does not silence a newer play, but the system's does unt
   engine.become("running");
   await settle();
   expect([elements[0].paused, states.at(-1)]).toEqual([false, "playing"]);
+});
+
+test("a pause from outside is told, and outlives touches of the page but not who wants music again", async () => {
+  const { music, elements, engine, states } = setUp();
+  const [element] = elements;
+  const pause = async () => {
+    element.pause();
+    element.onpause?.();
+    music.unlock();
+    await settle();
+    return states.at(-1);
+  };
+  const play = () => {
+    element.paused = false;
+    element.onplay?.();
+  };
+  const returnCall = () => {
+    for (const state of ["interrupted", "running"]) engine.become(state);
+  };
+  music.unlock();
+  await settle();
+  for (const wish of [play, returnCall, music.resume]) {
+    expect(await pause()).toBe("paused");
+    wish();
+    await settle();
+    expect([states.at(-1), element.paused]).toEqual(["playing", false]);
+  }
 });
 
 test("the next tracks are warmed one at a time after the current one, and a stalled one is given up", async () => {

@@ -57,7 +57,8 @@ export function createSceneMusic(options: SceneMusicOptions = {}) {
   let enabled = roomSoundEnabled();
   let unlocked = false;
   let suspended = false;
-  let interrupted = false;
+  /** Who keeps a wanted song silent: the system, or somebody outside the page, as with a headset. */
+  let interrupted: "system" | "visitor" | undefined;
   let wantsPlayback = false;
   let disposed = false;
   let track: PlayableTrack | undefined;
@@ -73,15 +74,8 @@ export function createSceneMusic(options: SceneMusicOptions = {}) {
 
   const output = createStreamVolume({
     Context,
-    onInterrupted() {
-      if (!shouldSound()) return;
-      interrupted = true;
-      silence();
-      report("paused");
-    },
-    onRecovered() {
-      if (interrupted && shouldSound()) play();
-    },
+    onInterrupted: () => interrupt("system"),
+    onRecovered: recover,
   });
   const streams = createMusicStreams({
     AudioClass,
@@ -92,6 +86,10 @@ export function createSceneMusic(options: SceneMusicOptions = {}) {
       wantsPlayback = false;
       silence();
       report("error");
+    },
+    onCurrentSwitched(isPaused) {
+      if (!isPaused) recover();
+      else if (state === "playing") interrupt("visitor");
     },
     onCurrentRenewed: play,
   });
@@ -113,9 +111,20 @@ export function createSceneMusic(options: SceneMusicOptions = {}) {
     streams.holdCurrent();
   }
 
+  function interrupt(by: "system" | "visitor") {
+    if (!shouldSound()) return;
+    interrupted = by;
+    silence();
+    report("paused");
+  }
+
+  function recover() {
+    if (interrupted && shouldSound()) play();
+  }
+
   function halt() {
     wantsPlayback = false;
-    interrupted = false;
+    interrupted = undefined;
     attempts += 1;
     silence();
   }
@@ -139,7 +148,7 @@ export function createSceneMusic(options: SceneMusicOptions = {}) {
     const own = ++attempts;
     stream.attempted = true;
     wantsPlayback = true;
-    interrupted = false;
+    interrupted = undefined;
     if (!stream.heard) output.set(stream.audio, 0);
     report("loading");
     streams.awaitSound(stream);
@@ -217,11 +226,11 @@ export function createSceneMusic(options: SceneMusicOptions = {}) {
       const urls = tracks.filter(playable).map(({ url }) => url);
       streams.expect(urls.filter((url) => url !== track?.url));
     },
-    /** Sound may start: called from a gesture. */
+    /** Sound may start: called from a gesture, which is no answer to a pause from outside. */
     unlock() {
       if (disposed) return;
       unlocked = true;
-      wake();
+      if (interrupted !== "visitor") wake();
     },
     toggle() {
       if (disposed) return;
@@ -249,7 +258,7 @@ export function createSceneMusic(options: SceneMusicOptions = {}) {
       output.dispose();
     },
     get diagnostics() {
-      const flags = { state, enabled, unlocked, suspended, interrupted };
+      const flags = { state, enabled, unlocked, suspended, interrupted: Boolean(interrupted) };
       return { ...flags, ...streams.diagnostics, volume, output: output.diagnostics };
     },
   };

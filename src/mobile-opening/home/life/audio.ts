@@ -134,6 +134,8 @@ export function createAudio(home: Home<"status" | "time-panel">): AudioOperation
     peers.music?.select(track);
     if (playing.enabled) peers.music?.unlock();
     else peers.music?.toggle();
+    // The chosen song may be the one that was paused from outside.
+    if (playing.state === "paused" && !isLent) peers.music?.resume();
     peers.soundscape?.unlock();
   }
 
