@@ -251,8 +251,10 @@ function shareImage(result: SceneResult): string | undefined {
 
 function describe(error: unknown) {
   const { name, status, message } = (error ?? {}) as Partial<Error> & { status?: unknown };
+  // A build shortens the names of our classes, whose errors therefore carry their own.
+  const ownName = Object.hasOwn(Object(error), "name") && name;
   return {
-    kind: (error as object | null)?.constructor?.name || name || "Error",
+    kind: ownName || (error as object | null)?.constructor?.name || name || "Error",
     status: typeof status === "number" ? status : undefined,
     reason: message ? message.slice(0, 180) : "unknown",
   };
