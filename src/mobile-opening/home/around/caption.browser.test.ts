@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import { refreshDisplayLanguage } from "../../../localization/display-language.ts";
 import { publishShellLocale } from "../../../localization/shell-display-locale.ts";
+import { officialRooms } from "../../feed/official-rooms.ts";
 import type { RoomEntry } from "../../feed/plaza-rooms.ts";
 import { createTestHome } from "../test-home.ts";
 import { createCaption } from "./caption.ts";
@@ -102,6 +103,15 @@ test("the author's chip shows the latest author, whatever portrait arrives last"
   expect(avatar.firstChild).toBe(portraits[1]);
   ops.showProfile();
   expect([avatar.firstChild, portraits.length]).toEqual([portraits[1], 2]);
+});
+
+test("of the rooms that a link names only the official ones have a cover before they are read", () => {
+  const source = { kind: "ruskel_tool" };
+  const { home, show } = describe({ id: officialRooms[0]!.id, source });
+  const cover = home.elements.viewport.querySelector<HTMLImageElement>(".opening-feed-cover")!;
+  expect([cover.hidden, cover.src]).toEqual([false, expect.stringContaining(officialRooms[0]!.id)]);
+  show({ source });
+  expect(cover.hidden).toBe(true);
 });
 
 test("a cover that could not be fetched is asked for again", async () => {

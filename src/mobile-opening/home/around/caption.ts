@@ -10,6 +10,7 @@ import {
 } from "../../../localization/display-bindings.ts";
 import { setUiAttribute, ui } from "../../../localization/ui-text.ts";
 import { roomThumbnailUrl } from "../../feed/catalog-client.ts";
+import { officialRooms } from "../../feed/official-rooms.ts";
 import { createCurationBadge, roomCuration } from "../../feed/order/room-curation.ts";
 import type { RoomEntry } from "../../feed/plaza-rooms.ts";
 import { createElementIcon, elementDefinitions, roomElementIds } from "../../feed/room-elements.ts";
@@ -30,6 +31,14 @@ import { attachAiSceneDisclosure } from "./ai-scene-disclosure.ts";
 const PLACEHOLDER_TITLES = ["分享空间", "链接无效"];
 
 const titleOf = ({ title }: RoomEntry) => (PLACEHOLDER_TITLES.includes(title) ? ui(title) : title);
+
+/** The page has the official rooms' covers; of any other that a link names it learns the cover later. */
+function coverOf(room: RoomEntry): string {
+  const { id, source, publicationId, thumbnailUrl } = room;
+  const isShipped =
+    source.kind === "catalog" || officialRooms.some((official) => official.id === id);
+  return isShipped || publicationId || thumbnailUrl ? roomThumbnailUrl(room) : "";
+}
 
 /** What the page says about a room: its caption, its author, and its cover while it loads. */
 export function createCaption(
@@ -206,7 +215,7 @@ export function createCaption(
   }
 
   function showCover(picture: HTMLImageElement, room: RoomEntry) {
-    const address = roomThumbnailUrl(room);
+    const address = coverOf(room);
     picture.hidden = !address;
     const source = address && new URL(transportUrl(address), document.baseURI).href;
     if (picture.src !== source) picture.src = source;
