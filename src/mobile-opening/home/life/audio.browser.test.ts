@@ -1,7 +1,7 @@
 import { PerspectiveCamera } from "three";
 import { afterEach, expect, test, vi } from "vitest";
 import { sendPageEvent } from "../../../lib/page-events.ts";
-import { createSceneMusic } from "../../ambience/sound/scene-music.ts";
+import { createSceneMusic, type SceneMusicState } from "../../ambience/sound/scene-music.ts";
 import { createTestHome } from "../test-home.ts";
 import { createAmbient } from "./ambient.ts";
 import { createAudio } from "./audio.ts";
@@ -37,6 +37,21 @@ test("the first touch starts the music when it ends, and a later end leaves it a
   await state().toBe("playing");
   touch("touchend");
   expect(play).toHaveBeenCalledTimes(2);
+});
+
+test("a song that fails is told of once, until it has played again", () => {
+  const { home, ops } = createTestHome(createAudio);
+  const make = vi.spyOn(home.make, "createSceneMusic");
+  ops.startAudio();
+  const told = (url: string, ...states: SceneMusicState["state"][]) => {
+    ops.toast.mockClear();
+    for (const state of states)
+      make.mock.lastCall![0]!.onState!({ enabled: true, track: { url }, state });
+    return ops.toast.mock.calls.length;
+  };
+  expect(told("a", "error", "loading", "error")).toBe(1);
+  expect(told("b", "error")).toBe(1);
+  expect(told("b", "playing", "error")).toBe(1);
 });
 
 test("the phone shell's return starts no room music over a record or a dance, only after it", () => {

@@ -28,6 +28,8 @@ export function createAudio(home: Home<"status" | "time-panel">): AudioOperation
   let volume = START_MUSIC_VOLUME;
   /** A record or a dance plays in the music's place. */
   let isLent = false;
+  /** The song that the visitor knows to have failed: each touch of the page tries it again. */
+  let failedSong: string | undefined;
   let playing: SceneMusicState = { enabled: false, track: undefined, state: "paused" };
 
   const soundHidden = () =>
@@ -177,7 +179,10 @@ export function createAudio(home: Home<"status" | "time-panel">): AudioOperation
     setUiAttribute(musicToggle, "aria-label", "选择音乐");
     setUiAttribute(musicToggle, "title", "选择音乐");
     if (peers.musicSheet?.active) peers.musicSheet?.update();
-    if (next.state === "error") ops.toast("这首音乐暂时无法播放，点击音乐按钮可重试");
+    if (next.state === "playing") failedSong = undefined;
+    if (next.state !== "error" || failedSong === next.track?.url) return;
+    failedSong = next.track?.url;
+    ops.toast("这首音乐暂时无法播放，点击音乐按钮可重试");
   }
 
   function showSounds(sound: SoundscapeState) {
