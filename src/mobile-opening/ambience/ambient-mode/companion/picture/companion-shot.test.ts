@@ -105,6 +105,12 @@ test("a person is faced if only a wall that isn't drawn hides them, else seen fr
   expect([shutIn.framing, shutIn.eye.z > 0.6]).toEqual(["overview", true]);
 });
 
+test("a face behind leaves is seen from aside, though the way to the head's bone is free", () => {
+  const { context } = room(block([0.5, 0.3, 0.02], [0, 1.75, 0.3]));
+  const { eye, framing } = planCompanionShot(context, { person: true });
+  expect([Math.abs(eye.x) > 0.5, eye.z > 0, framing]).toEqual([true, true, undefined]);
+});
+
 test("somebody shut in is seen from where the camera is, unless that is no place for it", () => {
   const { context } = room(block([1, 3, 1], [0, 1, 0]));
   expect(planCompanionShot(context)).toMatchObject({ framing: "overview", fov: 50 });
