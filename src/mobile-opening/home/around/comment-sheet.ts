@@ -179,7 +179,8 @@ export function createCommentSheet(
 
   /** A press beside or above the sheet closes it; below it lies the keyboard. */
   function closeOutside({ target, clientX, clientY }: MouseEvent) {
-    const { left, right, top } = dialog.getBoundingClientRect();
+    const { top } = dialog.getBoundingClientRect();
+    const { left, right } = sheet.form.getBoundingClientRect();
     if (target === dialog && (clientX < left || clientX > right || clientY < top)) close();
   }
 

@@ -1,5 +1,8 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
+import { page } from "vitest/browser";
+import { catalogRoom } from "../../social/test-rooms.ts";
 import { createTestHome } from "../test-home.ts";
+import { createComments } from "./comments.ts";
 import "../../opening.css";
 import "./sheets.css";
 
@@ -13,4 +16,23 @@ test("a keyboard in a flat window leaves the comment that is being written in si
   sheet.showModal();
   const field = sheet.querySelector("textarea")!.getBoundingClientRect();
   expect(field.bottom).toBeLessThan(box.top + box.height);
+});
+
+test("on a desktop the sheet is no wider than its column, and a press beside it closes it", async () => {
+  onTestFinished(() => page.viewport(390, 844));
+  await page.viewport(1440, 900);
+  const { home, ops } = createTestHome(createComments);
+  const { commentsDialog: sheet, phone } = home.elements;
+  phone.style.cssText = "position: fixed; inset: 0";
+  Object.assign(home.state.list, { current: catalogRoom() });
+  ops.startComments();
+  await ops.openComments();
+  const { left, right, top } = document.querySelector("#commentForm")!.getBoundingClientRect();
+  const press = (clientX: number) => {
+    const at = { clientX, clientY: top, bubbles: true };
+    document.elementFromPoint(clientX, top)!.dispatchEvent(new MouseEvent("click", at));
+    return sheet.open;
+  };
+  expect(right - left).toBe(640);
+  expect([press(left + 9), press(left - 9)]).toEqual([true, false]);
 });
