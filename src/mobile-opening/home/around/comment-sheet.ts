@@ -243,9 +243,7 @@ export function createCommentSheet(
     const { value } = sheet.text;
     if (!current.publicationId) return keepNote(current.id, value);
     const isSent = await comments.send(value);
-    if (!isSent || room() !== current) return;
-    if (sheet.text.value === value) writeText("");
-    setUiText(sheet.feedback, "评论已发表");
+    if (isSent && room() === current && sheet.text.value === value) writeText("");
   }
 
   function keepNote(roomId: string, text: string) {

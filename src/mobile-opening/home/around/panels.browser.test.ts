@@ -270,6 +270,37 @@ test("who sends by key goes on writing", async () => {
   expect(document.activeElement).toBe(text());
 });
 
+test("a screen reader hears once that a comment is published, and once that it is gone", async () => {
+  const said: (string | null)[] = [];
+  const hearing = new MutationObserver((changes) => {
+    for (const { addedNodes } of changes) for (const node of addedNodes) said.push(node.textContent);
+  });
+  let items: object[] = [];
+  const stopAnswering = onPageEvent(
+    "marquil:plaza-account-request",
+    ({ operation, body, resolve }, event) => {
+      event.preventDefault();
+      const row = { id: "c", content: body.content, is_sample: false, can_delete: true };
+      if (operation === "comment") items = [row];
+      if (operation === "delete-comment") items = [];
+      resolve(
+        operation === "comments" ? { page: 1, page_size: 50, total: items.length, items } : row,
+      );
+    },
+  );
+  onTestFinished(stopAnswering);
+  Object.assign(home.state.list.current!, publishedRoom());
+  await ops.openComments();
+  hearing.observe(document.querySelector("#commentFeedback")!, { childList: true });
+  write("好看");
+  document.querySelector<HTMLElement>("#sendComment")!.click();
+  const remove = () => document.querySelector<HTMLElement>("#commentsList article button");
+  await expect.poll(remove).not.toBeNull();
+  for (const _ of ["ask", "delete"]) remove()!.click();
+  await expect.poll(remove).toBeNull();
+  await expect.poll(() => said.filter(Boolean)).toEqual(["评论已发表", "这条评论已删除"]);
+});
+
 test("a guest who signs in over the sheet finds it with their words, but over no other room", async () => {
   const { commentsDialog } = home.elements;
   const { current } = home.state.list;

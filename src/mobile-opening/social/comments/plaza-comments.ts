@@ -30,7 +30,7 @@ interface CommentList {
   error: string;
   /** The error is one of our own texts, to be shown in the display locale. */
   isErrorAuthored: boolean;
-  /** What the last submission came to. */
+  /** What the last submission or deletion came to. */
   notice: string;
   confirmedId: string | undefined;
 }
@@ -322,6 +322,7 @@ async function remove(thread: Thread, commentId: string): Promise<boolean> {
     await thread.request("delete-comment", id, { body: { commentId } });
     if (!isCurrent()) return false;
     await reload(thread);
+    if (isCurrent()) update(thread, { notice: "这条评论已删除" });
     return true;
   } catch (error) {
     if (isCurrent()) showError(thread, error);
@@ -334,8 +335,10 @@ async function remove(thread: Thread, commentId: string): Promise<boolean> {
 
 // For the sheet
 
-/** Shows an error, or else what the last submission came to. */
+/** Shows an error, or else what the last submission came to. The same words, written again, are read out again. */
 export function bindPlazaCommentFeedback(element: HTMLElement, state: LiveComments): void {
-  if (state.error && !state.isErrorAuthored) literalText(element, state.error);
-  else setUiText(element, state.error || state.notice);
+  const text = state.error || state.notice;
+  if ((element.dataset.uiText ?? element.textContent) === text) return;
+  if (state.error && !state.isErrorAuthored) literalText(element, text);
+  else setUiText(element, text);
 }
