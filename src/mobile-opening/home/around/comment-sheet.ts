@@ -9,7 +9,7 @@ import {
   renderOwnerStory,
   revealCommentRow,
 } from "../../social/comments/comment-panel.ts";
-import { MAX_COMMENT_CHARACTERS } from "../../social/comments/comment-rows.ts";
+import { commentsUnavailable, MAX_COMMENT_CHARACTERS } from "../../social/comments/comment-rows.ts";
 import { bindLocalCommentError, type CommentStore } from "../../social/comments/comment-store.ts";
 import { createCommentTranslations } from "../../social/comments/comment-translation.ts";
 import {
@@ -17,7 +17,6 @@ import {
   type CommentRow,
   createPlazaComments,
   noLiveComments,
-  sharedCommentsUnavailable,
 } from "../../social/comments/plaza-comments.ts";
 import { characterCount } from "../../social/outside-text.ts";
 import { panelActive, roomCovered } from "../guards.ts";
@@ -44,7 +43,8 @@ function findSheet(dialog: HTMLDialogElement) {
 }
 
 export interface CommentSheetOptions {
-  store: CommentStore;
+  /** Keeps a note on the device. */
+  addNote: CommentStore["add"];
   /** The samples and notes of a room without a publication. */
   localRows(): CommentRow[];
 }
@@ -52,7 +52,7 @@ export interface CommentSheetOptions {
 /** The sheet in which visitors talk about a room, and the drafts they leave there. */
 export function createCommentSheet(
   home: Home<"time-panel" | "panels" | "comments" | "observations">,
-  { store, localRows }: CommentSheetOptions,
+  { addNote, localRows }: CommentSheetOptions,
 ) {
   const { elements, make, ops, state } = home;
   const { commentsDialog: dialog, commentsToggle, phone } = elements;
@@ -69,7 +69,7 @@ export function createCommentSheet(
 
   const room = () => state.list.current;
   const draftKey = (roomId = room()?.id) => JSON.stringify([writer, roomId]);
-  const isUnavailable = () => sharedCommentsUnavailable(room());
+  const isUnavailable = () => commentsUnavailable(room());
 
   const comments = createPlazaComments({
     getRoom: room,
@@ -248,7 +248,7 @@ export function createCommentSheet(
 
   function keepNote(roomId: string, text: string) {
     try {
-      store.add(roomId, text);
+      addNote(roomId, text);
     } catch (error) {
       return bindLocalCommentError(sheet.feedback, error);
     }
@@ -283,7 +283,10 @@ export function createCommentSheet(
     setUiText(sheet.scope, isPublished ? "发表后公开可见" : "仅本机可见");
     if (isUnavailable()) {
       setUiText(sheet.scope, "评论入口暂不可用");
-      setUiText(sheet.feedback, "这个分享入口暂时无法读取评论，请从广场进入该空间");
+      const why = current?.offlinePreview
+        ? "暂时无法连接广场，请检查网络"
+        : "这个分享入口暂时无法读取评论，请从广场进入该空间";
+      setUiText(sheet.feedback, why);
     } else if (isPublished) bindPlazaCommentFeedback(sheet.feedback, live);
     updateSend();
   }

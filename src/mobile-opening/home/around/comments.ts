@@ -3,7 +3,7 @@ import { latePart } from "../../../lib/late-parts.ts";
 import { onPageEvent } from "../../../lib/page-events.ts";
 import { deviceStorage } from "../../../lib/storage.ts";
 import { bindText } from "../../../localization/display-bindings.ts";
-import { type CommentRow, sharedCommentsUnavailable } from "../../social/comments/comment-rows.ts";
+import { type CommentRow, commentsUnavailable } from "../../social/comments/comment-rows.ts";
 import { roomCovered } from "../guards.ts";
 import type { Home } from "../home.ts";
 import type { CommentOperations } from "../operations.ts";
@@ -14,7 +14,7 @@ export function createComments(
   home: Home<"status" | "time-panel" | "panels" | "comments" | "observations">,
 ): CommentOperations {
   const { elements, make, peers, ops, state } = home;
-  const store = make.createCommentStore(deviceStorage);
+  let store = make.createCommentStore(deviceStorage);
   const code = latePart(() => import("./comment-sheet.ts"));
   let sheet: CommentSheet | undefined;
 
@@ -27,17 +27,22 @@ export function createComments(
   }
 
   async function openComments() {
+    // Another tab may have written since.
+    store = make.createCommentStore(deviceStorage);
     if (sheet) return sheet.open();
     const room = state.list.current;
     const made = await code.forPress(elements.commentsToggle, ops.toast);
     if (!made) return;
-    sheet ??= made.createCommentSheet(home, { store, localRows });
+    sheet ??= made.createCommentSheet(home, {
+      addNote: (...note) => store.add(...note),
+      localRows,
+    });
     if (state.list.current === room && !roomCovered(home)) sheet.open();
   }
 
   function localRows(): CommentRow[] {
     const room = state.list.current;
-    if (!room || sharedCommentsUnavailable(room)) return [];
+    if (!room || commentsUnavailable(room)) return [];
     const samples = (room.community?.comments ?? []) as unknown as CommentRow[];
     return [...samples, ...store.list(room.id)];
   }
@@ -45,7 +50,7 @@ export function createComments(
   function renderCommunity() {
     const room = state.list.current;
     const total = room?.publicationId ? (room.commentCount ?? 0) : localRows().length;
-    const shown = () => (sharedCommentsUnavailable(room) ? "—" : formatDisplayCount(total));
+    const shown = () => (commentsUnavailable(room) ? "—" : formatDisplayCount(total));
     for (const element of document.querySelectorAll("#commentCount, #commentsTotal"))
       bindText(element, shown);
     sheet?.render();

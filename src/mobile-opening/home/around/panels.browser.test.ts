@@ -1,5 +1,6 @@
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { onPageEvent, sendPageEvent } from "../../../lib/page-events.ts";
+import { deviceStorage } from "../../../lib/storage.ts";
 import { catalogRoom, publishedRoom } from "../../social/test-rooms.ts";
 import type { RoomLoad } from "../operations.ts";
 import { createTestHome } from "../test-home.ts";
@@ -186,6 +187,25 @@ test("what somebody hasn't sent waits for them, and nobody else reads it", async
   expect(ops.hasDraft()).toBe(true);
 });
 
+test("the sheet shows a note that another tab has kept, and none of a room whose list is unread", async () => {
+  const { current } = home.state.list;
+  Object.assign(current!, { id: "0".repeat(32) });
+  const shown = () =>
+    ["#commentsTotal", "#commentsList article p", "#commentFeedback"].map(
+      (selector) => document.querySelector(selector)?.textContent,
+    );
+  onTestFinished(() => localStorage.clear());
+  await ops.openComments();
+  ops.closeComments();
+  home.make.createCommentStore(deviceStorage).add("0".repeat(32), "晚安");
+  await ops.openComments();
+  expect(shown()).toEqual(["1", "晚安", ""]);
+  ops.closeComments();
+  Object.assign(current!, { offlinePreview: true });
+  await ops.openComments();
+  expect(shown()).toEqual(["—", undefined, "暂时无法连接广场，请检查网络"]);
+});
+
 test("an open list is read again when its room is published or another account signs in", async () => {
   const item = { id: "c", content: "好看", is_sample: false };
   const stopAnswering = onPageEvent("marquil:plaza-account-request", ({ resolve }, event) => {
@@ -273,7 +293,8 @@ test("who sends by key goes on writing", async () => {
 test("a screen reader hears once that a comment is published, and once that it is gone", async () => {
   const said: (string | null)[] = [];
   const hearing = new MutationObserver((changes) => {
-    for (const { addedNodes } of changes) for (const node of addedNodes) said.push(node.textContent);
+    for (const { addedNodes } of changes)
+      for (const node of addedNodes) said.push(node.textContent);
   });
   let items: object[] = [];
   const stopAnswering = onPageEvent(

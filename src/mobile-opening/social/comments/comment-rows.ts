@@ -36,3 +36,7 @@ export const isCommentText = (text: string) =>
 export function sharedCommentsUnavailable(room: RoomEntry | undefined): boolean {
   return room?.source.kind === "ruskel_tool" && !room.publicationId;
 }
+
+/** So are the comments of the rooms that stand in for a list that couldn't be read yet. */
+export const commentsUnavailable = (room: RoomEntry | undefined) =>
+  room?.offlinePreview === true || sharedCommentsUnavailable(room);
