@@ -85,6 +85,20 @@ it("keeps a viewer's photos on the device, for that viewer alone", async () => {
   expect((await visit(other, "studio")).snapshot().pageCount).toBe(0);
 });
 
+it("gives up a database that never answers, so that the album can be left", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const opening = vi.spyOn(indexedDB, "open").mockReturnValue({} as IDBOpenDBRequest);
+  onTestFinished(() => opening.mockRestore());
+  const scope = JSON.stringify(["device-photo-session", "me", 1, "studio", '["prod"]', 1]);
+  const { memory, localMode, status } = show("album", { localAlbumScope: () => scope });
+  localMode.click();
+  void memory.importPhotoFiles([new File([], "a.png")]);
+  expect(memory.close()).toBe(false);
+  await vi.advanceTimersByTimeAsync(5000);
+  expect([status.textContent, memory.close()]).toEqual(["照片未保存，请重试", true]);
+});
+
 it("asks a visitor without any album to sign in", () => {
   const onPhotoLogin = vi.fn();
   show("album", { onPhotoLogin }).addPhoto.click();
