@@ -12,8 +12,13 @@ const binding = { modelSha256, instanceId };
 function studio() {
   const service = connect({ instanceId, parts: [...parts] });
   const { storage: store, texts } = testDevice();
+  const device = { texts, isFull: false };
   const removeItem = (key: string) => texts.delete(key);
-  const storage = safeStorage(() => ({ ...store, removeItem }) as unknown as Storage);
+  const setItem = (key: string, text: string) => {
+    if (device.isFull) throw new DOMException("No room", "QuotaExceededError");
+    store.setItem(key, text);
+  };
+  const storage = safeStorage(() => ({ ...store, setItem, removeItem }) as unknown as Storage);
   /** Requests that left, and haven't reached the service yet. */
   const underway: (() => Promise<unknown>)[] = [];
   const line = { isCut: false };
@@ -25,7 +30,7 @@ function studio() {
     return Promise.reject(new TypeError("Failed to fetch"));
   };
   return {
-    ...{ ...service, line, underway, painted },
+    ...{ ...service, device, line, underway, painted },
     async open(account?: string) {
       service.signIn(account);
       const port = { ...service.port, fetchImpl };
@@ -122,6 +127,34 @@ test("one tab's draft outlives what another writes and sends", async () => {
   await first.send();
   second.setText("再来");
   expect(says(await open("anna"))).toEqual(["", "再来", 2]);
+});
+
+test("a draft whose last try can't be read goes out all the same", async () => {
+  const { open, device } = studio();
+  (await open("anna")).setText("早");
+  for (const key of device.texts.keys())
+    device.texts.set(key, JSON.stringify({ text: "早", sent: { id: 7, text: "早" } }));
+  const anna = await open("anna");
+  expect(says(anna)).toEqual(["", "早", 0]);
+  await anna.send();
+  expect(says(anna)).toEqual(["留言已送达", "", 1]);
+});
+
+test("a full device keeps what it has of a draft until that is sent, and blames no other tab", async () => {
+  const { open, device, signIn } = studio();
+  const anna = await open("anna");
+  anna.setText("早");
+  device.isFull = true;
+  anna.setText("早上");
+  anna.setText("早上好");
+  expect(says(anna)).toEqual(["", "早上好", 0]);
+  expect(says(await open("anna"))).toEqual(["", "早", 0]);
+  signIn("ben");
+  expect(anna.isLeftBehind()).toBe(false);
+  signIn("anna");
+  await anna.send();
+  expect(says(anna)).toEqual(["留言已送达", "", 1]);
+  expect(says(await open("anna"))).toEqual(["", "", 1]);
 });
 
 test("a refused note stays in the field, and is seen to be on its way until the answer", async () => {
