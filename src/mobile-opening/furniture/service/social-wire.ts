@@ -71,6 +71,10 @@ const someOf = (value: unknown, rules: Rules): value is WireRecord =>
 export const isToken = matches(/^[A-Za-z0-9][\w.:-]{0,127}$/);
 export const isUuid = matches(/^[a-f0-9]{8}(-[a-f0-9]{4}){3}-[a-f0-9]{12}$/);
 export const isProgressKind = oneOf("reading", "media", "timer", "album");
+/** Code points of a visitor's message. */
+export const MAX_MESSAGE = 180;
+export const isMessage = (text: unknown): text is string =>
+  typeof text === "string" && text.trim() !== "" && [...text].length <= MAX_MESSAGE;
 const isBoolean = oneOf(true, false);
 const isNull = oneOf(null);
 const isPosition = count(0, Number.MAX_SAFE_INTEGER);
@@ -104,9 +108,7 @@ const FIELDS: Record<SocialOperation, Rules> = {
     enabled: isBoolean,
     allow_visitor_messages: isBoolean,
   },
-  message: {
-    content: (text) => typeof text === "string" && text.trim() !== "" && [...text].length <= 180,
-  },
+  message: { content: isMessage },
   remove: { expected_revision: count(), action: oneOf("withdraw", "hide") },
   progress: {
     expected_revision: count(),

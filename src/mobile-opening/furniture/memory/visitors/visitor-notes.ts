@@ -6,8 +6,7 @@ import {
   findPanel,
   type SocialPanel,
 } from "../../service/social-panel.ts";
-import { isUuid, type WireRecord } from "../../service/social-wire.ts";
-import { isValidText } from "../notebook/notebook-record.ts";
+import { isMessage, isUuid, type WireRecord } from "../../service/social-wire.ts";
 
 export interface VisitorNote {
   id: string;
@@ -28,7 +27,7 @@ const textOf = (value: unknown) => (typeof value === "string" && value.trim() ? 
 function readNote(row: unknown, panelId: string): VisitorNote[] {
   if (!isRecord(row) || row.panel_id !== panelId) return [];
   const { id, content, revision, author, created_at, removal } = row;
-  if (!isUuid(id) || !isValidText(content)) return [];
+  if (!isUuid(id) || !isMessage(content)) return [];
   return [
     {
       id,
