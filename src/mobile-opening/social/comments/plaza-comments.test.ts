@@ -48,13 +48,14 @@ async function loseAnswer(receipt: object, items: object[] = []) {
 }
 
 test("a comment is counted in code points, sent once, and listed first", async () => {
-  const { comments, request, shown, listed } = await open(page([wire("old")]));
+  const { comments, request, shown, listed, onConfirmed } = await open(page([wire("old")]));
   const text = "🏡".repeat(300);
   expect(await comments.send(`${text}!`)).toBe(false);
   request.mockResolvedValue(wire("new", text));
   expect(await Promise.all([comments.send(text), comments.send(text)])).toEqual([true, false]);
   expect([listed(), shown.room.commentCount]).toEqual([["new", "old"], 2]);
   expect(request).toHaveBeenCalledTimes(2);
+  expect(onConfirmed).toHaveBeenCalledOnce();
 });
 
 test("an answer about another text confirms nothing", async () => {
