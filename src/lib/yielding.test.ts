@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import { createSeatPreparationYield, yieldPaint } from "./yielding.ts";
+import { createSeatPreparationYield, whenIdle, yieldPaint } from "./yielding.ts";
 
 const frames = new Set<() => void>();
 const paint = () => [...frames].map((frame) => frame());
@@ -88,10 +88,13 @@ it("lets the platform's own yield go first but beside slow frames, and a due fra
   expect(ownYield).toHaveBeenCalledOnce();
 });
 
-it("goes on one task after a paint, or after 100 ms without one", async () => {
-  const starved = watch(yieldPaint());
+it.each([
+  ["to paint", yieldPaint],
+  ["to be idle, of which no iPhone tells", () => whenIdle(2000)],
+])("waits for the page %s: one task after a paint, or 100 ms without one", async (_, wait) => {
+  const starved = watch(wait());
   expect([await starved(99), await starved(1), frames.size]).toEqual([false, true, 0]);
-  const painted = watch(yieldPaint());
+  const painted = watch(wait());
   paint();
   expect([await painted(0), vi.getTimerCount()]).toEqual([true, 0]);
 });

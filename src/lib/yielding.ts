@@ -142,10 +142,13 @@ export const createSeatPreparationYield = (options: PacedYieldOptions = {}): Yie
 /** Lets everything else that waits have its turn. */
 export const yieldToTimers = () => new Promise<void>((resolve) => setTimeout(resolve));
 
-/** Resolves once the page has nothing more urgent to do, or after `timeoutMs`. */
+/**
+ * Resolves once the page has nothing more urgent to do, or after `timeoutMs`. Phones that can't tell
+ * get a painted frame between two pieces of work.
+ */
 export function whenIdle(timeoutMs: number): Promise<void> {
+  if (typeof requestIdleCallback !== "function") return yieldPaint();
   return new Promise((resolve) => {
-    if (typeof requestIdleCallback !== "function") setTimeout(resolve);
-    else requestIdleCallback(() => resolve(), { timeout: timeoutMs });
+    requestIdleCallback(() => resolve(), { timeout: timeoutMs });
   });
 }
