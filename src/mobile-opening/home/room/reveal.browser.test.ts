@@ -133,7 +133,7 @@ test("behind a panel the room is only drawn; its resident comes when the panel g
   expect(presence.prepareReveal).not.toHaveBeenCalled();
 });
 
-test("a room whose cast is still read is shown at once; its resident follows under a cover", async () => {
+test("a room whose cast is still read is shown at once; its resident follows under a cover, which hides no control", async () => {
   let settle = (_: boolean) => {};
   const cast = new Promise<boolean>((resolve) => {
     settle = resolve;
@@ -147,7 +147,11 @@ test("a room whose cast is still read is shown at once; its resident follows und
   const cover = home.peers.covers.create(home.elements.viewport)!;
   vi.spyOn(cover, "release");
   home.peers.covers.create = () => cover;
-  presence.prepareReveal = vi.fn(presence.prepareReveal);
+  let layer = "";
+  presence.prepareReveal = vi.fn(async () => {
+    layer = cover.element.style.zIndex;
+    return { petsDeferred: true };
+  });
   await ops.revealPreparedRoom(load, cast);
   expect(shown()).toMatchObject({ reason: "cast-pending" });
   expect(load.progress.snapshot().status).toBe("ready");
@@ -159,6 +163,8 @@ test("a room whose cast is still read is shown at once; its resident follows und
   load.owner.resumeCast?.();
   await load.owner.castContinuation;
   expect(presence.prepareReveal).toHaveBeenCalledOnce();
+  // The lowest of them stands at 1.
+  expect(layer).toBe("0");
   expect(shown()).toMatchObject({ status: "prepared" });
   expect(cover.release).toHaveBeenCalled();
 });

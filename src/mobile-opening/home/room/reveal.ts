@@ -109,14 +109,17 @@ export function createReveal(
     return "prepared";
   }
 
-  /** The visitor keeps seeing the room as a still picture while late actors warm up behind it. */
+  /**
+   * The visitor keeps seeing the room as a still picture while late actors warm up behind it. It lies as low
+   * as the canvas: all controls stay in sight, as they don't for a cut to furniture.
+   */
   function coverShownRoom(owner: RevealOwner, owns: () => boolean) {
     const cover = peers.covers?.create(viewport, { current: owns });
     owner.castCover = cover;
     if (!ops.drawProvenFrame() || !owns()) throw new Error("cast-cover-frame-unavailable");
     peers.covers?.afterDraw();
     if (!cover?.ready) throw new Error("cast-cover-unavailable");
-    cover.element.style.opacity = "1";
+    Object.assign(cover.element.style, { opacity: "1", zIndex: "0" });
   }
 
   function retire(owner: RevealOwner, reason: string) {
