@@ -1,5 +1,5 @@
 import type { WebGLRenderer } from "three";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { createPanels } from "./around/panels.ts";
 import { createRoam } from "./around/roam.ts";
 import { createLifecycle } from "./lifecycle.ts";
@@ -19,9 +19,10 @@ function returnFromRoaming() {
   ops.startRetryButton();
   ops.startRoam();
   home.peers.roam!.open({ action: "roam", roomId: "a" });
+  const tell = (type: string) => canvas.dispatchEvent(new Event(type));
   const loseContext = () => {
-    canvas.dispatchEvent(new Event("webglcontextlost"));
-    canvas.dispatchEvent(new Event("webglcontextrestored"));
+    tell("webglcontextlost");
+    tell("webglcontextrestored");
   };
   const letRoomLoad = () =>
     ops.loadRoom.mockImplementation(async () => {
@@ -31,7 +32,7 @@ function returnFromRoaming() {
       ops.showRoomReady();
     });
   const isBack = () => !home.peers.roam!.pending && !home.peers.roam!.restoring;
-  return { home, ops, loseContext, letRoomLoad, isBack };
+  return { home, ops, tell, loseContext, letRoomLoad, isBack };
 }
 
 test("a press on retry brings back a room that lost its context twice, also after roaming", async () => {
@@ -42,6 +43,27 @@ test("a press on retry brings back a room that lost its context twice, also afte
   home.elements.retryRoom.click();
   await expect.poll(isBack).toBe(true);
   expect(home.elements.viewport.dataset.loadState).toBe("ready");
+});
+
+test("where a lost context never comes back, a press on retry loads the page anew", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const reloads = vi.fn((event: Event) => event.preventDefault());
+  navigation.addEventListener("navigate", reloads);
+  onTestFinished(() => navigation.removeEventListener("navigate", reloads));
+  const { home, ops, tell } = returnFromRoaming();
+  const { retryRoom } = home.elements;
+  tell("webglcontextlost");
+  retryRoom.click();
+  expect([retryRoom.disabled, reloads.mock.calls.length]).toEqual([true, 0]);
+  vi.advanceTimersByTime(5000);
+  // The next room meets the same.
+  expect(ops.admitLoad()).toBe(false);
+  retryRoom.click();
+  expect(reloads).toHaveBeenCalledOnce();
+  tell("webglcontextrestored");
+  retryRoom.click();
+  expect(reloads).toHaveBeenCalledOnce();
 });
 
 test("a context that comes back goes on with the return, not with the room alone", async () => {

@@ -18,6 +18,9 @@ import { configureAtlasTexture, uploadInStrips } from "./room/atlas-maps.ts";
 import type { AttachedState, GpuState, RevealOwner } from "./state.ts";
 import { createOpeningVisibilityResume } from "./visibility-resume.ts";
 
+/** A phone that gives a GPU context back does so within a second. */
+const CONTEXT_PATIENCE_MS = 5000;
+
 /** A shown room, noted when the page is hidden; only the very same one is shown again as it is. */
 interface RetainedRoom {
   owner: RevealOwner;
@@ -54,6 +57,9 @@ export function createLifecycle(
   /** A restore that an older suspension began changes nothing. */
   let suspensions = 0;
   let restoring: Promise<boolean> | undefined;
+  /** Some phones never give a lost context back: from then on a retry loads the page anew. */
+  let contextIsGone = false;
+  let patience: ReturnType<typeof setTimeout> | undefined;
 
   function suspendRoom({ keepCatalog = false } = {}) {
     peers.readySource?.cancel();
@@ -233,11 +239,16 @@ export function createLifecycle(
     suspendRoom();
     suspendAtlases();
     if (current) showContextError();
+    patience = setTimeout(() => {
+      contextIsGone = true;
+      elements.retryRoom.disabled = false;
+    }, CONTEXT_PATIENCE_MS);
   }
 
   function onContextRestored() {
     if (!gpu.contextUnavailable) return;
-    gpu.contextUnavailable = false;
+    gpu.contextUnavailable = contextIsGone = false;
+    clearTimeout(patience);
     ops.resumeCatalog();
     const { current } = state.list;
     if (!current) return;
@@ -249,6 +260,7 @@ export function createLifecycle(
 
   /** Any press on the retry button counts, also one that goes on with a return to the room. */
   function forgiveLosses() {
+    if (contextIsGone) location.reload();
     if (!gpu.contextUnavailable && gpu.losses > 1) gpu.losses = 0;
   }
 
@@ -264,7 +276,7 @@ export function createLifecycle(
     if (home.stage.renderer) home.stage.renderer.domElement.hidden = true;
     elements.viewport.dataset.entryLoadStatus = "failed";
     ops.status("空间暂时无法加载，请重试", "error", true);
-    elements.retryRoom.disabled = gpu.contextUnavailable;
+    elements.retryRoom.disabled = gpu.contextUnavailable && !contextIsGone;
     ops.setRetryAction(() => {
       if (gpu.contextUnavailable) return;
       gpu.losses = 0;
