@@ -203,10 +203,6 @@ async function openLink() {
 test("a link to a room brings no planet until home is pressed, which tells when it doesn't come", async () => {
   const { home, ops, rooms, plaza, code } = await openLink();
   code.mockRejectedValueOnce(new TypeError("Failed to fetch"));
-  ops.bindOpeningRecovery();
-  // It would come over the sentence that tells what is wrong with the room.
-  sendPageEvent("tolvane:opening-recover");
-  expect(code).not.toHaveBeenCalled();
   const { homeNav } = home.elements;
   homeNav.click();
   homeNav.click();
@@ -218,6 +214,23 @@ test("a link to a room brings no planet until home is pressed, which tells when 
   expect(plaza.setRooms).toHaveBeenCalledWith(rooms);
   expect(code).toHaveBeenCalledTimes(2);
 });
+
+test.each([
+  { loadState: "unsupported", opened: 1 },
+  { loadState: "loading", opened: 0 },
+])(
+  "a link to a room that is $loadState when the plaza's code comes opens it $opened times",
+  async (given) => {
+    const { home, ops, plaza } = await openLink();
+    ops.bindOpeningRecovery();
+    sendPageEvent("tolvane:opening-recover");
+    home.elements.viewport.dataset.loadState = given.loadState;
+    await expect.poll(() => home.peers.plaza).toBe(plaza);
+    await new Promise((done) => setTimeout(done));
+    expect(plaza.open.mock.calls).toEqual(Array(given.opened).fill(["a"]));
+    expect(plaza.overview).toHaveBeenCalledTimes(given.opened);
+  },
+);
 
 test("while the planet's code is on its way, the visitor's last wish counts", async () => {
   const pressHome = ({ home }: Awaited<ReturnType<typeof openLink>>) =>

@@ -1,4 +1,5 @@
 import { latePart, makeLateParts } from "../../../lib/late-parts.ts";
+import { isFailedLoadState } from "../../../lib/load-state.ts";
 import { onPageEvent, sendPageEvent } from "../../../lib/page-events.ts";
 import { whenIdle } from "../../../lib/yielding.ts";
 import { MAX_MUSIC_VOLUME } from "../../ambience/sound/scene-music.ts";
@@ -10,6 +11,7 @@ import {
   authorSpaceBlocks,
   currentRoomAttached,
   currentRoomReady,
+  loadState,
   panelActive,
   plazaActive,
   profileActive,
@@ -313,13 +315,18 @@ export function createPlaza(
     peers.planetLaunch?.flush();
   }
 
-  /**
-   * The launch cover found no room to show; the plaza has others. One whose code is still to come would
-   * take the page from a visitor who reads what is wrong with the room.
-   */
+  /** The launch cover found no room to show; the plaza has others. After a link its code comes only now. */
   function bindOpeningRecovery() {
-    onPageEvent("tolvane:opening-recover", () => {
+    const recover = () => {
       if (plazaActive(home) || peers.plaza?.open(state.list.current?.id)) peers.plaza?.overview();
+    };
+    onPageEvent("tolvane:opening-recover", () => {
+      if (peers.plaza) return recover();
+      // Whoever has tried again meanwhile waits for the room.
+      plaza.get().then(
+        () => isFailedLoadState(loadState(home)) && recover(),
+        () => {},
+      );
     });
   }
 
