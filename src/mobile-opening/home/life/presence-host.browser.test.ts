@@ -3,7 +3,7 @@ import type { RoomPresenceOptions } from "../../presence/presence-operations.ts"
 import { createTestHome } from "../test-home.ts";
 import { createPresenceHost } from "./presence-host.ts";
 
-test("a pet that finds its way late takes no camera from what the visitor has opened since", async () => {
+test("the resident's host is announced at once, and a pet that finds its way late takes no camera from what the visitor has opened since", async () => {
   const { home, ops } = createTestHome(createPresenceHost);
   const enter = vi.fn();
   Object.assign(home.peers, { companionFocus: { enter }, furniture: { busy: true } });
@@ -12,7 +12,10 @@ test("a pet that finds its way late takes no camera from what the visitor has op
   vi.spyOn(home.make, "importPresence").mockResolvedValue(code as never);
   Object.assign(home.stage, { renderer: {} });
   ops.startPresence();
+  const { dataset } = home.elements.viewport;
+  expect(dataset.presenceModule).toBe("loading");
   await ops.presenceReady();
+  expect(dataset.presenceModule).toBe("ready");
   const [[{ onInteraction }]] = createRoomPresenceGroup.mock.calls;
   const late = { followMovement: true } as never;
   onInteraction!(late);

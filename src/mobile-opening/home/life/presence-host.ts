@@ -54,11 +54,12 @@ export function createPresenceHost(
       { signal },
     );
     onPageEvent("marquil:reload-room-presence", reloadPage, { signal });
+    // Also before it is sent for: who waits for the resident only has to know that it will come.
+    dataset.presenceModule = "loading";
     started = true;
   }
 
   function importPresence() {
-    dataset.presenceModule = "loading";
     return make.importPresence().then(async (loaded) => {
       // Its modules have kept the thread already, and a touch may wait.
       await yieldTask();
