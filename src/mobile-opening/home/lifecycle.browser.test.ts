@@ -1,4 +1,4 @@
-import type { WebGLRenderer } from "three";
+import { WebGLRenderer } from "three";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { createPanels } from "./around/panels.ts";
 import { createRoam } from "./around/roam.ts";
@@ -9,8 +9,9 @@ import { createTestHome } from "./test-home.ts";
 /** A visitor who is on the way back from the roaming view, to a room that doesn't load yet. */
 function returnFromRoaming() {
   const { home, ops } = createTestHome(createLifecycle, createStatus, createRoam, createPanels);
-  const canvas = document.createElement("canvas");
-  const renderer = { domElement: canvas } as WebGLRenderer;
+  const renderer = new WebGLRenderer();
+  onTestFinished(() => renderer.dispose());
+  const canvas = renderer.domElement;
   Object.assign(home.stage, { renderer });
   Object.assign(home.state.list, { current: { id: "a" } });
   ops.captureRoomView.mockReturnValue({ roomId: "a", time: 0 });
