@@ -72,6 +72,15 @@ export function createLifecycle(
     ops.abandonLighting();
   }
 
+  function resumeRoom(valid?: () => boolean): boolean {
+    const isOwned = state.load.revealOwner?.resumePetRecovery?.(valid) !== false;
+    peers.feed?.ready();
+    ops.syncPresence();
+    ops.resumeSharedRoomFeed();
+    ops.queueRoomPrefetch(state.load.requestId, state.list.current);
+    return isOwned;
+  }
+
   // The atlases on the GPU
 
   function startAtlasResidency() {
@@ -207,7 +216,7 @@ export function createLifecycle(
     );
   }
 
-  async function showAgain({ owner }: RetainedRoom, valid: () => boolean): Promise<boolean> {
+  async function showAgain(_: RetainedRoom, valid: () => boolean): Promise<boolean> {
     const restored = await restoreAtlases();
     if (restored === false || !valid()) return false;
     await state.lighting.presenter?.settled();
@@ -217,12 +226,8 @@ export function createLifecycle(
     if (!valid() || gpu.atlasSuspended || !resident) return false;
     ops.resize();
     if (!ops.drawProvenFrame() || !valid()) return false;
-    if (owner.resumePetRecovery?.(valid) === false) return false;
-    peers.feed?.ready();
-    ops.syncPresence();
+    if (!resumeRoom(valid)) return false;
     ops.warmLighting();
-    ops.resumeSharedRoomFeed();
-    ops.queueRoomPrefetch(state.load.requestId, state.list.current);
     return true;
   }
 
@@ -295,6 +300,7 @@ export function createLifecycle(
     startAtlasResidency,
     startVisibility,
     suspendRoom,
+    resumeRoom,
     restoreAtlases,
     continueReturn,
     invalidateVisibilityResume: resume.invalidate,

@@ -21,9 +21,7 @@ export function createPanels(
     | "attached-room"
     | "lighting-control"
     | "room-load"
-    | "room-record"
     | "lifecycle"
-    | "presence-host"
     | "room-list"
     | "camera-view"
     | "roam"
@@ -125,12 +123,8 @@ export function createPanels(
     if (home.stage.renderer) home.stage.renderer.domElement.hidden = false;
     ops.resize();
     ops.draw();
-    owner?.resumePetRecovery?.();
-    peers.feed?.ready();
-    ops.syncPresence();
+    ops.resumeRoom();
     followTime();
-    ops.resumeSharedRoomFeed();
-    ops.queueRoomPrefetch(state.load.requestId, state.list.current);
   }
 
   function followTime() {

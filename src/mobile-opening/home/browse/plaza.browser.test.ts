@@ -103,7 +103,7 @@ test("residents and pets that the plaza held back are admitted once it has close
   const resumeCast = vi.fn();
   Object.assign(home.state.load.revealOwner!, { resumeCast });
   const covered: boolean[] = [];
-  ops.syncPresence.mockImplementation(() => covered.push(plaza.active));
+  ops.resumeRoom.mockImplementation(() => covered.push(plaza.active));
   plaza.close.mockImplementation(() => {
     plaza.active = false;
     hooks.onModeChange?.(false);

@@ -43,9 +43,7 @@ export function createPlaza(
     | "time-panel"
     | "lighting-control"
     | "room-load"
-    | "room-record"
     | "lifecycle"
-    | "presence-host"
     | "room-list"
     | "camera-view"
     | "caption"
@@ -180,12 +178,10 @@ export function createPlaza(
     ops.resumeMusic();
     peers.soundscape?.resume();
     ops.draw();
-    // Residents and pets that were held back beneath the plaza.
-    ops.syncPresence();
+    ops.resumeRoom();
     ops.prepareLighting().then((isLit) => isLit && ops.warmLighting());
     // The cast of an entered room may have come while the plaza still covered it.
     state.load.revealOwner?.resumeCast?.();
-    ops.queueRoomPrefetch(state.load.requestId, state.list.current);
   }
 
   /** Opening stopped the room, so every way out without an entered one starts it again. */
@@ -214,9 +210,7 @@ export function createPlaza(
     if (!mayStay) return void ops.showRoom();
     if (hasOriginView) ops.restoreRoomView(origin);
     ops.draw();
-    if (owner.castResumeNeeded) return void ops.loadRoom(undefined, undefined, true);
-    owner.resumePetRecovery?.();
-    ops.resumeSharedRoomFeed();
+    if (owner.castResumeNeeded) void ops.loadRoom(undefined, undefined, true);
   }
 
   async function enterRoom(
