@@ -402,7 +402,7 @@ export interface ObservationOperations {
   beginVisit(room: RoomEntry, token: number): { end(failure?: "failed" | "canceled"): void };
 }
 
-/** `plaza.ts` */
+/** `plaza.ts` and `first-planet.ts` */
 export interface PlazaOperations {
   /** Asks for its code where the start lands on it. */
   sendForPlanet(): void;

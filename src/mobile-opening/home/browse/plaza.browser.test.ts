@@ -146,45 +146,6 @@ test("the service's own list of people goes through the strict reader", async ()
   vi.unstubAllGlobals();
 });
 
-test.each([
-  { who: "still waits for a room", loadState: "loading", opened: 1 },
-  { who: "has swiped on to another", loadState: "loading", socialEntry: "feed", opened: 0 },
-  { who: "writes a comment over one", loadState: "ready", opened: 0 },
-])("a planet that comes after the start knows whether the visitor $who", async (given) => {
-  const { home, ops } = createTestHome(createPlaza, createCameraView);
-  const { phone, viewport, commentsDialog } = home.elements;
-  const { socialEntry = "initial" } = given;
-  Object.assign(home.state.list, { current: { id: "a" }, socialEntry });
-  Object.assign(home.state.attached, { root: {}, roomId: "a" });
-  viewport.dataset.loadState = given.loadState;
-  phone.dataset.roomEntryReady = "true";
-  const plaza = { prepareSphere: vi.fn(), preparePlanet: vi.fn(), openPlanet: vi.fn(() => true) };
-  const createHexPlaza = () => plaza as unknown as HexPlaza;
-  vi.spyOn(home.make, "importPlaza").mockResolvedValue({ createHexPlaza });
-  ops.startPlaza();
-  ops.startPlanetLaunch();
-  if (given.loadState === "ready") commentsDialog.showModal();
-  await expect.poll(() => plaza.prepareSphere.mock.calls.length).toBe(2);
-  await new Promise((done) => setTimeout(done));
-  expect(plaza.openPlanet).toHaveBeenCalledTimes(given.opened);
-});
-
-test("a planet whose code was lost at the start doesn't come over a room when the plaza has been there", async () => {
-  const { home, ops } = createTestHome(createPlaza, createCameraView);
-  const plaza = { prepareSphere: vi.fn(), preparePlanet: vi.fn(), openPlanet: vi.fn(() => true) };
-  const createHexPlaza = () => plaza as unknown as HexPlaza;
-  const code = vi.spyOn(home.make, "importPlaza").mockResolvedValue({ createHexPlaza });
-  code.mockRejectedValueOnce(new TypeError("Failed to fetch"));
-  ops.startPlaza();
-  ops.startPlanetLaunch();
-  await new Promise((done) => setTimeout(done));
-  home.elements.phone.dataset.roomEntryReady = "true";
-  await ops.needPlaza(() => {});
-  expect(home.peers.plaza).toBe(plaza);
-  ops.offerPlanet();
-  expect(plaza.openPlanet).not.toHaveBeenCalled();
-});
-
 /** A page that was opened for one of two rooms. */
 async function openLink() {
   const { home, ops } = createTestHome(createPlaza, createCameraView);

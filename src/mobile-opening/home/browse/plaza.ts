@@ -6,7 +6,6 @@ import { MAX_MUSIC_VOLUME } from "../../ambience/sound/scene-music.ts";
 import type { RoomEntry } from "../../feed/plaza-rooms.ts";
 import type { DiceDraw, NearbyResult } from "../../plaza/places/discovery-records.ts";
 import type { LocationDiscoveryBridge } from "../../plaza/places/location-discovery.ts";
-import { attachStartupJourney } from "../../startup/startup-journey.ts";
 import {
   authorSpaceBlocks,
   currentRoomAttached,
@@ -14,17 +13,15 @@ import {
   loadState,
   panelActive,
   plazaActive,
-  profileActive,
-  roamHeld,
   roaming,
   roamPending,
   roomPresented,
-  startupShown,
 } from "../guards.ts";
 import type { Home } from "../home.ts";
 import type { PlazaOperations, ReportProgress } from "../operations.ts";
 import { isThinLine, untilCompanyMayCome } from "../room/visitor-first.ts";
 import type { PlazaState } from "../state.ts";
+import { createFirstPlanet } from "./first-planet.ts";
 
 declare global {
   var MARQUIL_LOCATION_DISCOVERY_BRIDGE: LocationDiscoveryBridge | undefined;
@@ -54,8 +51,6 @@ export function createPlaza(
   const discovery = latePart(make.importDiscovery);
   /** A start that lands on the planet makes it at once, a link to a room when that room stands. */
   const plaza = latePart(makePlaza);
-  /** Settles when the planet's globe is made, or isn't coming. */
-  let globe: Promise<void> | undefined;
   /** What the visitor last wanted of a plaza whose code wasn't there. */
   let wish: Parameters<PlazaOperations["needPlaza"]>[0] | undefined;
   const findBridge = createDiscoveryLookup();
@@ -64,35 +59,6 @@ export function createPlaza(
   let hasOriginView = false;
   /** A room is being entered from the plaza, which then closes over it. */
   let isEntered = false;
-
-  function sendForPlanet() {
-    if (!isDirectEntry()) make.importPlaza().catch(() => {});
-  }
-
-  function startPlaza() {
-    attachStartupJourney(
-      {
-        prepareStartup: () => peers.plaza?.prepareStartup() ?? false,
-        enterFromStartup: (hooks) => peers.plaza?.enterFromStartup(hooks) ?? false,
-      },
-      {
-        presentationOwned: () => startupShown() || landing() !== null,
-      },
-    );
-    if (isDirectEntry()) return;
-    const makeGlobe = async () => {
-      // Whoever asks for the plaza later brings its code; no planet may then come over their room.
-      const made = await plaza.get().catch(() => peers.planetLaunch?.dispose());
-      await made?.prepareSphere();
-    };
-    globe = makeGlobe().catch(() => {});
-    void globe.then(() => (isStarted() ? landLate() : undefined));
-  }
-
-  function isDirectEntry() {
-    const { entry, entryError } = state.list;
-    return Boolean(entry || entryError || new URLSearchParams(location.search).get("room"));
-  }
 
   async function needPlaza(then: NonNullable<typeof wish>) {
     // A pinch asks again with each of its moves.
@@ -251,64 +217,6 @@ export function createPlaza(
     ops.setRoomList({ rooms: [...rooms, room], filtered: [...filtered, room] });
   }
 
-  // The planet at the start of a visit
-
-  function startPlanetLaunch() {
-    const isFree = () =>
-      !startupShown() &&
-      !panelActive(home) &&
-      !roamHeld(home) &&
-      !profileActive(home) &&
-      !peers.authorSpace.active;
-    const landingCovers = () => /^(waiting|playing)$/.test(landing()?.dataset.returnState ?? "");
-    peers.planetLaunch = make.createPlanetLaunch({
-      plaza: {
-        prepareSphere: async () => peers.plaza?.prepareSphere(),
-        preparePlanet: () => peers.plaza?.preparePlanet() ?? false,
-        openPlanet,
-      },
-      events: window,
-      directEntry: isDirectEntry(),
-      canPrepare: () => isFree() && !landing(),
-      canShow: () => isFree() && !landingCovers(),
-    });
-  }
-
-  /** The first room goes on loading beneath it, though opening the plaza has stopped that. */
-  function openPlanet(options?: { animate?: boolean }): boolean {
-    const isOpen = peers.plaza?.openPlanet(options) ?? false;
-    const isCut = state.load.active?.signal.aborted && !currentRoomReady(home);
-    if (isOpen && isCut) void ops.loadRoom();
-    return isOpen;
-  }
-
-  async function preparePlanet() {
-    // Code that is still on its way may not come at all: without it, the start goes on to the room.
-    if (!peers.plaza) return;
-    await globe;
-    await peers.planetLaunch?.prepare().catch(() => {});
-  }
-
-  /**
-   * The planet's code came after the start. Whoever has a room by then stays there, also behind a sheet
-   * that they have opened over it, and whoever has gone on to another goes on.
-   */
-  async function landLate() {
-    await preparePlanet();
-    const hasRoom = currentRoomReady(home) || state.list.socialEntry !== "initial";
-    if (hasRoom && !startupShown() && !landing()) peers.planetLaunch?.dispose();
-    else offerPlanet();
-  }
-
-  const isStarted = () => elements.phone.dataset.roomEntryReady === "true";
-
-  /** The home's start offers it last, whatever rooms have come before. */
-  function offerPlanet() {
-    if (!isStarted()) return;
-    peers.planetLaunch?.warm();
-    peers.planetLaunch?.flush();
-  }
-
   /** The launch cover found no room to show; the plaza has others. After a link its code comes only now. */
   function bindOpeningRecovery() {
     const recover = () => {
@@ -325,19 +233,12 @@ export function createPlaza(
   }
 
   return {
-    sendForPlanet,
-    startPlaza,
+    ...createFirstPlanet(home, plaza.get),
     needPlaza,
-    startPlanetLaunch,
-    preparePlanet,
     bindOpeningRecovery,
-    offerPlanet,
     closePlaza,
   };
 }
-
-/** The way back from the sign-in to the planet. */
-const landing = () => document.querySelector<HTMLElement>(".dravenly-startup-landing");
 
 function locationRequired(message: string): Error {
   return Object.assign(new Error(message), { code: "location-required" });

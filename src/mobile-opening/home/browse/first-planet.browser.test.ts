@@ -1,0 +1,69 @@
+import { expect, test, vi } from "vitest";
+import type { HexPlaza } from "../../plaza/hex-plaza.ts";
+import { createTestHome } from "../test-home.ts";
+import { createPlaza } from "./plaza.ts";
+
+/** A visitor whom the planet finds after the home's start, while their first room is still loading. */
+function visit() {
+  const { home, ops } = createTestHome(createPlaza);
+  const { phone, viewport } = home.elements;
+  const { list, page } = home.state;
+  Object.assign(list, { current: { id: "a" } });
+  Object.assign(home.state.attached, { root: {}, roomId: "a" });
+  viewport.dataset.loadState = "loading";
+  phone.dataset.roomEntryReady = "true";
+  const openPlanet = vi.fn(() => true);
+  const plaza = { prepareSphere: vi.fn(), preparePlanet: vi.fn(), openPlanet };
+  const createHexPlaza = () => plaza as unknown as HexPlaza;
+  const code = vi.spyOn(home.make, "importPlaza").mockResolvedValue({ createHexPlaza });
+  const seeRoom = () => {
+    viewport.dataset.loadState = "ready";
+  };
+  const comeBack = (returnState: string) => {
+    const landing = document.createElement("div");
+    landing.className = "dravenly-startup-landing";
+    landing.dataset.returnState = returnState;
+    phone.append(landing);
+  };
+  return { ops, phone, list, page, code, openPlanet, seeRoom, comeBack };
+}
+
+const settle = () => new Promise((done) => setTimeout(done));
+
+async function start({ ops }: ReturnType<typeof visit>) {
+  ops.startPlaza();
+  ops.startPlanetLaunch();
+  await settle();
+  // The visitor asks for the plaza, and another page of the list comes.
+  await ops.needPlaza(() => {});
+  ops.offerPlanet();
+  await settle();
+}
+
+const reasons: Record<string, (visitor: ReturnType<typeof visit>) => unknown> = {
+  "the page was opened for one room": ({ list }) => Object.assign(list, { entry: { id: "a" } }),
+  "the home's start goes on": ({ phone }) => delete phone.dataset.roomEntryReady,
+  "a panel covers the page": ({ page }) => Object.assign(page, { productPanelActive: true }),
+  "the way back from the sign-in still plays": ({ comeBack }) => comeBack("playing"),
+  "its code was lost once": ({ code }) => code.mockRejectedValueOnce(new TypeError("Lost")),
+  "the visitor has a room by then": ({ seeRoom }) => seeRoom(),
+  "the visitor has gone on": ({ list }) => Object.assign(list, { socialEntry: "feed" }),
+};
+test.each(Object.entries(reasons))("no planet comes by itself when %s", async (_, arrange) => {
+  const visited = visit();
+  arrange(visited);
+  await start(visited);
+  expect(visited.openPlanet).not.toHaveBeenCalled();
+});
+
+test("beneath the planet a first room goes on loading, and one that stands isn't loaded again", async () => {
+  const waiting = visit();
+  await start(waiting);
+  const signedIn = visit();
+  signedIn.seeRoom();
+  signedIn.comeBack("planet");
+  await start(signedIn);
+  for (const { openPlanet } of [waiting, signedIn]) expect(openPlanet).toHaveBeenCalledOnce();
+  expect(waiting.ops.loadRoom).toHaveBeenCalledOnce();
+  expect(signedIn.ops.loadRoom).not.toHaveBeenCalled();
+});

@@ -1,0 +1,111 @@
+import type { HexPlaza } from "../../plaza/plaza-types.ts";
+import { attachStartupJourney } from "../../startup/startup-journey.ts";
+import { currentRoomReady, panelActive, profileActive, roamHeld, startupShown } from "../guards.ts";
+import type { Home } from "../home.ts";
+import type { PlazaOperations } from "../operations.ts";
+
+/** The way back from the sign-in to the planet. */
+const landing = () => document.querySelector<HTMLElement>(".dravenly-startup-landing");
+
+/**
+ * Lands the start of a visit on the planet. It comes by itself only once, and not
+ * 1. on a page that was opened for one room;
+ * 2. before the home's start has ended, whatever rooms have come by then;
+ * 3. over the launch film, the sign-in, a panel, the roaming view, or somebody's profile or rooms;
+ * 4. after its code was lost at the start: whoever asks for the plaza later brings it;
+ * 5. after its code came late, to a visitor who has a room by then or has gone on to another.
+ */
+export function createFirstPlanet(
+  home: Home<"room-load">,
+  bringPlaza: () => Promise<HexPlaza>,
+): Pick<
+  PlazaOperations,
+  "sendForPlanet" | "startPlaza" | "startPlanetLaunch" | "preparePlanet" | "offerPlanet"
+> {
+  const { elements, make, peers, ops, state } = home;
+  /** Settles when the planet's globe is made, or isn't coming. */
+  let globe: Promise<void> | undefined;
+
+  function isDirectEntry() {
+    const { entry, entryError } = state.list;
+    return Boolean(entry || entryError || new URLSearchParams(location.search).get("room"));
+  }
+
+  const isStarted = () => elements.phone.dataset.roomEntryReady === "true";
+
+  const isFree = () =>
+    !startupShown() &&
+    !panelActive(home) &&
+    !roamHeld(home) &&
+    !profileActive(home) &&
+    !peers.authorSpace.active;
+
+  /** Also behind a sheet that they have opened over their room. */
+  const hasRoom = () => currentRoomReady(home) || state.list.socialEntry !== "initial";
+
+  function sendForPlanet() {
+    if (!isDirectEntry()) make.importPlaza().catch(() => {});
+  }
+
+  function startPlaza() {
+    attachStartupJourney(
+      {
+        prepareStartup: () => peers.plaza?.prepareStartup() ?? false,
+        enterFromStartup: (hooks) => peers.plaza?.enterFromStartup(hooks) ?? false,
+      },
+      {
+        presentationOwned: () => startupShown() || landing() !== null,
+      },
+    );
+    if (isDirectEntry()) return;
+    const makeGlobe = async () => {
+      const made = await bringPlaza().catch(() => peers.planetLaunch?.dispose());
+      await made?.prepareSphere();
+    };
+    globe = makeGlobe().catch(() => {});
+    void globe.then(() => (isStarted() ? landLate() : undefined));
+  }
+
+  function startPlanetLaunch() {
+    const landingCovers = () => /^(waiting|playing)$/.test(landing()?.dataset.returnState ?? "");
+    peers.planetLaunch = make.createPlanetLaunch({
+      plaza: {
+        prepareSphere: async () => peers.plaza?.prepareSphere(),
+        preparePlanet: () => peers.plaza?.preparePlanet() ?? false,
+        openPlanet,
+      },
+      events: window,
+      directEntry: isDirectEntry(),
+      canPrepare: () => isFree() && !landing(),
+      canShow: () => isFree() && !landingCovers(),
+    });
+  }
+
+  /** The first room goes on loading beneath it, though opening the plaza has stopped that. */
+  function openPlanet(options?: { animate?: boolean }): boolean {
+    const isOpen = peers.plaza?.openPlanet(options) ?? false;
+    if (isOpen && !currentRoomReady(home)) void ops.loadRoom();
+    return isOpen;
+  }
+
+  async function preparePlanet() {
+    // Code that is still on its way may not come at all: without it, the start goes on to the room.
+    if (!peers.plaza) return;
+    await globe;
+    await peers.planetLaunch?.prepare().catch(() => {});
+  }
+
+  async function landLate() {
+    await preparePlanet();
+    if (hasRoom() && !startupShown() && !landing()) peers.planetLaunch?.dispose();
+    else offerPlanet();
+  }
+
+  function offerPlanet() {
+    if (!isStarted()) return;
+    peers.planetLaunch?.warm();
+    peers.planetLaunch?.flush();
+  }
+
+  return { sendForPlanet, startPlaza, startPlanetLaunch, preparePlanet, offerPlanet };
+}
