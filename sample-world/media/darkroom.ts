@@ -16,7 +16,7 @@ export interface Darkroom {
   /** These give PNG files. */
   picture(picture: Picture): Promise<Buffer>;
   planet(picture: PlanetPicture): Promise<Buffer>;
-  /** Puts the catalogue's covers on the planet, around this picture of the first room. */
+  /** Makes the planet around this picture of its first room. */
   settle(home: Picture): Promise<void>;
   close(): Promise<void>;
 }
@@ -26,16 +26,13 @@ const ORIGIN = "http://darkroom.local";
 export async function openDarkroom(worldDir: string): Promise<Darkroom> {
   const index: WorldIndex = JSON.parse(await readFile(join(worldDir, "index.json"), "utf8"));
   const folders = new Map(index.rooms.map(({ key, root }) => [key, join(worldDir, "store", root)]));
-  const covers = index.rows.map(({ cover_url }) =>
-    cover_url!.replace("{{models}}", ORIGIN).replace("{{light}}", "day"),
-  );
   const browser = await chromium.launch({
     executablePath: findChromium(),
     args: ["--use-angle=swiftshader", "--enable-unsafe-swiftshader"],
   });
   const page = await browser.newPage();
   page.on("pageerror", (error) => console.error(error));
-  await serve(page, folders, join(worldDir, "store"));
+  await serve(page, folders);
   await page.goto(ORIGIN);
   await page.addScriptTag({ type: "module", content: await bundleStage() });
   await page.waitForFunction(() => "stage" in globalThis);
@@ -55,17 +52,16 @@ export async function openDarkroom(worldDir: string): Promise<Darkroom> {
   return {
     bounds,
     picture: async (picture) => Buffer.from(await call("picture", picture), "base64"),
-    settle: (home) => call("settle", { home, covers }),
+    settle: (home) => call("settle", home),
     planet: async (picture) => Buffer.from(await call("planet", picture), "base64"),
     close: () => browser.close(),
   };
 }
 
-function serve(page: Page, folders: Map<string, string>, store: string) {
+function serve(page: Page, folders: Map<string, string>) {
   return page.route(`${ORIGIN}/**`, async (route) => {
     const { pathname } = new URL(route.request().url());
     const [, key = "", file = ""] = pathname.split("/");
-    if (key === "room-bake-compute") return route.fulfill({ path: join(store, pathname) });
     const folder = folders.get(key);
     if (!folder) return route.fulfill({ contentType: "text/html", body: "<!doctype html>" });
     return route.fulfill({ body: await readFile(join(folder, file)) });

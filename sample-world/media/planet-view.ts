@@ -8,8 +8,6 @@ export interface PlanetPicture {
   /** Where the planet's middle lies, in sides of the picture from its own middle. */
   x: number;
   y: number;
-  /** Radians around the vertical, away from the first room. */
-  turn: number;
   /** sRGB, 0 to 255. */
   background: number[];
   /** How much of the other rooms and of the stars is there, 0 to 1. */

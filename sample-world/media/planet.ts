@@ -13,36 +13,44 @@ import { cssColor } from "./sky.ts";
 
 /** The first room's hexagon in the square of its texture. */
 const HEXAGON = 0.74;
-/** The air around the planet, as the page's styles have it: shares of 1.6 radii, and colours. */
-const AIR = [
-  [0.3, "rgb(44 84 104 / 0.28)"],
-  [0.52, "rgb(58 128 146 / 0.25)"],
-  [0.625, "rgb(104 190 196 / 0.29)"],
-  [0.68, "rgb(66 132 164 / 0.19)"],
-  [0.82, "rgb(56 88 150 / 0.09)"],
+/** Shares of its reach, and their colours. */
+type Glow = readonly (readonly [share: number, color: string])[];
+/** The air around the planet as the page's styles have it: its light side, then the whole of it. */
+const LIGHT: Glow = [
+  [0, "rgb(126 208 200 / 0.13)"],
+  [1, "rgb(126 208 200 / 0)"],
+];
+const AIR: Glow = [
+  [0.3, "rgb(38 84 104 / 0.1)"],
+  [0.52, "rgb(58 128 146 / 0.15)"],
+  [0.625, "rgb(104 190 196 / 0.24)"],
+  [0.68, "rgb(66 132 164 / 0.13)"],
+  [0.82, "rgb(56 88 150 / 0.05)"],
   [1, "rgb(56 88 150 / 0)"],
-] as const;
+];
+/** The night's lighter middle behind it. */
+const NIGHT: Glow = [
+  [0, "rgb(48 84 104 / 0.3)"],
+  [1, "rgb(48 84 104 / 0)"],
+];
 
-/** The page's own globe, full of these covers, with an empty cell in front. */
-function settledGlobe(covers: readonly ImageBitmap[]) {
+/** The page's own globe as it first stands there, without covers, and with an empty cell in front. */
+function newGlobe() {
   const globe = new Globe({
     getImageUrl: ({ id }) => id,
     getCrop: () => COVER_CROP,
     rankRooms: (rooms) => rooms.sort((a, b) => Number(a.id) - Number(b.id)),
   });
-  const room = (_: unknown, at: number) => ({ id: String(at), title: "-" }) as SphereRoom;
-  globe.setCatalogue(Array.from({ length: SPHERE_LIMITS.maxRooms }, room));
-  globe.drawBatch();
-  for (const island of globe.islands()) {
-    globe.paintPhoto(island, covers[Number(island.id) % covers.length]!);
-    globe.showAtOnce(island);
-  }
-  const off = (normal: number[]) => Math.abs(normal[1]!);
-  const front = globe.topology!.cells.reduce((best, cell) =>
-    cell.sides === 6 && off(cell.normal) < off(best.normal) ? cell : best,
-  );
-  markColonyLife(globe.colony, front.index, 0);
-  globe.mesh.quaternion.fromArray(motionFacing(front.normal).quaternion);
+  const rooms = Array.from({ length: SPHERE_LIMITS.maxRooms }, (_, at) => ({
+    id: String(at),
+    title: " ",
+    community: { favorites: SPHERE_LIMITS.maxRooms - at },
+  }));
+  globe.setCatalogue(rooms as SphereRoom[]);
+  globe.drawBatch("0");
+  const { cell } = globe.islandOf("0")!;
+  markColonyLife(globe.colony, cell.index, 0);
+  globe.mesh.quaternion.fromArray(motionFacing(cell.normal).quaternion);
   return globe;
 }
 
@@ -78,22 +86,29 @@ function backdrop({ side, height, x, y, background, others }: PlanetPicture) {
   context.fillStyle = cssColor(background);
   context.fillRect(0, 0, side, side);
   const radius = (side * widthAt(1)) / Math.sqrt((1 + height) ** 2 - 1);
-  const middle = [(0.5 + x) * side, (0.5 + y) * side] as const;
-  const air = context.createRadialGradient(...middle, 0, ...middle, 1.6 * radius);
-  for (const [at, color] of AIR) air.addColorStop(at, color);
-  context.fillStyle = air;
+  const shine = (glow: Glow, across: number, down: number, width: number, tall = width) => {
+    const light = context.createRadialGradient(0, 0, 0, 0, 0, 1);
+    for (const [at, color] of glow) light.addColorStop(at, color);
+    context.setTransform(width, 0, 0, tall, across, down);
+    context.fillStyle = light;
+    context.fillRect(-1, -1, 2, 2);
+  };
+  const [middle, level] = [(0.5 + x) * side, (0.5 + y) * side];
   context.globalAlpha = others;
-  context.fillRect(0, 0, side, side);
+  shine(NIGHT, side / 2, 0.48 * side, 0.323 * side, 0.277 * side);
+  shine(AIR, middle, level, 1.6 * radius);
+  shine(LIGHT, middle - 0.35 * radius, level - 0.45 * radius, 1.3 * radius);
+  context.resetTransform();
   context.globalAlpha = 1;
   return context;
 }
 
 /** The planet before a night sky. `home` is a square that fills the first room's hexagon. */
-export function createPlanet(home: HTMLCanvasElement, covers: readonly ImageBitmap[]) {
+export function createPlanet(home: HTMLCanvasElement) {
   const renderer = new THREE.WebGLRenderer({ antialias: true, alpha: true });
   renderer.toneMapping = THREE.ACESFilmicToneMapping;
   renderer.toneMappingExposure = 1.12;
-  const globe = settledGlobe(covers);
+  const globe = newGlobe();
   globe.atlas!.uploadIfDue(renderer, 0, false);
   const island = homeIsland(home);
   const planet = new THREE.Group().add(globe.mesh, island.mesh);
@@ -103,10 +118,9 @@ export function createPlanet(home: HTMLCanvasElement, covers: readonly ImageBitm
 
   return {
     draw(picture: PlanetPicture): HTMLCanvasElement {
-      const { side, height, x, y, turn, others } = picture;
+      const { side, height, x, y, others } = picture;
       renderer.setSize(side, side, false);
       island.paint(picture.closer);
-      planet.rotation.set(turn * 0.35, turn, 0);
       globe.material.uniforms.uReveal.value = others;
       stars.fade(1 - others);
       camera.position.z = stars.points.position.z = 1 + height;

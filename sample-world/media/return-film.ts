@@ -4,8 +4,9 @@ import { ISLAND, type PlanetPicture, widthAt } from "./planet-view.ts";
 import { skyColor } from "./sky.ts";
 
 /**
- * The way back: the landing photograph's room moves away until it is one of many on their planet.
- * The page lays this square over itself whole, so that the planet rests in its middle.
+ * The way back: the landing photograph's room moves away until it is one of many tiles on a planet,
+ * which is the page's own as it first stands there. The page lays this square over itself whole, so
+ * that the planet rests in its middle.
  */
 export const RETURN_SECONDS = 1.4;
 
@@ -20,8 +21,8 @@ const FULL = 0.55;
 const REST = sphereFraming(390, PHONE.side, 1);
 /** In radii above the planet's ground. */
 const FAR = Math.hypot(1, (widthAt(1) * PHONE.side) / REST.radius) - 1;
-/** The middle of the night that the plaza's styles paint. */
-const SPACE = [8, 12, 18];
+/** The night that the plaza's styles paint. */
+const SPACE = [6, 8, 13];
 
 export function returnPicture(seconds: number, landing: Landing, side: number): PlanetPicture {
   const share = Math.min(1, seconds / RETURN_SECONDS);
@@ -36,7 +37,6 @@ export function returnPicture(seconds: number, landing: Landing, side: number): 
     height: near * (FAR / near) ** way,
     x: ((landing.x * scale + left) / PHONE.side - 0.5) * nearness,
     y: ((landing.y * scale + top) / PHONE.side - 0.5) * nearness - (REST.lift / PHONE.side) * way,
-    turn: 0.5 * way,
     background: seconds < 0.5 ? skyColor(1 - seconds / 0.5) : SPACE,
     others: Math.min(1, seconds / 0.45),
     closer: 1 + FULL * Math.min(1, 4 * way),

@@ -67,10 +67,9 @@ const stage = {
   },
   /** A drawn picture as a PNG file in base64. */
   picture: (picture: Picture) => asFile(draw(picture)),
-  /** Puts the covers at these addresses on the planet, around the first room. */
-  async settle({ home, covers }: { home: Picture; covers: string[] }) {
-    const read = async (url: string) => createImageBitmap(await (await fetch(url)).blob());
-    planet = createPlanet(draw(home), await Promise.all(covers.map(read)));
+  /** Makes the planet around this picture of its first room. */
+  settle(home: Picture) {
+    planet = createPlanet(draw(home));
   },
   planet: (picture: PlanetPicture) => asFile(planet!.draw(picture)),
 };

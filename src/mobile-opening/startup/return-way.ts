@@ -29,3 +29,17 @@ export function moveReturnFilm(film: HTMLElement, landing: HTMLElement, duration
   ];
   film.animate(way, duration);
 }
+
+/** The planet of the film's last picture, in sides of its square. */
+const PLANET = { radius: 1 / 5.278, lift: 16 / 844 };
+
+/** Brings that picture's planet over the real one, which is as large as the list of rooms is long. */
+export function layStillOverPlanet(still: HTMLElement): void {
+  const planet = still.ownerDocument.querySelector<HTMLElement>(".style-sphere")?.style;
+  const [radius, lift] = ["radius", "lift"].map((name) =>
+    Number.parseFloat(planet?.getPropertyValue(`--sphere-${name}`) ?? ""),
+  );
+  const side = still.offsetWidth;
+  if (!(radius > 0)) return;
+  still.style.transform = `translateY(${PLANET.lift * side - lift}px) scale(${radius / (PLANET.radius * side)})`;
+}

@@ -59,13 +59,19 @@ test("the way back shows the film, waits for the drawn planet and leaves", async
   layer.insertAdjacentHTML(
     "afterend",
     `<div class="hex-plaza" data-mode="active" data-sphere-visible="true" data-sphere-loaded="4"
-      data-sphere-draw-calls="0">`,
+      data-sphere-draw-calls="0">
+      <div class="style-sphere" style="--sphere-radius: 80px; --sphere-lift: 10px"></div></div>`,
   );
+  const still = layer.querySelector<HTMLElement>(".startup-return-still")!;
+  // The planet in it then has a radius of 160 px and stands 16 px above the middle.
+  still.style.width = "844px";
   await vi.advanceTimersByTimeAsync(0);
   expect(layer.dataset.returnState).toBe("planet");
   layer.parentElement!.querySelector<HTMLElement>(".hex-plaza")!.dataset.sphereDrawCalls = "1";
   await vi.advanceTimersByTimeAsync(159);
   expect([layer.dataset.returnState, layer.isConnected]).toEqual(["revealing", true]);
+  const { a: scale, f: down } = new DOMMatrix(still.style.transform);
+  expect([scale, down]).toEqual([expect.closeTo(0.5, 2), 6]);
   vi.advanceTimersByTime(1);
   expect(layer.isConnected).toBe(false);
   expect(sent).toEqual(entered("guest"));
@@ -94,42 +100,6 @@ test("a film that arrives after its time doesn't keep the planet covered", () =>
   layer.querySelector(".startup-return-motion")!.dispatchEvent(new Event("load"));
   vi.advanceTimersByTime(160);
   expect(layer.isConnected).toBe(false);
-});
-
-test("the film's planet lies on the real one until that is dressed, or the visitor reaches for it", async () => {
-  const planet = `<div class="opening-catalog-notice"></div>
-    <div class="hex-plaza" data-mode="active" data-sphere-visible="true" data-sphere-available="true"
-      data-sphere-loaded="1" data-sphere-draw-calls="1" data-sphere-pending="0">
-    <div class="style-sphere" style="width: 200px; height: 400px; --sphere-radius: 41px"></div></div>`;
-  async function arrive() {
-    const { layer, landing } = land();
-    layer.insertAdjacentHTML("afterend", planet);
-    landing.enter("guest");
-    // By then the film is over, whether it came as a video, as images or not at all.
-    await vi.advanceTimersByTimeAsync(1200 + 1900 + 934 + 160);
-    expect(layer.isConnected).toBe(false);
-    const { dataset } = document.querySelector<HTMLElement>(".hex-plaza")!;
-    const still = document.querySelector(".startup-return-afterimage")!;
-    const fades = async () => {
-      await vi.advanceTimersByTimeAsync(0);
-      return still.getAnimations().length > 0;
-    };
-    return { still, dataset, fades };
-  }
-  const { still, dataset, fades } = await arrive();
-  expect(await fades()).toBe(false);
-  dataset.spherePending = "250";
-  document.querySelector<HTMLElement>(".opening-catalog-notice")!.dataset.complete = "true";
-  expect(await fades()).toBe(false);
-  Object.assign(dataset, { sphereLoaded: "126", spherePending: "126" });
-  expect(await fades()).toBe(true);
-  // The real one is half as large here.
-  const fade = still.getAnimations()[0].effect as KeyframeEffect;
-  expect(fade.getKeyframes().at(-1)).toMatchObject({ opacity: "0", scale: "0.5" });
-
-  const touched = await arrive();
-  document.querySelector(".style-sphere")!.dispatchEvent(new PointerEvent("pointerdown"));
-  expect(await touched.fades()).toBe(true);
 });
 
 test("reduced motion goes to the planet at once", () => {

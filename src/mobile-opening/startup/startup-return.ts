@@ -1,7 +1,6 @@
 import { publicAssetUrl } from "../../every-page/mobile-deployment-paths.ts";
 import { onPageEvent, sendPageEvent } from "../../lib/page-events.ts";
-import { leaveAfterimage } from "./planet-afterimage.ts";
-import { moveReturnFilm } from "./return-way.ts";
+import { layStillOverPlanet, moveReturnFilm } from "./return-way.ts";
 import { createSilentVideo, releaseVideo, startVideo } from "./silent-video.ts";
 import { isEntryReason } from "./startup-policy.ts";
 
@@ -159,7 +158,7 @@ export function createStartupReturn(
     if (state() !== "planet") return;
     planetWatch?.disconnect();
     enter("revealing");
-    if (!reduced()) leaveAfterimage(sphere);
+    layStillOverPlanet(sphere);
     const detail = { mode: "planet", reason };
     after(reduced() ? 0 : WAIT.reveal, () => {
       remove();
