@@ -3,7 +3,7 @@ import { onPageEvent, type PageEventName, sendPageEvent } from "../../lib/page-e
 import { createStartupLanding } from "./startup-landing.ts";
 
 beforeEach(() => {
-  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "performance"] });
 });
 afterEach(() => {
   vi.useRealTimers();
@@ -77,7 +77,7 @@ test("the way back shows the film, waits for the drawn planet and leaves", async
   expect(sent).toEqual(entered("guest"));
 });
 
-test("a film that doesn't start in time is replaced by images, and a planet by patience", () => {
+test("a film that doesn't start in time is replaced by images, and these by the planet", () => {
   const { layer, landing, sent } = land();
   const play = vi.spyOn(HTMLVideoElement.prototype, "play").mockReturnValue(new Promise(() => {}));
   onTestFinished(() => play.mockRestore());
@@ -86,7 +86,7 @@ test("a film that doesn't start in time is replaced by images, and a planet by p
   expect(layer.querySelector("img.startup-return-motion")).not.toBeNull();
   vi.advanceTimersByTime(1900);
   expect(layer.dataset.returnState).toBe("planet");
-  vi.advanceTimersByTime(3160);
+  vi.advanceTimersByTime(10_160);
   expect(sent).toEqual(entered("guest"));
 });
 
@@ -96,10 +96,27 @@ test("a film that arrives after its time doesn't keep the planet covered", () =>
   onTestFinished(() => decode.mockRestore());
   const { layer, landing } = land({ imageFilm: true });
   landing.enter("guest");
-  vi.advanceTimersByTime(1900 + 3000);
+  vi.advanceTimersByTime(1900 + 10_000);
   layer.querySelector(".startup-return-motion")!.dispatchEvent(new Event("load"));
   vi.advanceTimersByTime(160);
   expect(layer.isConnected).toBe(false);
+});
+
+test.each([
+  ["3 s after the home screen stands", 5000, 8000],
+  ["10 s after the film, however late the home screen is", 9000, 10_000],
+  ["10 s after the film without a home screen", undefined, 10_000],
+])("a planet that isn't drawn is waited for until %s", (_, standsAt, end) => {
+  const { layer, landing } = land({ reduced: true });
+  landing.enter("guest");
+  if (standsAt) {
+    vi.advanceTimersByTime(standsAt);
+    sendPageEvent("marquil:opening-ready");
+  }
+  vi.advanceTimersByTime(end - (standsAt ?? 0) - 1);
+  expect(layer.dataset.returnState).toBe("planet");
+  vi.advanceTimersByTime(1);
+  expect(layer.dataset.returnState).toBe("revealing");
 });
 
 test("reduced motion goes to the planet at once", () => {

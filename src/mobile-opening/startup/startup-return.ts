@@ -16,7 +16,9 @@ const WAIT = {
   /** For the animated image to arrive, and then for its end. */
   imageStart: 1900,
   image: 934,
+  /** For the drawn planet, once the home screen stands, and for both in all. */
   planet: 3000,
+  homeAndPlanet: 10_000,
   reveal: 160,
 };
 
@@ -145,9 +147,22 @@ export function createStartupReturn(
       ],
     });
     onPageEvent("tolvane:startup-planet-ready", checkPlanet, { signal: disposal.signal });
-    after(WAIT.planet, reveal);
+    waitForHome();
     sendPageEvent("tolvane:startup-planet-request");
     checkPlanet();
+  }
+
+  /** Without its planet a home screen is shown all the same, but not while it is still being built. */
+  function waitForHome() {
+    const end = performance.now() + WAIT.homeAndPlanet;
+    after(WAIT.homeAndPlanet, reveal);
+    const waitForPlanet = () => {
+      if (state() !== "planet") return;
+      after(Math.min(WAIT.planet, end - performance.now()), reveal);
+    };
+    if (landing.parentElement?.dataset.roomEntryReady === "true") return waitForPlanet();
+    for (const name of ["marquil:opening-ready", "marquil:opening-failed"] as const)
+      onPageEvent(name, waitForPlanet, { signal: disposal.signal });
   }
 
   function checkPlanet() {
