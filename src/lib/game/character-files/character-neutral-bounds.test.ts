@@ -32,6 +32,22 @@ test("short slices give the boxes that skinning all at once does", async () => {
   expect(await prepare(sliced)).toMatchObject({ meshes: 0, chunks: 0, yielded: 0 });
 });
 
+test("however many meshes share a skeleton, each check reads it once", async () => {
+  const { scene } = foreignRig();
+  const unused = skinnedMeshes(scene)[0].skeleton.boneInverses.at(-1)!;
+  const { elements } = unused;
+  let reads = 0;
+  Object.defineProperty(unused, "elements", {
+    get() {
+      reads += 1;
+      return elements;
+    },
+  });
+  const { chunks } = await prepare(scene);
+  // Before and after each slice, and at both ends.
+  expect(reads).toBe(2 * chunks + 2);
+});
+
 test.each<[string, (scene: Object3D, abort: AbortController) => unknown, string]>([
   [
     "a turned bone",
@@ -41,6 +57,11 @@ test.each<[string, (scene: Object3D, abort: AbortController) => unknown, string]
   [
     "new vertices",
     (scene) => (skinnedMeshes(scene)[3].geometry.attributes.position.needsUpdate = true),
+    "changed during",
+  ],
+  [
+    "another bind pose",
+    (scene) => skinnedMeshes(scene)[3].skeleton.boneInverses[0].makeScale(2, 2, 2),
     "changed during",
   ],
   ["a parent", (scene) => new Group().add(scene), "changed during"],

@@ -1,4 +1,12 @@
-import { Box3, type Object3D, type SkinnedMesh, Sphere, Vector3 } from "three";
+import {
+  Box3,
+  type Matrix4,
+  type Object3D,
+  type Skeleton,
+  type SkinnedMesh,
+  Sphere,
+  Vector3,
+} from "three";
 import { abortError } from "../../abort.ts";
 import { attributeVersion } from "../../attribute-version.ts";
 import { clamp } from "../../numbers.ts";
@@ -39,6 +47,16 @@ function pinNode({ parent, position, quaternion, scale }: Object3D, pin: Pin): v
   }
 }
 
+function pinSkeleton({ bones, boneInverses }: Skeleton, pin: Pin): void {
+  for (const bone of bones) pin(bone);
+  for (const inverse of boneInverses) pinMatrix(inverse, pin);
+}
+
+function pinMatrix(matrix: Matrix4, pin: Pin): void {
+  pin(matrix);
+  for (const value of matrix.elements) pin(value);
+}
+
 function pinSkin(mesh: SkinnedMesh, pin: Pin): void {
   const { geometry, skeleton } = mesh;
   const { position, skinIndex, skinWeight } = geometry.attributes;
@@ -48,17 +66,15 @@ function pinSkin(mesh: SkinnedMesh, pin: Pin): void {
     skinWeight,
     ...(geometry.morphAttributes.position ?? []),
   ];
-  const matrices = [mesh.bindMatrix, mesh.bindMatrixInverse, ...skeleton.boneInverses];
   const lists: readonly unknown[][] = [
     [geometry, skeleton, mesh.boundingBox, mesh.boundingSphere],
     attributes,
     attributes.map(attributeVersion),
     mesh.morphTargetInfluences ?? [],
-    skeleton.bones,
-    matrices,
   ];
   for (const list of lists) for (const value of list) pin(value);
-  for (const { elements } of matrices) for (const value of elements) pin(value);
+  pinMatrix(mesh.bindMatrix, pin);
+  pinMatrix(mesh.bindMatrixInverse, pin);
 }
 
 /**
@@ -67,8 +83,11 @@ function pinSkin(mesh: SkinnedMesh, pin: Pin): void {
  */
 function pinScene(scene: Object3D, meshes: readonly SkinnedMesh[], signal: AbortSignal) {
   const nodes = nodesOf(scene);
+  // Each of a person's materials is a mesh of its own, and they share their many bones.
+  const skeletons = new Set(meshes.map(({ skeleton }) => skeleton));
   const visit = (pin: Pin) => {
     for (const node of nodes) pinNode(node, pin);
+    for (const skeleton of skeletons) pinSkeleton(skeleton, pin);
     for (const mesh of meshes) pinSkin(mesh, pin);
   };
   const pins: unknown[] = [];
