@@ -64,7 +64,7 @@ it("stands the actor up at once when its way out fails, and then walks on", () =
 });
 
 it("places a target that can't be walked to, and only asks in a probe", () => {
-  const { driver, room, anchor, at } = start();
+  const { driver, room, anchor, at, run } = start();
   const request = { id: "relax", anchor };
   anchor.walkingApproachAvailable = false;
   expect(driver.dispatch(request).reason).toBe("furniture-near-approach-unavailable");
@@ -75,6 +75,7 @@ it("places a target that can't be walked to, and only asks in a probe", () => {
     fallbackReason: "walking-transfer-unavailable",
   });
   expect(driver.atFurniture(7)).toBe(true);
+  expect(run(0.1).movementPolicy).toBe("placement");
   expect(driver.dispatchFurniturePointFallback({ id: "relax", anchor: room.relax }).reason).toBe(
     "legacy-bed-point-fallback-unowned",
   );
