@@ -65,11 +65,26 @@ describe("a proposal", () => {
     expect(places).toMatchObject([{ yaw: 0 }]);
   });
 
+  test.each([
+    [0.04, true],
+    [0.08, false],
+  ])("has thighs sink into a rim that rises %d m around the seat: %s", (rise, isSeat) => {
+    const rim = [-0.3, 0.25].flatMap((from) => [
+      block(1, [from, 0, -0.3], [from + 0.05, 0.45 + rise, 0.3]),
+      block(1, [-0.3, 0, from], [0.3, 0.45 + rise, from + 0.05]),
+    ]);
+    const [measured] = place(
+      [block(1, [-0.25, 0, -0.25], [0.25, 0.45, 0.25]), ...rim],
+      new Vector3(),
+    );
+    expect(measured.length > 0).toBe(isSeat);
+  });
+
   test("is moved ahead until the legs hang before the seat", () => {
     const bench = block(1, [-0.5, 0, -0.42], [0.5, 0.45, 0.42]);
     const [, [first]] = place([bench], new Vector3(0.013, 0.45, 0));
     expect(first.contact.x).toBe(0.013);
-    expect(first.contact.z).toBeGreaterThan(0.05);
+    expect(first.contact.z).toBeCloseTo(0.125);
   });
 });
 
