@@ -3,7 +3,7 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import sharp from "sharp";
-import { afterAll, describe, expect, test } from "vitest";
+import { afterAll, describe, expect, onTestFinished, test, vi } from "vitest";
 import { createRandom } from "../../sample-world/random.ts";
 import { createAigcMetadata, labelEncodedMedia, labelJpegDataUrl } from "./ai-content-labels.ts";
 import { concat, numberAt, numberBytes, textAt, utf8 } from "./file-bytes.ts";
@@ -64,11 +64,14 @@ test("a JPEG's data address is labelled as its file is", async () => {
   expect(() => labelJpegDataUrl(address(file), long)).toThrow("AI标识过大");
 });
 
-test("a large file's frames stay where they were", async () => {
+test("a large file's frames stay where they were, and the browser needn't copy them", async () => {
   const frames = new Uint8Array(3_000_000).map((_, at) => at % 251);
   const file = concat([atom("ftyp", []), atom("moov", []), atom("mdat", [frames])]);
+  const share = vi.spyOn(Blob.prototype, "slice");
+  onTestFinished(() => share.mockRestore());
   const labelled = await label(file, "video/mp4");
   expect(Buffer.compare(labelled.subarray(16, file.length), file.subarray(16))).toBe(0);
+  expect(share.mock.results[0].value.size).toBeGreaterThanOrEqual(frames.length);
 });
 
 const open = (type: string, body: string) => concat([numberBytes(0), utf8(type + body)]);
