@@ -52,7 +52,7 @@ const markup = (id: string) => `<dialog class="music-sheet" aria-labelledby="${i
     <div class="music-sheet-volume-row" data-sound-settings>
       <label class="music-sheet-volume">
         <i></i><span class="music-sheet-sr"></span>
-        <input type="range" min="0" max="100" step="1"><output class="music-sheet-sr"></output>
+        <input type="range" min="0" max="100" step="1"><output class="music-sheet-sr" aria-live="off"></output>
       </label>
       <button type="button" class="music-sheet-reset">${icon(RotateCcw)}</button>
     </div>
