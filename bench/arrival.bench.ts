@@ -1,6 +1,5 @@
 /** What the arrival in a room asks of a phone, by a link and by a swipe, until its resident is there. */
 import type { Page } from "puppeteer-core";
-import { openingStyles } from "../build/site.ts";
 import { showEverywhere } from "../sample-world/server/world.ts";
 import { buildBenchSite } from "./bench-site.ts";
 import { type BenchLine, median } from "./compare.ts";
@@ -47,8 +46,9 @@ function countLinks() {
 async function findFonts(page: Page) {
   await page.goto(new URL("/marquil-roam/credits-zh-CN.html", site.origins.productWeb).href);
   // Under an address of its own: the arrival has yet to read the page's styles.
-  const styles = new URL(`${openingStyles.output}?fonts`, site.origins.productWeb).href;
-  await page.evaluate(async (href) => {
+  await page.evaluate(async () => {
+    const markup = await (await fetch("/app/")).text();
+    const href = `/mobile-opening/${markup.match(/hashed\/opening-delivery-[^"]+/)}?fonts`;
     const link = Object.assign(document.createElement("link"), { rel: "stylesheet", href });
     document.head.append(link);
     await new Promise((resolve) => link.addEventListener("load", resolve));
@@ -59,7 +59,7 @@ async function findFonts(page: Page) {
       document.body.append(line);
     }
     document.body.getBoundingClientRect();
-  }, styles);
+  });
 }
 
 async function swipe(tools: DevTools) {

@@ -1,6 +1,7 @@
+import { createHash } from "node:crypto";
 import { existsSync, readdirSync } from "node:fs";
 import { cp, mkdir, rename, rm, writeFile } from "node:fs/promises";
-import { dirname, resolve } from "node:path";
+import { dirname, posix, resolve } from "node:path";
 import type { OptionalAssetRelease } from "../src/optional-assets/optional-asset-registry.ts";
 import { createPageBuilder } from "./build-page.ts";
 import {
@@ -18,6 +19,7 @@ import {
   classicScripts,
   filmScripts,
   firstRoomDelivery,
+  hashedFolder,
   moduleScripts,
   openingStyles,
   pages,
@@ -25,6 +27,7 @@ import {
   policyFile,
   presenceDelivery,
   residentFilesSource,
+  threeDelivery,
 } from "./site.ts";
 import { checkLeftOut } from "./three-sources.ts";
 
@@ -57,19 +60,27 @@ export async function buildSite(options: SiteOptions = {}): Promise<BuiltSite> {
     files.set(output, await bundleClassic(source, options));
   }
   for (const [path, content] of readDecoderFiles()) files.set(path, content);
-  files.set(openingStyles.output, await bundleStyles(openingSheets(), openingStyles.output));
+  const built = builtNames(modules);
+  const styles = await bundleStyles(openingSheets(), openingStyles.output);
+  built.set(openingStyles.output, stylesAddress(styles));
+  files.set(stylesAddress(styles), styles);
   const pinned = options.constants?.__OPTIONAL_ASSETS__ as OptionalAssetRelease | undefined;
   if (pinned) files.set("optional-asset-policy.json", JSON.stringify(optionalAssetPolicy(pinned)));
 
-  const forFilm = withImports(modules, filmScripts);
-  const forRoom = withImports(modules, outputs.filter(isOpeningScript));
-  const forFiles = withImports(modules, [firstRoomDelivery]);
+  const withImportsOf = (names: readonly string[]) =>
+    withImports(
+      modules,
+      names.map((name) => built.get(name)!),
+    );
+  const forFilm = withImportsOf(filmScripts);
+  const forRoom = withImportsOf(outputs.filter(isOpeningScript));
+  const forFiles = withImportsOf([firstRoomDelivery]);
   const openingScripts = [...new Set([...forFilm, ...forFiles, ...forRoom])];
-  const late = (output: string) =>
-    withImports(modules, [output]).filter((script) => !openingScripts.includes(script));
+  const late = (file: string) =>
+    withImports(modules, [file]).filter((script) => !openingScripts.includes(script));
   const planetScripts = late(chunkOf(modules, planetSource));
   const residentFiles = late(chunkOf(modules, residentFilesSource));
-  const presenceScripts = [...new Set([...residentFiles, ...late(presenceDelivery)])];
+  const presenceScripts = [...new Set([...residentFiles, ...late(built.get(presenceDelivery)!)])];
   const buildPage = createPageBuilder(
     {
       first: forFilm,
@@ -79,10 +90,10 @@ export async function buildSite(options: SiteOptions = {}): Promise<BuiltSite> {
     options,
   );
   for (const [output, page] of Object.entries(pages)) {
-    files.set(output, await buildPage(output, page));
+    files.set(output, withBuiltNames(await buildPage(output, page), built));
   }
-  const built = Object.keys(pages).map((output) => String(files.get(output)));
-  files.set(policyFile, contentSecurityPolicy(built, options.origins));
+  const finished = Object.keys(pages).map((output) => String(files.get(output)));
+  files.set(policyFile, contentSecurityPolicy(finished, options.origins));
   if (options.outDir) await writeSite(files, options.outDir);
   return { files, openingScripts, planetScripts };
 }
@@ -96,6 +107,32 @@ function openingSheets(): string[] {
     .filter((name) => name.endsWith(".css") && !name.endsWith(".critical.css"))
     .sort((a, b) => depth(a) - depth(b) || (a < b ? -1 : 1))
     .map((name) => `${folder}/${name}`);
+}
+
+function stylesAddress(styles: string): string {
+  const hash = createHash("sha256").update(styles).digest("base64url").slice(0, 8);
+  return `${hashedFolder}/${posix.basename(openingStyles.output, ".css")}-${hash}.css`;
+}
+
+/** Name of a module script in the sources → where the build has put it. */
+function builtNames(modules: readonly BuiltFile[]): Map<string, string> {
+  const names = new Map<string, string>();
+  for (const file of modules) {
+    if (file.type !== "chunk") continue;
+    if (file.isEntry) names.set(`${file.name}.js`, file.fileName);
+    if (file.name === "three") names.set(threeDelivery, file.fileName);
+  }
+  return names;
+}
+
+/** Sources name a script or stylesheet of the opening page as if it lay beside the page. */
+function withBuiltNames(page: string, names: ReadonlyMap<string, string>): string {
+  let finished = page;
+  for (const [name, file] of names) {
+    const path = posix.relative(posix.dirname(name), file);
+    finished = finished.replaceAll(`/${posix.basename(name)}`, `/${path}`);
+  }
+  return finished;
 }
 
 const isOpeningScript = (output: string) =>

@@ -4,7 +4,14 @@ import { build, type InlineConfig, type Plugin, type Rolldown } from "vite";
 import type { DeploymentOrigins } from "../src/distribution/deployment-origins.ts";
 import { decodersByAddress } from "./decoders.ts";
 import { localization } from "./localization/plugin.ts";
-import { accountShell, moduleScripts, openingStyles, threeDelivery } from "./site.ts";
+import {
+  accountShell,
+  fixedScripts,
+  hashedFolder,
+  moduleScripts,
+  openingStyles,
+  threeDelivery,
+} from "./site.ts";
 import { threeSources } from "./three-sources.ts";
 
 export const repository = resolve(import.meta.dirname, "..");
@@ -105,13 +112,12 @@ async function bundle(config: InlineConfig, settings: BundleSettings): Promise<B
   return (result as Rolldown.RolldownOutput).output;
 }
 
-/** All module scripts in one go; what they share lands in chunks beside the opening page. */
+/** All module scripts in one go, with chunks of what they share. */
 export function bundleModules(
   outputs: readonly string[],
   settings: BundleSettings,
 ): Promise<BuiltFile[]> {
-  const folder = posix.dirname(threeDelivery);
-  const hashed = `${folder}/[name]-[hash].js`;
+  const hashed = (name: string) => `${hashedFolder}/${posix.basename(name, ".js")}-[hash].js`;
   const sources = { ...moduleScripts };
   if (settings.accountShell) sources[accountShell] = settings.accountShell;
   const input = outputs.map((output) => [
@@ -125,7 +131,7 @@ export function bundleModules(
         format: "es",
         // Import maps don't reach into workers: each holds its own few pieces of the 3D library.
         plugins: () => [threeSources],
-        rolldownOptions: { output: { entryFileNames: hashed } },
+        rolldownOptions: { output: { entryFileNames: hashed("[name]") } },
       },
       build: {
         target: MODULE_TARGET,
@@ -134,9 +140,10 @@ export function bundleModules(
           input: Object.fromEntries(input),
           preserveEntrySignatures: "strict",
           output: {
-            entryFileNames: "[name].js",
-            chunkFileNames: (chunk) => (chunk.name === "three" ? threeDelivery : hashed),
-            assetFileNames: `${folder}/[name]-[hash][extname]`,
+            entryFileNames: ({ name }) =>
+              fixedScripts.includes(`${name}.js`) ? "[name].js" : hashed(name),
+            chunkFileNames: ({ name }) => hashed(name === "three" ? threeDelivery : "[name]"),
+            assetFileNames: `${hashedFolder}/[name]-[hash][extname]`,
             // The page's import map offers the library to others under its real names.
             minifyInternalExports: false,
             codeSplitting: {
@@ -215,7 +222,7 @@ const SMALL_SHARED = [
 
 /** The small tools that the scripts of the opening page share, in one file. */
 const ground = new RegExp(
-  `/src/(lib/[\\w-]+\\.ts|localization|distribution|every-page|branding|mobile-opening/(${SMALL_SHARED.join("|")})\\.ts)`,
+  `/src/(lib/[\\w-]+\\.ts|localization/(?!mobile-i18n|text-runtime)|distribution|every-page|branding|mobile-opening/(${SMALL_SHARED.join("|")})\\.ts)`,
 );
 
 /**

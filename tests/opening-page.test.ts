@@ -39,9 +39,9 @@ const room = '#viewport[data-load-state="ready"]';
 const plate = '#tolvane-opening-gate[data-state="failed"] button';
 
 test.each([
-  ["its stylesheet", "opening-delivery.css", plate],
-  ["its start-up", "startup-entry-delivery.js", plate],
-  ["its home screen", "marquil-home-delivery.js", plate],
+  ["its stylesheet", "opening-delivery-", plate],
+  ["its start-up", "startup-entry-delivery-", plate],
+  ["its home screen", "marquil-home-delivery-", plate],
   ["its planet", /hex-plaza-/, room],
   ["its text runtime", "mobile-i18n.js", `html[lang="de-DE"] ${room}`],
   ["the texts of its language", /de-DE-[\w-]+\.js/, `html[lang="en-US"] ${room}`],
@@ -97,6 +97,6 @@ test("the first picture needs less than 352 kB of script, gzipped", async () => 
   await page.goto(`${site.origins.productWeb}/app/`, { waitUntil: "commit" });
   await waitForPlanet(page);
   const total = [...scripts.values()].reduce((sum, script) => sum + gzippedKilobytes(script), 0);
-  expect([...scripts.keys()]).toContain("/mobile-opening/three-delivery.js");
+  expect([...scripts.keys()].join()).toContain("/three-delivery-");
   expect(total).toBeLessThan(352);
 });

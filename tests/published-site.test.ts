@@ -1,18 +1,21 @@
-import { mkdtemp, rm } from "node:fs/promises";
+import { cp, mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import type { Page } from "playwright";
 import { afterAll, beforeAll, expect, inject, test } from "vitest";
 import { buildSite } from "../build/build-site.ts";
+import { hashedFolder } from "../build/site.ts";
 import { openBuiltSite, type TestSite, waitForRoom } from "./harness/built-site.ts";
-import { waitForPlanet } from "./harness/room-page.ts";
+import { plaza, waitForPlanet } from "./harness/room-page.ts";
 
 let folder: string;
+let siteDir: string;
 let site: TestSite;
 
 /** As `npm run build` makes it: without a setting, without an account product. */
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), "published-"));
-  const siteDir = join(folder, "site");
+  siteDir = join(folder, "site");
   await buildSite({ outDir: siteDir });
   const worldDir = inject("worldDir");
   site = await openBuiltSite({ siteDir, worldDir, siteOnly: true, residents: false, pets: false });
@@ -41,4 +44,37 @@ test("a site without anything but its services leads from the film to a room and
   await page.locator("#homeNav").click();
   await waitForPlanet(page);
   expect([...refused, ...site.errors]).toEqual([]);
+});
+
+const linkToRoom = () => `/app/?room=${site.world.rows[0]!.public_share_id}`;
+
+async function press(page: Page, button: string, opened: string): Promise<void> {
+  await page.locator(button).click();
+  await page.locator(opened).waitFor();
+  await page.keyboard.press("Escape");
+  await page.locator(opened).waitFor({ state: "hidden" });
+}
+
+test("who has just opened the page goes on in their release when the next one takes its place", async () => {
+  let release = () => {};
+  const isReplaced = new Promise<void>((resolve) => {
+    release = resolve;
+  });
+  const page = await site.visit(linkToRoom(), {
+    before: (tab) =>
+      tab.route(/\/(ambient-mode|comment-sheet|hex-plaza|music-sheet)-[^/]+\.js$/, (route) =>
+        isReplaced.then(() => route.continue()),
+      ),
+  });
+  await waitForRoom(page, "ready");
+  // In the order that the documents tell.
+  const next = inject("siteDir");
+  await cp(join(next, hashedFolder), join(siteDir, hashedFolder), { recursive: true });
+  await cp(next, siteDir, { recursive: true });
+  release();
+  await press(page, "#commentsToggle", "#commentsDialog");
+  await press(page, "#musicToggle", ".music-sheet");
+  await page.locator("#homeNav").click();
+  await plaza(page).waitFor();
+  expect(site.errors).toEqual([]);
 });

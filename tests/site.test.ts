@@ -2,6 +2,7 @@ import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import sharp from "sharp";
 import { expect, inject, test } from "vitest";
+import { hashedFolder } from "../build/site.ts";
 import { product } from "../src/branding/product.ts";
 
 const siteDir = inject("siteDir");
@@ -29,6 +30,14 @@ test("every page has an icon, and finds the scripts and styles that it names", (
   // Browsers ask for one in any case.
   const bare = pages.filter((page) => !resources(page).some((path) => /icon-64\.png$/.test(path)));
   expect(bare).toEqual([]);
+});
+
+test("just the scripts and styles that may be kept for good look so to the usual cache rule", () => {
+  const names = readdirSync(siteDir, { recursive: true, encoding: "utf8" });
+  const code = names.filter((name) => /\.(js|css)$/.test(name));
+  const kept = code.filter((name) => /-[\w-]{8}\.(js|css)$/.test(name));
+  expect(kept.length).toBeGreaterThan(50);
+  expect(kept).toEqual(code.filter((name) => dirname(name) === hashedFolder));
 });
 
 test("no script needs more than a phone on iOS 15 can read", () => {

@@ -79,7 +79,7 @@ test("a link's room is sent for before the 3D library has come", async () => {
   const { public_share_id: id } = site.world.rows[7]!;
   const page = await site.visit(`/app/?source=ruskel_tool&env=prod&id=${id}`, {
     withStartup: true,
-    before: (tab) => tab.route("**/three-delivery.js", () => {}),
+    before: (tab) => tab.route("**/three-delivery-*.js", () => {}),
   });
   await page.waitForFunction(() =>
     performance.getEntriesByType("resource").some(({ name }) => name.endsWith("/scene.glb")),
@@ -145,7 +145,7 @@ test("a later start in the mini-program has a cover of its own until the page is
   const isSeen = new Promise<void>((resolve) => {
     send = resolve;
   });
-  await page.route("**/marquil-home-delivery.js", (route) => isSeen.then(() => route.continue()));
+  await page.route("**/marquil-home-delivery-*.js", (route) => isSeen.then(() => route.continue()));
   await page.goto(address, { waitUntil: "commit" });
   await page.locator("#mini-startup").waitFor();
   await keepScreenshot(page, "mini-startup");

@@ -1,4 +1,4 @@
-import { readFileSync } from "node:fs";
+import { readFile } from "node:fs/promises";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import { createServer as createSecureServer } from "node:https";
 import type { AddressInfo } from "node:net";
@@ -227,11 +227,11 @@ function builtFiles(folders: readonly string[]): Handler {
   };
 }
 
-/** With the header that the build has written for its pages. */
+/** With the header that the build has written for its pages, which the next release may replace. */
 function underPolicy(siteDir: string, files: Handler): Handler {
-  const policy = readFileSync(join(siteDir, policyFile), "utf8");
   return async (request) => {
     const response = await files(request);
+    const policy = await readFile(join(siteDir, policyFile), "utf8");
     response.headers.set("content-security-policy", policy);
     return response;
   };

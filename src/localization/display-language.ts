@@ -1,15 +1,6 @@
-import { loadPageMessages } from "virtual:page-messages";
 import { sendPageEvent } from "../lib/page-events.ts";
-import { deviceStorage } from "../lib/storage.ts";
 import { type CompiledMessage, formatCompiled, type MessageValues } from "./compiled-message.ts";
 import type { DisplayLocale } from "./locales.ts";
-import {
-  committedShellLocale,
-  publishShellLocale,
-  resolvedShellLocale,
-  resolveShellPreference,
-  SHELL_LOCALE_KEY,
-} from "./shell-display-locale.ts";
 
 interface DisplayLanguage {
   locale: DisplayLocale;
@@ -20,7 +11,6 @@ interface DisplayLanguage {
 }
 
 let current: DisplayLanguage = { locale: "zh-CN", messages: new Map(), revision: 0 };
-let wanted: DisplayLocale | undefined;
 
 export const displayLanguage = (): Readonly<DisplayLanguage> => current;
 
@@ -49,47 +39,11 @@ function fillPlaceholders(source: string, values?: MessageValues): string {
   );
 }
 
-/** The stored display preference, "system" where there is none. */
-export const storedDisplayPreference = () =>
-  resolveShellPreference(deviceStorage.get(SHELL_LOCALE_KEY)) ?? "system";
-
-/**
- * Brings the page into the locale that the shell shows. Whoever composes texts hears of it through
- * `marquil:display-locale-changed`, which is sent once the messages are there.
- */
-export async function refreshDisplayLanguage(): Promise<void> {
-  const locale = resolvedShellLocale();
-  if (wanted === locale) return;
-  wanted = locale;
-  if (locale !== "zh-CN") setTimeout(() => standIn().catch(() => {}), STAND_IN_AFTER_MS);
-  const messages = await loadMessages(locale).catch(() => undefined);
-  if (wanted !== locale) return;
-  if (messages) {
-    if (!committedShellLocale()) publishShellLocale(locale, storedDisplayPreference());
-    show(locale, messages);
-  } else {
-    // What was shown stays; the next change of language tries again.
-    wanted = undefined;
-  }
-}
-
-const loadMessages = async (locale: DisplayLocale) => (await loadPageMessages[locale]()).default;
-
-/**
- * How long a visitor may be left with the Chinese source texts. At the edge of a phone's network the
- * messages take 800 ms.
- */
-const STAND_IN_AFTER_MS = 1000;
-
-/** Shows English to visitors whose own messages are late or lost. */
-async function standIn(): Promise<void> {
-  const isNeeded = () => current.revision === 0 && resolvedShellLocale() !== "zh-CN";
-  if (!isNeeded()) return;
-  const messages = await loadMessages("en-US");
-  if (isNeeded()) show("en-US", messages);
-}
-
-function show(locale: DisplayLocale, messages: Readonly<Record<string, CompiledMessage>>): void {
+/** Brings the page into the locale, of which these are the messages. */
+export function showLanguage(
+  locale: DisplayLocale,
+  messages: Readonly<Record<string, CompiledMessage>>,
+): void {
   current = {
     locale,
     messages: new Map(Object.entries(messages)),

@@ -1,14 +1,20 @@
+/**
+ * Brings the page into the visitor's language. Apart from what all scripts share, because it names the
+ * files of the messages: each of them that a release changes would rename all those scripts.
+ */
+import { loadPageMessages } from "virtual:page-messages";
 import { onPageEvent } from "../lib/page-events.ts";
+import { deviceStorage } from "../lib/storage.ts";
+import { displayLanguage, showLanguage } from "./display-language.ts";
+import { type DisplayLocale, resolveDisplayPreference } from "./locales.ts";
 import {
-  displayLanguage,
-  refreshDisplayLanguage,
-  storedDisplayPreference,
-} from "./display-language.ts";
-import { resolveDisplayPreference } from "./locales.ts";
-import {
+  committedShellLocale,
   hasShellLocalePreferenceOwner,
   observeShellLocalePreference,
   publishShellLocale,
+  resolvedShellLocale,
+  resolveShellPreference,
+  SHELL_LOCALE_KEY,
 } from "./shell-display-locale.ts";
 import { localizeStatic, ui } from "./ui-text.ts";
 
@@ -22,6 +28,8 @@ declare global {
     };
   }
 }
+
+let wanted: DisplayLocale | undefined;
 
 /** Brings the page's texts into the visitor's language and keeps them there. Runs once in a page. */
 export function startTextRuntime(): void {
@@ -50,4 +58,44 @@ function followPreference(): void {
   const stored = storedDisplayPreference();
   publishShellLocale(resolveDisplayPreference(stored, navigator), stored);
   void refreshDisplayLanguage();
+}
+
+/** The stored display preference, "system" where there is none. */
+const storedDisplayPreference = () =>
+  resolveShellPreference(deviceStorage.get(SHELL_LOCALE_KEY)) ?? "system";
+
+/**
+ * Brings the page into the locale that the shell shows. Whoever composes texts hears of it through
+ * `marquil:display-locale-changed`, which is sent once the messages are there.
+ */
+export async function refreshDisplayLanguage(): Promise<void> {
+  const locale = resolvedShellLocale();
+  if (wanted === locale) return;
+  wanted = locale;
+  if (locale !== "zh-CN") setTimeout(() => standIn().catch(() => {}), STAND_IN_AFTER_MS);
+  const messages = await loadMessages(locale).catch(() => undefined);
+  if (wanted !== locale) return;
+  if (messages) {
+    if (!committedShellLocale()) publishShellLocale(locale, storedDisplayPreference());
+    showLanguage(locale, messages);
+  } else {
+    // What was shown stays; the next change of language tries again.
+    wanted = undefined;
+  }
+}
+
+const loadMessages = async (locale: DisplayLocale) => (await loadPageMessages[locale]()).default;
+
+/**
+ * How long a visitor may be left with the Chinese source texts. At the edge of a phone's network the
+ * messages take 800 ms.
+ */
+const STAND_IN_AFTER_MS = 1000;
+
+/** Shows English to visitors whose own messages are late or lost. */
+async function standIn(): Promise<void> {
+  const isNeeded = () => displayLanguage().revision === 0 && resolvedShellLocale() !== "zh-CN";
+  if (!isNeeded()) return;
+  const messages = await loadMessages("en-US");
+  if (isNeeded()) showLanguage("en-US", messages);
 }

@@ -1,8 +1,9 @@
 import { beforeEach, expect, onTestFinished, test } from "vitest";
 import { sendPageEvent } from "../lib/page-events.ts";
 import { bindText, literalText } from "./display-bindings.ts";
-import { displayLanguage, refreshDisplayLanguage } from "./display-language.ts";
+import { displayLanguage } from "./display-language.ts";
 import { publishShellLocale } from "./shell-display-locale.ts";
+import { refreshDisplayLanguage } from "./text-runtime.ts";
 import "./mobile-i18n.ts";
 import { localizeStatic, setUiAttribute, setUiText, ui, uiMarkup } from "./ui-text.ts";
 

@@ -17,7 +17,7 @@ test.each<[string, Fault]>([
 
 test("when a light and the resident's code fail, both offers can be pressed on a small phone", async () => {
   const mends = [
-    site.faults.add("room-presence-delivery.js", 404),
+    site.faults.add("room-presence-delivery-", 404),
     site.faults.add(/(evening|night)_\w+_atlas/, 500),
   ];
   const page = await site.visit(`/app/?room=${site.world.rows[0].public_share_id}`, {

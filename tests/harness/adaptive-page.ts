@@ -12,9 +12,9 @@ declare global {
   }
 }
 
-const ADAPTIVE_HOST = `
-  import { createRoomPresenceGroup as real } from "./room-presence-delivery.js?real";
-  export * from "./room-presence-delivery.js?real";
+const adaptiveHost = (address: string) => `
+  import { createRoomPresenceGroup as real } from "${address}?real";
+  export * from "${address}?real";
   window.heardModes = new Set();
   export function createRoomPresenceGroup(options) {
     const onSoundFrame = (frame) => {
@@ -33,8 +33,11 @@ export async function visitAdaptive(site: TestSite, room: string) {
   const page = await site.visit(`/app/?room=${room}`, {
     savesData: true,
     before: (tab) =>
-      tab.route(/\/room-presence-delivery\.js$/, (route) =>
-        route.fulfill({ contentType: "text/javascript", body: ADAPTIVE_HOST }),
+      tab.route(/\/room-presence-delivery-[\w-]+\.js$/, (route) =>
+        route.fulfill({
+          contentType: "text/javascript",
+          body: adaptiveHost(route.request().url()),
+        }),
       ),
   });
   await page.locator("#viewport canvas").waitFor({ state: "attached" });

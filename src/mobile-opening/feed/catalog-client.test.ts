@@ -108,7 +108,7 @@ test("only links of the catalogue's own kind read it", async () => {
     "暖木书房",
   );
   expect(fetchImpl).toHaveBeenCalledWith(
-    expect.stringMatching(/feed\/scene-catalog\.json$/),
+    expect.stringMatching(/mobile-opening\/scene-catalog\.json$/),
     expect.anything(),
   );
   const missing = { fetchImpl: async () => new Response(null, { status: 404 }) };
@@ -124,12 +124,12 @@ const released = (id: string) =>
 test.each([
   [
     { id: bundled, thumbnailUrl: released(bundled), publicationId: "p" },
-    /feed\/thumbnails\/a5bd.*webp$/,
+    /mobile-opening\/thumbnails\/a5bd.*webp$/,
   ],
   [{ id: bundled, thumbnailUrl: released(task), publicationId: "p" }, /v429.*0123/],
   [{ id: bundled, thumbnailUrl: `${released(bundled)}?v=1` }, /\?v=1$/],
   [{ id: task, publicationId: "p" }, /^$/],
-  [{ id: task }, /feed\/thumbnails\/0123.*webp$/],
+  [{ id: task }, /mobile-opening\/thumbnails\/0123.*webp$/],
 ])("the cover of %j", (room, expected) => {
   expect(roomThumbnailUrl(room)).toMatch(expected);
 });

@@ -15,8 +15,8 @@ import type { RoomEntry, RoomProfile, RoomSource } from "./plaza-rooms.ts";
 import { roomDisplayTitle } from "./room-presentation.ts";
 import type { ReadySceneRecord } from "./scene-records.ts";
 
-/** The opening page's folder. In a variable, because the build would rename files named beside it. */
-const openingFolder = import.meta.url;
+/** The opening page's folder, seen from its scripts. In a variable, or the build renames files. */
+const openingFolder = new URL(/* @vite-ignore */ "..", import.meta.url).href;
 export const beside = (file: string) => new URL(file, openingFolder).href;
 
 /** One official sample room of the app's own catalogue. */

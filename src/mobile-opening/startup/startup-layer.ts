@@ -4,7 +4,7 @@ import { startupPlazaUrl } from "./startup-motion.ts";
 import { STARTUP_TIMING } from "./startup-policy.ts";
 
 /** The site's root, seen from the opening page's scripts. In a variable, or the build renames files. */
-const siteRoot = new URL(/* @vite-ignore */ "..", import.meta.url).href;
+const siteRoot = new URL(/* @vite-ignore */ "../..", import.meta.url).href;
 const LOGO = "mobile-assets/brand/zul-lime-20260930/icon-180.png";
 const WORDMARKS = {
   CN: "mobile-assets/brand/tolvane-wordmark-cn-yaoting-20261016.svg",

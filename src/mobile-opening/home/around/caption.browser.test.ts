@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from "vitest";
-import { refreshDisplayLanguage } from "../../../localization/display-language.ts";
 import { publishShellLocale } from "../../../localization/shell-display-locale.ts";
+import { refreshDisplayLanguage } from "../../../localization/text-runtime.ts";
 import { officialRooms } from "../../feed/official-rooms.ts";
 import type { RoomEntry } from "../../feed/plaza-rooms.ts";
 import { createTestHome } from "../test-home.ts";
