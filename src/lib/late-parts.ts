@@ -1,3 +1,4 @@
+import { sendPageEvent } from "./page-events.ts";
 import { whenIdle } from "./yielding.ts";
 
 /** A part of the page whose code comes after the first picture. */
@@ -8,7 +9,7 @@ export interface LatePart<Part> {
   get(): Promise<Part>;
   /**
    * The same for a press. While the code is on its way `control` shows that it is busy; when it
-   * doesn't come, `say` tells the visitor and the answer is undefined.
+   * doesn't come, `say` tells the visitor, `late-part-lost` the page, and the answer is undefined.
    */
   forPress(control: Element, say: (text: string) => void): Promise<Part | undefined>;
 }
@@ -41,7 +42,10 @@ export function latePart<Part>(make: () => Promise<Part>): LatePart<Part> {
       // At once: a phone brings up its keyboard only for a field that is focused within the press.
       if (made) return made;
       control.ariaBusy = "true";
-      const part = await get().catch(() => say("加载失败，请重试"));
+      const part = await get().catch(() => {
+        say("加载失败，请重试");
+        sendPageEvent("marquil:late-part-lost");
+      });
       control.ariaBusy = null;
       return part ?? undefined;
     },

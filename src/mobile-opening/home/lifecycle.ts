@@ -1,8 +1,10 @@
 import { type Object3D, Texture, type WebGLRenderer } from "three";
+import { onPageEvent } from "../../lib/page-events.ts";
 import { createAtlasResidency } from "../room-files/atlas-residency.ts";
 import {
   canvasShown,
   currentRoomReady,
+  pageIdle,
   pageVisible,
   panelActive,
   plazaActive,
@@ -20,6 +22,9 @@ import { createOpeningVisibilityResume } from "./visibility-resume.ts";
 
 /** A phone that gives a GPU context back does so within a second. */
 const CONTEXT_PATIENCE_MS = 5000;
+
+/** In a variable, because the build would rename it. */
+const ownScript = import.meta.url;
 
 /** A shown room, noted when the page is hidden; only the very same one is shown again as it is. */
 interface RetainedRoom {
@@ -43,6 +48,7 @@ export function createLifecycle(
     | "presence-host"
     | "room-list"
     | "roam"
+    | "comments"
   >,
 ): LifecycleOperations {
   const { elements, peers, ops, state } = home;
@@ -157,6 +163,16 @@ export function createLifecycle(
       if (!continueReturn() && !roaming(home)) ops.loadAnything();
       ops.resumeCatalog();
     });
+    onPageEvent("marquil:late-part-lost", () => leaveOldRelease().catch(() => {}));
+  }
+
+  /**
+   * A site keeps the scripts of an earlier release for a while. Once this page's own have gone, nothing that
+   * it still lacks will come, and only a new page helps.
+   */
+  async function leaveOldRelease() {
+    const { status } = await fetch(ownScript, { method: "HEAD", cache: "no-store" });
+    if (status === 404 && pageIdle(home)) location.reload();
   }
 
   function onHidden() {
