@@ -2,12 +2,12 @@
  * Who is signed in: a made-up account, in or out on this device alone. With `signed-in:sample-6` in the
  * storage it is the owner of that name, who is the host of their rooms.
  */
-import { onPageEvent, sendPageEvent } from "../../src/lib/page-events.ts";
+import { onPageEvent, sendPageEvent, type ViewerScope } from "../../src/lib/page-events.ts";
 import { deviceStorage } from "../../src/lib/storage.ts";
 import { SAMPLE_USER_ID } from "./account-service.ts";
 
 const STORAGE_KEY = "sample-account";
-export const SAMPLE_SCOPE = `account:${"5a".repeat(32)}`;
+export const SAMPLE_SCOPE: ViewerScope = `account:${"5a".repeat(32)}`;
 
 /** The account's id; nothing for a guest. */
 export function accountId(): string | undefined {
@@ -18,7 +18,7 @@ export function accountId(): string | undefined {
 export const isSignedIn = () => accountId() !== undefined;
 
 /** The real thing is a digest of the account's id. */
-function scope(): string {
+function scope(): ViewerScope {
   const id = accountId();
   if (!id || id === SAMPLE_USER_ID) return id ? SAMPLE_SCOPE : "guest";
   const digits = Array.from(id, (character) => character.charCodeAt(0).toString(16)).join("");

@@ -7,7 +7,8 @@
  * - `plaza-account-probe` with a `plaza-account-state`, `recommendation-scope-request` with a
  *   `recommendation-scope`, `current-character-request` with a `current-character`; and each of these
  *   answers again whenever somebody signs in or out, after a `plaza-account-changed`.
- * - `opening-action` with its screen between two `opening-panel`, or an `opening-shell-error`.
+ * - `opening-action` with its screen between two `opening-panel`, or an `opening-shell-error`. Say
+ *   `retainScene` of a sheet behind which the room is to stay, or it loads again.
  * - `open-companions` with a choice of people or pets in the given place.
  * - Wherever it signs somebody in, it links to `mobile.html`, which has the privacy policy and the terms.
  *

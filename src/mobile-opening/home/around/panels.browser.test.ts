@@ -1,5 +1,5 @@
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
-import { onPageEvent, sendPageEvent } from "../../../lib/page-events.ts";
+import { onPageEvent, sendPageEvent, type ViewerScope } from "../../../lib/page-events.ts";
 import { deviceStorage } from "../../../lib/storage.ts";
 import { catalogRoom, publishedRoom } from "../../social/test-rooms.ts";
 import type { RoomLoad } from "../operations.ts";
@@ -41,7 +41,7 @@ test("a panel takes the room's memory unless it wants the room behind it", () =>
   ops.bindProductShell();
   const ownership = [
     true,
-    { active: true, retainScene: "yes" },
+    { active: true, retainScene: "yes" as never },
     { active: true, retainScene: true },
   ].map((detail) => {
     sendPageEvent("marquil:opening-panel", detail);
@@ -166,7 +166,7 @@ test("a comment begun in one room waits there", async () => {
 function tellWhoIsThere(name: string) {
   const recordingViewerScope = name === "guest" ? undefined : name;
   Object.assign(home.state.list, { recordingViewerScope });
-  sendPageEvent("marquil:recommendation-scope", { scope: name });
+  sendPageEvent("marquil:recommendation-scope", { scope: name as ViewerScope });
 }
 
 test("what somebody hasn't sent waits for them, and nobody else reads it", async () => {
