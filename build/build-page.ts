@@ -1,6 +1,8 @@
 import { readFileSync } from "node:fs";
 import { posix, resolve } from "node:path";
+import { product } from "../src/branding/product.ts";
 import { deploymentOrigins } from "../src/distribution/deployment-origins.ts";
+import { resolveDistribution } from "../src/distribution/distributions.ts";
 import {
   type BundleSettings,
   bundleClassic,
@@ -34,7 +36,8 @@ export function createPageBuilder(scripts: PreloadedScripts, settings: BundleSet
 
   return (output: string, page: SitePage): Promise<string> => {
     const folder = page.base ?? `${posix.dirname(output)}/`;
-    return renderPage(read(page.template), page.template, {
+    const template = forDistribution(read(page.template), settings);
+    return renderPage(template, page.template, {
       variant: page.variant,
       base: page.base && `/${page.base}`,
       locale: page.locale,
@@ -48,6 +51,15 @@ export function createPageBuilder(scripts: PreloadedScripts, settings: BundleSet
       },
     });
   };
+}
+
+/** Templates speak of the product as the CN website does. */
+function forDistribution(template: string, { constants }: BundleSettings): string {
+  const id = constants?.__MARQUIL_DISTRIBUTION__ as string | undefined;
+  const { displayName, language } = resolveDistribution(id);
+  return template
+    .replace(product.description["zh-CN"], product.description[language])
+    .replaceAll(product.displayName, displayName);
 }
 
 const read = (source: string) => readFileSync(resolve(repository, source), "utf8");
