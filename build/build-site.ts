@@ -37,6 +37,8 @@ export interface SiteOptions extends BundleSettings {
    * it nothing is written.
    */
   outDir?: string;
+  /** What the pages call beside the services of `origins`; the policy allows it. */
+  otherOrigins?: readonly string[];
 }
 
 export interface BuiltSite {
@@ -93,7 +95,7 @@ export async function buildSite(options: SiteOptions = {}): Promise<BuiltSite> {
     files.set(output, withBuiltNames(await buildPage(output, page), built));
   }
   const finished = Object.keys(pages).map((output) => String(files.get(output)));
-  files.set(policyFile, contentSecurityPolicy(finished, options.origins));
+  files.set(policyFile, contentSecurityPolicy(finished, options));
   if (options.outDir) await writeSite(files, options.outDir);
   return { files, openingScripts, planetScripts };
 }

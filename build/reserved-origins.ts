@@ -1,6 +1,7 @@
 import {
   type DeploymentOrigins,
   deploymentOrigins,
+  isReserved,
 } from "../src/distribution/deployment-origins.ts";
 
 /** What is missing from a build while these services have names that lead nowhere. */
@@ -21,7 +22,7 @@ const uses: [what: string, roles: (keyof DeploymentOrigins)[]][] = [
 export function missingServices(origins: Partial<DeploymentOrigins> = {}): string[] {
   const all = { ...deploymentOrigins, ...origins };
   return uses.flatMap(([what, roles]) => {
-    const reserved = roles.filter((role) => all[role].endsWith(".example"));
+    const reserved = roles.filter((role) => isReserved(all[role]));
     return reserved.length ? [`${what}: ${reserved.join(", ")}`] : [];
   });
 }

@@ -5,6 +5,7 @@ import type { Page } from "playwright";
 import { afterAll, beforeAll, expect, inject, test } from "vitest";
 import { buildSite } from "../build/build-site.ts";
 import { hashedFolder } from "../build/site.ts";
+import { deploymentOrigins } from "../src/distribution/deployment-origins.ts";
 import { openBuiltSite, type TestSite, waitForRoom } from "./harness/built-site.ts";
 import { plaza, waitForPlanet } from "./harness/room-page.ts";
 
@@ -12,11 +13,11 @@ let folder: string;
 let siteDir: string;
 let site: TestSite;
 
-/** As `npm run build` makes it: without a setting, without an account product. */
+/** As `npm run build` makes it, without an account product. */
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), "published-"));
   siteDir = join(folder, "site");
-  await buildSite({ outDir: siteDir });
+  await buildSite({ outDir: siteDir, origins: deploymentOrigins });
   const worldDir = inject("worldDir");
   site = await openBuiltSite({ siteDir, worldDir, siteOnly: true, residents: false, pets: false });
 });

@@ -80,3 +80,6 @@ export const deploymentOrigins: Readonly<DeploymentOrigins> = Object.freeze({
   ...reserved,
   ...(typeof __DEPLOYMENT_ORIGINS__ === "undefined" ? {} : __DEPLOYMENT_ORIGINS__),
 });
+
+/** Whether the build was told no address for this role, so that nobody would answer. */
+export const isReserved = (origin: string) => origin.endsWith(".example");

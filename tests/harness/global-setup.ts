@@ -7,6 +7,7 @@ import { repository } from "../../build/bundle.ts";
 import { pinOptionalAssets } from "../../build/optional-assets.ts";
 import { generateWorld } from "../../sample-world/generate.ts";
 import { worldSettings } from "../../sample-world/reviewed-bakes.ts";
+import { deploymentOrigins } from "../../src/distribution/deployment-origins.ts";
 
 declare module "vitest" {
   interface ProvidedContext {
@@ -29,6 +30,8 @@ export default async function setup(project: TestProject): Promise<() => Promise
   const { accountShell, constants } = worldSettings(world);
   await buildSite({
     outDir: siteDir,
+    // Names that lead nowhere are left out of the policy unless they are given.
+    origins: deploymentOrigins,
     accountShell,
     constants: { ...constants, __OPTIONAL_ASSETS__ },
   });

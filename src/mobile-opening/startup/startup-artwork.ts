@@ -1,3 +1,4 @@
+import { deploymentOrigins, isReserved } from "../../distribution/deployment-origins.ts";
 import { linkAbort } from "../../lib/abort.ts";
 import {
   type ArtworkRequest,
@@ -52,7 +53,7 @@ export function mountStartupArtwork(
   {
     image = layer.querySelector<HTMLImageElement>(".auth-art"),
     theme = "day",
-    fetcher = globalThis.fetch,
+    fetcher = isReserved(deploymentOrigins.contentService) ? undefined : globalThis.fetch,
     createImage = () => layer.ownerDocument.createElement("img"),
     canReplace = () => true,
     random,
