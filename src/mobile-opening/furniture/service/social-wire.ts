@@ -123,6 +123,10 @@ export function isCommandBody(operation: SocialOperation, body: unknown): body i
   return Object.hasOwn(FIELDS, operation) && record({ ...revisions, ...FIELDS[operation] })(body);
 }
 
+/**
+ * A snapshot tells how far its history went: `watermark`, a count, and `sync_token`, 64 hex digits that
+ * change when it starts anew. Both are sent back as they came; with a token of another form no news would follow.
+ */
 const PAGING = { limit: count(1, 100), sync_token: isSha256 };
 
 export function isSnapshotBody(body: unknown): body is WireRecord {
