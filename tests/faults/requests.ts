@@ -140,7 +140,7 @@ export const REQUESTS: readonly Wanted[] = [
   },
   room(
     "texts",
-    /de-DE-\w+\.js/,
+    /de-DE-[\w-]+\.js/,
     `${ROOM} && !/[一-鿿]/.test(document.querySelector(".bottom-nav").textContent)`,
   ),
 ];
