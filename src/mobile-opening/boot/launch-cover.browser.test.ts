@@ -19,9 +19,11 @@ async function start(body?: string) {
   }) as unknown as typeof setTimeout;
   page.window.clearTimeout = ((ms: number) => timers.delete(ms)) as typeof clearTimeout;
   const reload = vi.fn();
+  // The browser takes a machine without a network for offline.
+  const network = vi.spyOn(page.window.navigator, "onLine", "get").mockReturnValue(true);
   startLaunchCover(page.window, reload);
   const pass = (ms: number) => timers.get(ms)?.();
-  return { ...page, reload, pass, timers };
+  return { ...page, network, reload, pass, timers };
 }
 
 function failToLoad({ document, window }: TestPage, tag: "script" | "link", address: string): void {
@@ -95,6 +97,18 @@ test("a failed script or style reloads the page once, then leaves a sentence and
   expect(plate(second)!.textContent).toContain("Page resources could not load. Please reload.");
   plate(second)!.querySelector("button")!.click();
   expect(second.reload).toHaveBeenCalledTimes(1);
+});
+
+test("a start that fails without a network is reloaded once there is one", async () => {
+  const page = await start();
+  page.network.mockReturnValue(false);
+  page.send("marquil:opening-failed");
+  page.pass(350);
+  expect(page.reload).not.toHaveBeenCalled();
+  expect(plate(page)!.dataset.state).toBe("failed");
+  page.network.mockReturnValue(true);
+  page.send("online");
+  expect(page.reload).toHaveBeenCalledTimes(1);
 });
 
 test("a home that got ready in time is not reloaded", async () => {

@@ -59,7 +59,7 @@ export function startLaunchCover(
 
   const listen = (
     target: EventTarget,
-    name: PageEventName | "DOMContentLoaded" | "error" | "pagehide" | "pageshow",
+    name: PageEventName | "DOMContentLoaded" | "error" | "online" | "pagehide" | "pageshow",
     run: (event: Event) => void,
     capture = false,
   ) => {
@@ -155,9 +155,13 @@ export function startLaunchCover(
   };
   const scheduleReload = () => {
     root.setAttribute("data-opening-recovery", "reload-scheduled");
-    recoveryTimer = window.setTimeout(() => {
-      if (!retired && !homeReady && editorState(document) === null) reload();
-    }, RELOAD_AFTER_MS);
+    recoveryTimer = window.setTimeout(recover, RELOAD_AFTER_MS);
+  };
+  /** Without a network the browser's own error page would come instead, on many phones for good. */
+  const recover = () => {
+    if (retired || homeReady || editorState(document) !== null) return;
+    if (window.navigator.onLine) reload();
+    else listen(window, "online", recover);
   };
 
   listen(window, "tolvane:startup-cover-ready", () => {
