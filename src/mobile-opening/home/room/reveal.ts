@@ -110,8 +110,8 @@ export function createReveal(
   }
 
   /**
-   * The visitor keeps seeing the room as a still picture while late actors warm up behind it. It lies as low
-   * as the canvas: all controls stay in sight, as they don't for a cut to furniture.
+   * The visitor keeps seeing the room as a still picture while late actors warm up behind it. Unlike a cut to
+   * furniture it leaves all controls in sight, but not the furniture's dots, which turn with the room.
    */
   function coverShownRoom(owner: RevealOwner, owns: () => boolean) {
     const cover = peers.covers?.create(viewport, { current: owns });
