@@ -6,6 +6,7 @@ import {
   Mesh,
   PlaneGeometry,
 } from "three";
+import { mergeGeometries } from "three/examples/jsm/utils/BufferGeometryUtils.js";
 import { describe, expect, test } from "vitest";
 import { architectureMeshes, findArchitectureFloor } from "./architecture-floor.ts";
 
@@ -108,6 +109,26 @@ describe("floor", () => {
     });
     const { home } = measure(box(10, 0.1, 8, -0.1, BUILDING), ...posts, ...pieces);
     expect([home.min.x, home.max.x]).toEqual([-5, 5]);
+  });
+
+  test("is the house's, not the cot's, where house and furniture are one mesh", () => {
+    const merge = (...parts: Mesh[]) => {
+      for (const part of parts) part.updateMatrixWorld();
+      return new Mesh(
+        mergeGeometries(parts.map((part) => part.geometry.applyMatrix4(part.matrixWorld))),
+      );
+    };
+    const parts = () => [
+      box(5, 0.3, 4, -0.3, {}),
+      ...[-2.4, 2.4].map((x) => box(0.2, 2.5, 4, 0, {}, x)),
+      ...[-1, 1].map((x) => box(1, 0.5, 2, 0, {}, x)),
+    ];
+    const bars = () => [0.6, 1, 1.4].map((x) => box(0.04, 0.6, 1.2, 0.5, {}, x));
+    const floor = (...meshes: Mesh[]) =>
+      findArchitectureFloor(new Group().add(...meshes), meshes).y;
+    const garden = box(14, 0.05, 14, -0.35, {});
+    expect(floor(merge(...parts()), ...bars())).toBeCloseTo(0);
+    expect(floor(merge(...parts(), garden), ...bars())).toBeCloseTo(0);
   });
 
   test("is as large as all of its boards", () => {

@@ -105,6 +105,20 @@ const loadOn = ({ y, box }: Level, { things, home }: Household) =>
     Math.max(0, 1 - Math.abs(min.y - y) / FOOT_TOLERANCE),
   );
 
+/** One mesh with nearly the plan and the height of the building is the house, perhaps with furniture in it. */
+function houseAmong({ building, home, things }: Household): Box3 | undefined {
+  const height = ({ min, max }: Box3) => max.y - min.y;
+  return things.find(
+    (thing) =>
+      footprint(thing) > NEARLY_ALL * footprint(home) &&
+      height(thing) > NEARLY_ALL * height(building),
+  );
+}
+
+/** Its foundation ends anywhere, so a house may have its floor at each low level that is no garden. */
+const canBeFloorOf = ({ min, max }: Box3, { y, box }: Level, home: Box3) =>
+  y < (min.y + max.y) / 2 && home.clone().expandByScalar(GARDEN_MARGIN).containsBox(box);
+
 /** The likely floor, unless more stands on a larger level elsewhere. */
 export function inhabitedLevel(
   meshes: readonly Mesh[],
@@ -112,11 +126,15 @@ export function inhabitedLevel(
   likely: Level | undefined,
 ): Level | undefined {
   const { things, home } = household;
+  const house = houseAmong(household);
+  const others = { ...household, things: things.filter((thing) => thing !== house) };
   // Then the many triangles of walls needn't be read, which takes ten times as long.
-  if (likely && loadOn(likely, household) > NEARLY_ALL * loadOf(home, things)) return likely;
+  if (!house && likely && loadOn(likely, household) > NEARLY_ALL * loadOf(home, things))
+    return likely;
   let [most, best]: [number, Level | undefined] = [0, likely];
   for (const level of flatLevels(meshes)) {
-    const worth = loadOn(level, household) * Math.min(level.area, footprint(home));
+    const ofHouse = house && canBeFloorOf(house, level, home) ? LARGEST_SHARE : 0;
+    const worth = (loadOn(level, others) + ofHouse) * Math.min(level.area, footprint(home));
     if (worth > most) [most, best] = [worth, level];
   }
   return likely && best && Math.abs(best.y - likely.y) <= ELSEWHERE ? likely : best;
