@@ -177,15 +177,17 @@ test("a link to a room brings no planet until home is pressed, which tells when 
 });
 
 test.each([
-  { loadState: "unsupported", opened: 1 },
-  { loadState: "loading", opened: 0 },
+  { who: "still reads what is wrong", loadState: "unsupported", opened: 1 },
+  { who: "has tried again", loadState: "loading", opened: 0 },
+  { who: "has opened the comments", loadState: "unsupported", writes: true, opened: 0 },
 ])(
-  "a link to a room that is $loadState when the plaza's code comes opens it $opened times",
+  "after a link to a room that can't come, late code opens the plaza $opened times for whoever $who",
   async (given) => {
     const { home, ops, plaza } = await openLink();
     ops.bindOpeningRecovery();
     sendPageEvent("tolvane:opening-recover");
     home.elements.viewport.dataset.loadState = given.loadState;
+    if (given.writes) home.elements.commentsDialog.showModal();
     await expect.poll(() => home.peers.plaza).toBe(plaza);
     await new Promise((done) => setTimeout(done));
     expect(plaza.open.mock.calls).toEqual(Array(given.opened).fill(["a"]));

@@ -8,6 +8,7 @@ import type { DiceDraw, NearbyResult } from "../../plaza/places/discovery-record
 import type { LocationDiscoveryBridge } from "../../plaza/places/location-discovery.ts";
 import {
   authorSpaceBlocks,
+  canChangeRoom,
   currentRoomAttached,
   currentRoomReady,
   loadState,
@@ -224,9 +225,10 @@ export function createPlaza(
     };
     onPageEvent("tolvane:opening-recover", () => {
       if (peers.plaza) return recover();
-      // Whoever has tried again meanwhile waits for the room.
+      // Whoever has tried again meanwhile waits for the room, and whoever has opened a sheet stays there.
+      const isStuck = () => isFailedLoadState(loadState(home)) && canChangeRoom(home);
       plaza.get().then(
-        () => isFailedLoadState(loadState(home)) && recover(),
+        () => isStuck() && recover(),
         () => {},
       );
     });
