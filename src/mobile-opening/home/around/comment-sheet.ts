@@ -61,6 +61,8 @@ export function createCommentSheet(
   const drafts = new Map<string, string>();
   /** The account whose words the field takes; nothing for a guest's. */
   let writer = state.list.recordingViewerScope;
+  /** Whether the page has been told who is there. */
+  let isTold = state.list.recommendationIdentityReady;
   let live = noLiveComments;
   /** Where the sign-in has closed the sheet. */
   let interruptedRoom: RoomEntry | undefined;
@@ -212,10 +214,13 @@ export function createCommentSheet(
 
   /** Nobody reads what another person hasn't sent; it waits for its writer. */
   function followWriter() {
-    const account = state.list.recordingViewerScope;
+    const { recordingViewerScope: account, recommendationIdentityReady } = state.list;
+    const wasTold = isTold;
+    isTold ||= recommendationIdentityReady;
     if (account === writer) return;
-    // Only a guest who signs in over the open sheet, mostly in order to send, takes the words along.
-    const isSameVisitor = !writer && (dialog.open || interruptedRoom === room());
+    // Only a guest who signs in over the open sheet, mostly in order to send, takes the words along, and
+    // whoever began them before the page was told of their account.
+    const isSameVisitor = !writer && (!wasTold || dialog.open || interruptedRoom === room());
     const taken = isSameVisitor ? sheet.text.value : "";
     if (taken) drafts.delete(draftKey());
     writer = account;

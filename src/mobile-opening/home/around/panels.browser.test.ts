@@ -165,7 +165,7 @@ test("a comment begun in one room waits there", async () => {
 
 function tellWhoIsThere(name: string) {
   const recordingViewerScope = name === "guest" ? undefined : name;
-  Object.assign(home.state.list, { recordingViewerScope });
+  Object.assign(home.state.list, { recordingViewerScope, recommendationIdentityReady: true });
   sendPageEvent("marquil:recommendation-scope", { scope: name as ViewerScope });
 }
 
@@ -204,6 +204,19 @@ test("the sheet shows a note that another tab has kept, and none of a room whose
   Object.assign(current!, { offlinePreview: true });
   await ops.openComments();
   expect(shown()).toEqual(["—", undefined, "暂时无法连接广场，请检查网络"]);
+});
+
+test("words begun before the page is told who is there are that person's", async () => {
+  await ops.openComments();
+  write("好看");
+  ops.closeComments();
+  for (const [who, finds] of [
+    ["A", "好看"],
+    ["guest", ""],
+  ] as const) {
+    tellWhoIsThere(who);
+    expect([who, text().value]).toEqual([who, finds]);
+  }
 });
 
 test("an open list is read again when its room is published or another account signs in", async () => {
