@@ -83,12 +83,13 @@ function thinTheLine() {
 }
 
 test.each([
-  ["a song that was held back is played", "paused", 1],
-  ["one that has failed is not", "error", 0],
-])("a load that was stopped holds nothing up on a thin line: %s", async (_, song, times) => {
+  ["a song that was held back is played", { state: "paused" }, 1],
+  ["one that has failed is not", { state: "error" }, 0],
+  ["one that was paused with a headset is not", { state: "paused", interrupted: true }, 0],
+])("a load that was stopped holds nothing up on a thin line: %s", async (_, diagnostics, times) => {
   thinTheLine();
   const { home, ops, done } = openShared({ state: "queued" });
-  Object.assign(home.peers, { music: { diagnostics: { state: song } } });
+  Object.assign(home.peers, { music: { diagnostics } });
   ops.supersedeLoad();
   await done;
   await expect.poll(() => ops.queueRoomPrefetch).toHaveBeenCalled();

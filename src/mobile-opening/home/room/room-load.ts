@@ -108,9 +108,9 @@ export function createRoomLoad(
     if (load.owner !== loads.revealOwner) return;
     load.owner.hasCompany = true;
     void makeLateParts();
-    const { state: sound, suspended } = peers.music?.diagnostics ?? {};
-    // Only a song that was held back: one that has failed waits for the next press.
-    if (sound === "paused" && !suspended) ops.resumeMusic();
+    const { state: sound, suspended, interrupted } = peers.music?.diagnostics ?? {};
+    // Only a song that was held back: one that has failed waits for the next press, and who paused one meant it.
+    if (sound === "paused" && !suspended && !interrupted) ops.resumeMusic();
     ops.queueRoomPrefetch(loads.requestId, load.room);
     // The other times of day must not compete with the first picture.
     await whenIdle(WARM_DELAY_MS);
