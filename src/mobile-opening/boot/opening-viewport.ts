@@ -103,6 +103,27 @@ export function bindOpeningVisibleViewport(
   };
 }
 
+/**
+ * Marks the document while a pinch has magnified it. Its stylesheet then leaves fingers to the
+ * browser, and a trackpad's wheel stays the browser's too: with the page's own gestures alone nobody
+ * could make it small again.
+ */
+export function leaveMagnifiedPageToBrowser(view: Window): void {
+  const { document, visualViewport } = view;
+  const isMagnified = () => Number(visualViewport?.scale) > 1.01;
+  const mark = () => document.documentElement.toggleAttribute("data-magnified", isMagnified());
+  visualViewport?.addEventListener("resize", mark);
+  view.addEventListener(
+    "wheel",
+    (event) => isMagnified() && event.stopImmediatePropagation(),
+    true,
+  );
+  mark();
+}
+
 // The page loads this module for its own surface; importing it elsewhere binds nothing.
 const phone = globalThis.document?.querySelector<HTMLElement>("main.phone");
-if (phone) bindOpeningVisibleViewport(phone);
+if (phone) {
+  bindOpeningVisibleViewport(phone);
+  leaveMagnifiedPageToBrowser(window);
+}

@@ -24,6 +24,9 @@ export function containInput(dialog: HTMLElement, list: HTMLElement, slider: HTM
   }
 
   function touched(event: TouchEvent) {
+    // Two fingers magnify the page, which one finger then moves.
+    const isPageMoved = event.touches.length > 1 || visibleViewport().scale > 1.01;
+    if (isPageMoved) return event.stopPropagation();
     const before = touchY;
     touchY = event.touches[0]?.clientY;
     if (event.type === "touchmove") scroll(event, (before ?? touchY) - touchY);
