@@ -167,6 +167,15 @@ test("a cover that failed without a line is asked for again when the line is bac
   expect(cover()).not.toBeNull();
 });
 
+test("a dice without its picture asks for it again when the line is back", async () => {
+  const dice = startTestPlaza().find(".hex-dice-stage img") as HTMLImageElement;
+  const fails = () => new Promise((done) => dice.addEventListener("error", done, { once: true }));
+  dice.src = "data:,";
+  await fails();
+  window.dispatchEvent(new Event("online"));
+  await fails();
+});
+
 test("a room under the frame is read out once, however often its card is written", async () => {
   const { plaza, find, press, pass } = startTestPlaza();
   plaza.open();

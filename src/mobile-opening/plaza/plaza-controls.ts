@@ -67,12 +67,14 @@ export function bindButtons({
 /** Follows the page around the plaza: its size, its language, and whether anybody looks. */
 export function followPage({
   options: { host },
+  elements,
   state,
   gallery,
   presentation,
   signal,
 }: ControlParts) {
   const { view, entry } = gallery;
+  const dice = elements.dice.querySelector("img")!;
   const pause = () => state.active && presentation.pause();
   const onVisibility = () => {
     if (!state.active) return;
@@ -87,6 +89,7 @@ export function followPage({
   const onLine = () => {
     view.tiles.dropFailed();
     view.render();
+    if (dice.complete && !dice.naturalWidth) dice.src += "";
   };
   window.addEventListener("online", onLine, { signal });
 
