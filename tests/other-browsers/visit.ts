@@ -3,22 +3,29 @@ import { mkdir, writeFile } from "node:fs/promises";
 import { setTimeout as wait } from "node:timers/promises";
 import sharp from "sharp";
 import { officialRooms } from "../../src/mobile-opening/feed/official-rooms.ts";
-import { type Driver, eventually } from "./drivers.ts";
+import { type Driver, eventually, failOnErrors } from "./drivers.ts";
 
-const READY = '#viewport[data-load-state="ready"][data-lighting-ready="true"]';
+export const READY = '#viewport[data-load-state="ready"][data-lighting-ready="true"]';
 /** It has a sofa and a dog. */
-const [ROOM] = officialRooms;
+export const [ROOM] = officialRooms;
 const DOG = "red-deer-husky";
 
-const query = (selector: string) => `document.querySelector(${JSON.stringify(selector)})`;
+export const query = (selector: string) => `document.querySelector(${JSON.stringify(selector)})`;
 const told = (name: string) => `JSON.parse(${query("#viewport")}.dataset.${name} ?? "{}")`;
 
-function createVisitor(name: string, browser: Driver) {
+export function createVisitor(name: string, browser: Driver) {
   const until = (expression: string) =>
     eventually(async () => assert(await browser.evaluate(`!!(${expression})`), expression));
+  async function photograph(step: string) {
+    const picture = Buffer.from(await browser.screenshot());
+    await mkdir("test-results", { recursive: true });
+    await writeFile(`test-results/${name}-${step}.png`, picture);
+    return picture;
+  }
   return {
     browser,
     until,
+    photograph,
     see: (selector: string) => until(query(selector)),
     press: (selector: string) => eventually(() => browser.click(selector)),
     /** For what moves away under the press, or takes none while it moves. */
@@ -30,9 +37,7 @@ function createVisitor(name: string, browser: Driver) {
       }),
     /** The mean brightness in the middle of the screen, where something must be drawn. */
     async look(step: string) {
-      const picture = await browser.screenshot();
-      await mkdir("test-results", { recursive: true });
-      await writeFile(`test-results/${name}-${step}.png`, picture);
+      const picture = await photograph(step);
       const { width, height } = await sharp(picture).metadata();
       const middle = {
         left: (width >> 1) - 100,
@@ -68,7 +73,7 @@ async function findRoom({ browser, see, press, pressUntil, look }: Visitor) {
   await see(`${READY}[data-presence="ready"]`);
 }
 
-async function showTime({ browser, see }: Visitor, position: 0 | 2) {
+export async function showTime({ browser, see }: Visitor, position: 0 | 2) {
   await browser.evaluate(`${query(`.time-end[data-time="${position}"]`)}.click()`);
   await see(`${READY}[data-lighting-position="${position}"]`);
 }
@@ -144,4 +149,5 @@ export async function visit(name: string, browser: Driver, address: string): Pro
   await press("#next");
   await see(`${READY}:not([data-room-id="${first}"])`);
   await eventually(() => look("next-room"));
+  await failOnErrors(browser);
 }
