@@ -362,6 +362,22 @@ test("the camera never passes through somebody who has turned round", async () =
   expect([camera.position.z < -1, nearest > 0.9]).toEqual([true, true]);
 });
 
+test("the room never lies on its side while the camera goes to somebody who has gone to bed", async () => {
+  const { mode, person, actor, camera } = setUp({ planCompanion: planCompanionShot });
+  await mode.enter({ focus: "resident", interaction: person });
+  frames.run(1);
+  actor.position.set(1, 0.5, 0);
+  actor.rotation.set(-Math.PI / 2, 0, -Math.PI / 2);
+  let tilt = 0;
+  for (let step = 0; step < 60; step++) {
+    frames.run(0.05);
+    const right = new Vector3(1, 0, 0).applyQuaternion(camera.quaternion);
+    tilt = Math.max(tilt, Math.abs(right.y));
+  }
+  const down = camera.getWorldDirection(new Vector3()).y;
+  expect([down, tilt]).toEqual([expect.closeTo(-1, 1), expect.closeTo(0, 1)]);
+});
+
 test("a pet is kept in place until it leaves; a blocked view is told to its own card", async () => {
   const planCompanion = vi.fn<typeof portrait>(() => {
     throw Object.assign(new Error(), { code: "companion-view-occluded" });
