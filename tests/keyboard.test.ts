@@ -17,6 +17,8 @@ function findFocusFlaws(focused: Element): string[] {
     hidden: !focused.checkVisibility({ opacityProperty: true, visibilityProperty: true }),
     outside: left < 0 || top < 0 || right > innerWidth || bottom > innerHeight,
     nameless: !names.some((part) => part.ariaLabel || part.textContent?.trim()),
+    // Their names speak of fingers alone.
+    keyless: focused.matches("#viewport, canvas, .hex-surface") && !focused.ariaDescription,
   };
   return Object.entries(flaws).flatMap(([flaw, isFound]) => (isFound ? flaw : []));
 }
