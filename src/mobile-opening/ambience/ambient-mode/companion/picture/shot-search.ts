@@ -100,17 +100,22 @@ export function searchShot(
   return search;
 }
 
-/** Metres from the middle of a face to its edge. */
-const FACE = 0.08;
-/** Of five points. A single one may be seen between two leaves that hide all else. */
-const BEARABLY_HIDDEN = 1;
+/** Metres between the points of a face, which are three rows of three above the head's bone. */
+const FACE_STEP = 0.08;
+/** A leaf's tip, but not a plant: through the gaps of a fig half of them are still seen. */
+const BEARABLY_HIDDEN = 2;
 
 function hiddenFace({ seen }: SightLines, eye: Vector3, { head, up = UP }: CompanionFrame): number {
-  const across = head.clone().sub(eye).cross(up).setLength(FACE);
-  const middle = head.clone().addScaledVector(up, FACE);
-  const brow = middle.clone().addScaledVector(up, FACE);
-  const sides = [across, across.clone().negate()].map((way) => way.add(middle));
-  return [head, middle, brow, ...sides].filter((point) => !seen(eye, point)).length;
+  const across = head.clone().sub(eye).cross(up).normalize();
+  const points = [-1, 0, 1].flatMap((x) =>
+    [0, 1, 2].map((y) =>
+      head
+        .clone()
+        .addScaledVector(across, x * FACE_STEP)
+        .addScaledVector(up, y * FACE_STEP),
+    ),
+  );
+  return points.filter((point) => !seen(eye, point)).length;
 }
 
 /**
