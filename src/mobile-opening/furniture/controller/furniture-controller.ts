@@ -1,4 +1,6 @@
+import { Vector3 } from "three";
 import { focusQuietly } from "../../../lib/quiet-focus.ts";
+import type { ResidentContext } from "../../presence/presence-operations.ts";
 import { createHomeAffordances } from "../dots/home-affordances.ts";
 import { createHotspotDisplay } from "../dots/hotspot-mode.ts";
 import { createHomeObjectSession } from "../object-view/home-object-session.ts";
@@ -32,13 +34,26 @@ type Later = () => Controller;
 /** Where the drawing or the note is the point, the camera keeps still. */
 const STILL_CONTROLS: readonly unknown[] = ["graffiti", "guestbook", "daily"];
 
-function createDots({ viewport, camera }: RoomInteractionsHooks, self: Later) {
+/** A head's joint is at its lower end. */
+const JOINT_TO_FACE = 0.12;
+
+function faceAt(resident: ResidentContext | undefined, { sourceInstance }: FurnitureAction) {
+  const bones = resident?.atFurniture(String(sourceInstance)) ? resident.actorBones : undefined;
+  const head = bones?.Head;
+  if (!head?.parent) return undefined;
+  const joint = new Vector3().setFromMatrixPosition(head.matrixWorld);
+  const neck = new Vector3().setFromMatrixPosition(head.parent.matrixWorld);
+  return neck.sub(joint).setLength(-JOINT_TO_FACE).add(joint);
+}
+
+function createDots({ viewport, camera, getResident }: RoomInteractionsHooks, self: Later) {
   const container = viewport.querySelector<HTMLElement>(".home-affordances");
   return {
     container: container ?? viewport.appendChild(document.createElement("div")),
     camera,
     requireTargets: true,
     getWorld: () => self().state.room?.world,
+    faceAt: (target: FurnitureAction) => faceAt(getResident(), target),
     canInteract: () => allowed(self()) && !hasForegroundActorMenu(viewport),
   };
 }

@@ -32,6 +32,8 @@ export interface DotEntry extends DotDefinition {
   buttonHeight: number;
   /** The node that the target's evidence names, as it was last found. */
   source?: Object3D;
+  /** Of the face that it makes room for: -1 is left. */
+  side?: -1 | 1;
   /** While it is shown. */
   placement?: DotPlacement;
 }

@@ -28,6 +28,9 @@ export interface MarkerCandidate extends Marker {
 
 const EDGE_MARGIN = 4;
 const LEGACY_LIFT = 0.06;
+/** Half of a head, metres, and half of a dot with its glow, CSS pixels. */
+const FACE_RADIUS = 0.15;
+const DOT_RADIUS = 11;
 
 const point = new Vector3();
 const instanceFrame = new Matrix4();
@@ -118,20 +121,55 @@ function anchorPoint(entry: DotEntry, target: FurnitureAction | undefined, world
   return "isObject3D" in movable ? movable.localToWorld(anchor) : anchor.add(movable.position);
 }
 
+interface DotView {
+  world: DotWorld;
+  camera: PerspectiveCamera;
+  area: DotArea;
+  /** In the world: the face of whoever uses this furniture. */
+  faceAt?(target: FurnitureAction): Vector3 | undefined;
+}
+
+/** In the layer's CSS pixels, from normalized device coordinates. */
+const inLayer = ({ x, y }: Vector3, { canvas }: DotArea) => ({
+  x: canvas.x + ((x + 1) * canvas.width) / 2,
+  y: canvas.y + ((1 - y) * canvas.height) / 2,
+});
+
+/** Moves a dot off the face of whoever uses its furniture, to the side on which it first was. */
+function besideFace(
+  entry: DotEntry,
+  at: { x: number; y: number },
+  face: Vector3 | undefined,
+  { camera, area }: DotView,
+) {
+  const depth = face ? -face.applyMatrix4(camera.matrixWorldInverse).z : 0;
+  if (face && depth > camera.near) {
+    const pixels = (camera.projectionMatrix.elements[5] * area.canvas.height) / 2 / depth;
+    const { x, y } = inLayer(face.applyMatrix4(camera.projectionMatrix), area);
+    const aside = Math.sqrt((FACE_RADIUS * pixels + DOT_RADIUS) ** 2 - (at.y - y) ** 2);
+    if (Math.abs(at.x - x) < aside) {
+      entry.side ??= at.x < x ? -1 : 1;
+      return { x: x + entry.side * aside, y: at.y };
+    }
+  }
+  entry.side = undefined;
+  return at;
+}
+
 /** Nothing when the dot can't stand honestly on its furniture: it is never moved inwards. */
 export function projectDot(
   entry: DotEntry,
   target: FurnitureAction | undefined,
-  { world, camera, area }: { world: DotWorld; camera: PerspectiveCamera; area: DotArea },
+  view: DotView,
 ): MarkerCandidate | undefined {
+  const { world, camera, area } = view;
   const anchor = anchorPoint(entry, target, world);
   if (!anchor) return undefined;
   const worldPosition = anchor.toArray();
   if (anchor.applyMatrix4(camera.matrixWorldInverse).z >= -camera.near) return undefined;
   const seen = anchor.applyMatrix4(camera.projectionMatrix);
   if (!(Math.max(Math.abs(seen.x), Math.abs(seen.y), Math.abs(seen.z)) <= 1)) return undefined;
-  const x = area.canvas.x + ((seen.x + 1) * area.canvas.width) / 2;
-  const y = area.canvas.y + ((1 - seen.y) * area.canvas.height) / 2;
+  const { x, y } = besideFace(entry, inLayer(seen, area), target && view.faceAt?.(target), view);
   const fits =
     Math.min(x, area.width - x) >= entry.buttonWidth / 2 + EDGE_MARGIN &&
     Math.min(y, area.height - y) >= entry.buttonHeight / 2 + EDGE_MARGIN;

@@ -1,3 +1,4 @@
+import { Vector3 } from "three";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { cdp } from "vitest/browser";
 import type { Triple } from "../../../lib/numbers.ts";
@@ -12,12 +13,13 @@ afterEach(() => document.body.replaceChildren());
 function setUp() {
   const container = document.body.appendChild(document.createElement("div"));
   container.style.cssText = "position: fixed; top: 0; left: 0; width: 300px; height: 300px";
-  const room = { ...boxRoom(), time: 0, isOpen: true };
+  const room = { ...boxRoom(), time: 0, isOpen: true, face: undefined as Vector3 | undefined };
   const camera = cameraAt([0, 0, 1.5 / Math.tan(Math.PI / 8)], [0, 0, 0]);
   const onAction = vi.fn();
   const dots = createHomeAffordances({
     ...{ container, camera, onAction, getWorld: () => room.world },
     ...{ now: () => room.time, canInteract: () => room.isOpen },
+    faceAt: () => room.face?.clone(),
   });
   onTestFinished(dots.dispose);
   const buttons = () => [...container.querySelectorAll<HTMLElement>("button:not([hidden])")];
@@ -50,6 +52,21 @@ test("a dot stands on its point, or is hidden: at the edge, behind the eye, in a
   expect(shown()).toBe("a");
   room.world = boxRoom().world;
   expect(shown()).toBe("");
+});
+
+test("a dot makes room for the face of who sits there, and stays on its side of it", () => {
+  const { room, dots, offer } = setUp();
+  offer({ a: [0.02, 0, 0] });
+  function standing(face?: Vector3) {
+    room.face = face;
+    dots.update();
+    return dots.anchor("sofa", "a")!.x - 150;
+  }
+  expect(standing(new Vector3(0.5, 0, 0))).toBe(2);
+  const right = [standing(new Vector3(0, 0, 0)), standing(new Vector3(0.04, 0, 0))];
+  expect(right).toEqual([26, 30]);
+  expect(standing()).toBe(2);
+  expect(standing(new Vector3(0.04, 0, 0))).toBe(-22);
 });
 
 test("a pointer opens the nearest dot, a key the focused one, and nothing opens behind a cover", () => {

@@ -1,4 +1,4 @@
-import type { PerspectiveCamera } from "three";
+import type { PerspectiveCamera, Vector3 } from "three";
 import { sameItems } from "../../../lib/same-items.ts";
 import type { FurnitureAction } from "../world/furniture-action.ts";
 import { createDotButtons } from "./dot-buttons.ts";
@@ -16,6 +16,8 @@ export interface HomeAffordancesOptions {
   getWorld(): DotWorld | undefined;
   canInteract?(): boolean;
   onAction(kind: string, target: FurnitureAction | undefined): void;
+  /** The face of whoever uses this furniture, in the world; the vector is overwritten. */
+  faceAt?(target: FurnitureAction): Vector3 | undefined;
   /** Milliseconds. */
   now?(): number;
   /** No dot stands on the catalogue's word alone. */
@@ -108,7 +110,7 @@ export function createHomeAffordances(options: HomeAffordancesOptions) {
     }
     if (!area) return [];
     camera.updateMatrixWorld();
-    const view = { world, camera, area };
+    const view = { world, camera, area, faceAt: options.faceAt };
     const candidates = buttons.entries.map((entry) => {
       const target = world === targetsWorld ? entry.target : undefined;
       const needsTarget = options.requireTargets || entry.legacyInstance === undefined;
