@@ -88,16 +88,24 @@ it("draws in two calls, 30 times a second at rest, and not at all while hidden",
   expect(frames.size).toBe(0);
 });
 
-it("is drawn before it is shown, in the size that it will have", async () => {
+it("is drawn before it is shown, in the size that it will have, and has none while its host is hidden", async () => {
   const size = { width: SIZE, height: SIZE };
   host.hidden = true;
   sphere = createStyleSphere({ host });
   await sphere.prepare(size);
-  sphere.setRooms(rooms(5));
+  sphere.setRooms(rooms(5), "r0");
   await sphere.prepare(size);
   host.hidden = false;
   sphere.setVisible(true);
   expect(sphere.status.performance).toMatchObject({ renderCount: 1, bufferResizes: 1 });
+  host.hidden = true;
+  sphere.setVisible(false);
+  sphere.resize();
+  host.hidden = false;
+  sphere.resize();
+  expect(canvas().width).toBe(1);
+  sphere.setVisible(true);
+  expect(pixelAt(150, 144)[3]).toBeGreaterThan(150);
 });
 
 it("stays in the picture while its canvas changes size, also in a window without the focus", () => {
