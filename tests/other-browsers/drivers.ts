@@ -25,10 +25,15 @@ export interface Driver {
 /** The page's size, in each browser the same: as narrow as WebKit's window gets. */
 const PAGE = { width: 450, height: 900 };
 
-/** Runs in each page, before its own scripts where the browser allows that. */
+/**
+ * Runs in each page, before its own scripts where the browser allows that. An observer whose report comes
+ * with the next frame is told of as an error, but is none.
+ */
 const COLLECT_ERRORS = `
   window.scriptErrors = [];
-  addEventListener("error", ({ message }) => scriptErrors.push(message));
+  addEventListener("error", ({ message }) => {
+    if (!message.startsWith("ResizeObserver loop")) scriptErrors.push(message);
+  });
   addEventListener("unhandledrejection", ({ reason }) => scriptErrors.push(String(reason)));
 `;
 

@@ -67,7 +67,8 @@ async function findRoom({ browser, see, press, pressUntil, look }: Visitor) {
     browser.type(".hex-search-box input", isChinese ? ROOM.source : ROOM.text),
   );
   await press(".hex-search-submit");
-  await press(`.hex-search-result[data-room-id="${ROOM.id}"]`);
+  const found = `.hex-search-result[data-room-id="${ROOM.id}"]`;
+  await pressUntil(found, '.hex-plaza[data-search-open="false"]');
   await pressUntil(".hex-enter", '.hex-plaza:is([data-entering="true"], [hidden])');
   await see(".hex-plaza[hidden]");
   await see(`${READY}[data-presence="ready"]`);
