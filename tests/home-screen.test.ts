@@ -55,44 +55,6 @@ test.each(["zh-CN", "de-DE", "fr-FR", "id-ID", "th-TH"])(
   },
 );
 
-test("what two fingers have magnified over the comments, they make small again in the room", async () => {
-  const page = await site.visit("/app/", { savesData: true, unseen: true });
-  await waitForRoom(page, "ready");
-  const devtools = await page.context().newCDPSession(page);
-  const touch = (type: string, ...points: [x: number, y: number][]) =>
-    devtools.send("Input.dispatchTouchEvent", {
-      type: type as "touchStart",
-      touchPoints: points.map(([x, y], id) => ({ x, y, id })),
-    });
-  /** Two fingers around the lower half's middle go from one distance to another. */
-  async function pinch(from: number, to: number) {
-    const fingers = (apart: number): [x: number, y: number][] => [
-      [195 - apart, 600 - apart],
-      [195 + apart, 600 + apart],
-    ];
-    await touch("touchStart", ...fingers(from));
-    for (const share of [0.25, 0.5, 0.75, 1])
-      await touch("touchMove", ...fingers(from + (to - from) * share));
-    await touch("touchEnd");
-  }
-  const seen = () => page.evaluate(() => [visualViewport!.scale, visualViewport!.offsetTop]);
-
-  await page.click("#commentsToggle");
-  await page.locator("#commentsDialog[open]").waitFor();
-  await pinch(30, 80);
-  await expect.poll(async () => (await seen())[0]).toBeGreaterThan(1.5);
-  await page.keyboard.press("Escape");
-  await page.locator("#commentsDialog:not([open])").waitFor({ state: "attached" });
-
-  const [, top] = await seen();
-  await touch("touchStart", [195, 100]);
-  for (const y of [150, 200, 250]) await touch("touchMove", [195, y]);
-  await touch("touchEnd");
-  await expect.poll(async () => (await seen())[1]).toBeLessThan(top);
-  await pinch(160, 20);
-  await expect.poll(async () => (await seen())[0]).toBe(1);
-});
-
 test("the keyboard alone reaches every control and leads to the next room", async () => {
   const page = await openRoom("en-US", "desktop");
   const usable = page.locator(`${CONTROLS}:enabled:visible`);

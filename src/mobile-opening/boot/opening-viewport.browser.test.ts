@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from "vitest";
 import { page } from "vitest/browser";
-import { bindOpeningVisibleViewport } from "./opening-viewport.ts";
+import { bindOpeningVisibleViewport, leaveMagnifiedPageToBrowser } from "./opening-viewport.ts";
 
 const width = (surface: HTMLElement) => surface.style.getPropertyValue("--opening-visible-width");
 
@@ -36,4 +36,22 @@ test("follows the visible part of narrow pages, and gives back what it found", a
   expect(width(surface)).toBe("");
   expect(surface.style.getPropertyValue("--opening-visible-top")).toBe("7px");
   expect(surface.hasAttribute("data-visible-viewport")).toBe(false);
+});
+
+test("leaves fingers and wheel to the browser for as long as a pinch has magnified the page", () => {
+  const visualViewport = Object.assign(new EventTarget(), { scale: 2 });
+  const view = Object.assign(new EventTarget(), { document, visualViewport });
+  const wheel = vi.fn();
+  leaveMagnifiedPageToBrowser(view as unknown as Window);
+  view.addEventListener("wheel", wheel);
+  const seen = [2, 1].map((scale) => {
+    visualViewport.scale = scale;
+    visualViewport.dispatchEvent(new Event("resize"));
+    view.dispatchEvent(new Event("wheel"));
+    return [document.documentElement.hasAttribute("data-magnified"), wheel.mock.calls.length];
+  });
+  expect(seen).toEqual([
+    [true, 0],
+    [false, 1],
+  ]);
 });
