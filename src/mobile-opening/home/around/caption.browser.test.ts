@@ -5,6 +5,8 @@ import { officialRooms } from "../../feed/official-rooms.ts";
 import type { RoomEntry } from "../../feed/plaza-rooms.ts";
 import { createTestHome } from "../test-home.ts";
 import { createCaption } from "./caption.ts";
+import "../../opening.css";
+import "./caption.css";
 
 function describe(fields: object) {
   const { home, ops } = createTestHome(createCaption);
@@ -36,6 +38,23 @@ test("the neighbour's page repeats the caption for its own room, without the vis
   expect(caption.querySelector("h2")!.textContent).toBe("<b>卧室</b>");
   expect(caption.querySelector<HTMLElement>(".room-distance-settings")!.hidden).toBe(true);
   expect(home.elements.caption.querySelector("h2")!.textContent).toBe("客厅");
+});
+
+test("a Chinese sentence without a comma ends before the author's portrait, also in large letters", () => {
+  const root = document.documentElement;
+  const { lang } = root;
+  onTestFinished(() => {
+    root.lang = lang;
+    root.removeAttribute("style");
+  });
+  root.lang = "zh-CN";
+  root.style.fontSize = "200%";
+  const { home } = describe({
+    community: { description: "阳光落在沙发上的那半个小时颜色最好看。" },
+  });
+  const { right } = home.elements.caption.getBoundingClientRect();
+  const { left } = document.querySelector(".author-avatar")!.getBoundingClientRect();
+  expect(right).toBeLessThanOrEqual(left);
 });
 
 test("only words that have changed write the caption anew", () => {
