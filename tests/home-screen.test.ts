@@ -55,6 +55,30 @@ test.each(["zh-CN", "de-DE", "fr-FR", "id-ID", "th-TH"])(
   },
 );
 
+test("two fingers belong to the room, also while it loads, and to the browser once the page is magnified", async () => {
+  let letRoomCome = () => {};
+  const held = new Promise<void>((resolve) => (letRoomCome = resolve));
+  const page = await site.visit("/app/", {
+    ...{ savesData: true, unseen: true },
+    before: (page) => page.route("**/*.glb*", (route) => held.then(() => route.continue())),
+  });
+  /** Where the browser may not magnify the page, above the room's middle in the document. */
+  const kept = () =>
+    page.evaluate(() => {
+      const middle = document.elementFromPoint(195, 350);
+      return [...document.querySelectorAll("*")]
+        .filter((element) => element.contains(middle))
+        .some((element) => getComputedStyle(element).touchAction === "none");
+    });
+  await waitForRoom(page, "loading");
+  expect(await kept()).toBe(true);
+  letRoomCome();
+  await waitForRoom(page, "ready");
+  expect(await kept()).toBe(true);
+  await page.evaluate(() => document.documentElement.toggleAttribute("data-magnified"));
+  expect(await kept()).toBe(false);
+});
+
 test("the keyboard alone reaches every control and leads to the next room", async () => {
   const page = await openRoom("en-US", "desktop");
   const usable = page.locator(`${CONTROLS}:enabled:visible`);
