@@ -30,7 +30,7 @@ type OptionalSampling =
 /**
  * With the preparation context's operations, furniture is planned between frames. One that can't throw
  * samples away has none; without recipes, the resident turns on the gait; without landings, it is
- * refused the furniture.
+ * refused the furniture, unless its motion knows none either.
  */
 export type RoutineActionContext = Omit<
   PresenceActionContext,

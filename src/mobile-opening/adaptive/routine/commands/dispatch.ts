@@ -178,7 +178,7 @@ export function dispatchInPlace(
   if (gate) return refuse(director, gate);
   const { character } = director;
   const clip = presenceHumanMotion(id)?.clip;
-  const duration = clip && character.hasMotion(clip) ? character.motionDuration(clip) : 0;
+  const duration = clip && character.hasMotion(clip) ? character.motionDuration?.(clip) : 0;
   if (!BASIC_GESTURES.includes(id) && !(duration > 0)) {
     return refuse(director, "standing-motion-not-loaded");
   }

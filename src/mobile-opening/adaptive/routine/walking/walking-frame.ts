@@ -159,7 +159,8 @@ function arrive(director: Director): void {
     });
   } else if (director.walkingStop) finishWalkingStop(director);
   else if (destination) startStopOrBlock(director, { arrival: true });
-  else if (anchor && (context || motion.beginLanding)) beginLanding(director, anchor);
+  else if (anchor && (motion.beginLanding || context?.beginExecutionLanding))
+    beginLanding(director, anchor);
   else enter(director);
 }
 
