@@ -79,6 +79,59 @@ test("two fingers belong to the room, also while it loads, and to the browser on
   expect(await kept()).toBe(false);
 });
 
+test("a page magnified over the comments can be moved and made small again, also after a reload", async () => {
+  const page = await site.visit("/app/", { savesData: true, unseen: true });
+  await waitForRoom(page, "ready");
+  const devtools = await page.context().newCDPSession(page);
+  const view = () =>
+    page.evaluate(async () => {
+      await new Promise(requestAnimationFrame);
+      return { scale: visualViewport!.scale, top: visualViewport!.offsetTop };
+    });
+  /** Fingers move a little each frame until the page is as wanted. Their places count from its visible corner. */
+  async function move(
+    fingers: (way: number) => { x: number; y: number }[],
+    isWanted: (seen: { scale: number; top: number }) => boolean,
+  ) {
+    const touch = (type: "touchStart" | "touchMove" | "touchEnd", way?: number) =>
+      devtools.send("Input.dispatchTouchEvent", {
+        type,
+        touchPoints: way === undefined ? [] : fingers(way).map((at, id) => ({ ...at, id })),
+      });
+    await touch("touchStart", 0);
+    for (let way = 4; way <= 80 && !isWanted(await view()); way += 4) await touch("touchMove", way);
+    await touch("touchEnd");
+    expect(await view()).toSatisfy(isWanted);
+  }
+  const apart = (middle: number, y: number, way: number) => [
+    { x: middle - way, y },
+    { x: middle + way, y },
+  ];
+
+  await page.click("#commentsToggle");
+  await page.locator("#commentsDialog[open]").waitFor();
+  await move(
+    (way) => apart(195, 600, 40 + way),
+    ({ scale }) => scale > 1.5,
+  );
+  await page.keyboard.press("Escape");
+  await page.locator("#commentsDialog:not([open])").waitFor({ state: "attached" });
+
+  const { top } = await view();
+  await move(
+    (way) => [{ x: 100, y: 100 + way }],
+    (seen) => seen.top < top - 20,
+  );
+  await page.reload();
+  await waitForRoom(page, "ready");
+  expect((await view()).scale).toBeGreaterThan(1.5);
+  // Over the room: a finger on the slider of its light would move that.
+  await move(
+    (way) => apart(100, 150, 90 - way),
+    ({ scale }) => scale === 1,
+  );
+});
+
 test("the keyboard alone reaches every control and leads to the next room", async () => {
   const page = await openRoom("en-US", "desktop");
   const usable = page.locator(`${CONTROLS}:enabled:visible`);
