@@ -60,6 +60,7 @@ test("a first visit without films, pictures and their library still leads into a
   await page.locator("dialog.mobile-login-sheet button").last().click();
   await page.locator(".dravenly-startup-landing").waitFor({ state: "detached" });
   await waitForRoom(page, "ready");
+  expect(String(site.requests)).toContain("/startup-art/");
   expect(site.errors).toEqual([]);
 });
 

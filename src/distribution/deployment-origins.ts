@@ -72,14 +72,20 @@ const reserved: DeploymentOrigins = {
   nativeApp: "https://localhost",
 };
 
+const given: Partial<DeploymentOrigins> =
+  typeof __DEPLOYMENT_ORIGINS__ === "undefined" ? {} : __DEPLOYMENT_ORIGINS__;
+
 /**
  * The origins of this build. Services and publishers are told apart by origin, so two roles never
  * share one; a build that moves one server normally moves them all.
  */
 export const deploymentOrigins: Readonly<DeploymentOrigins> = Object.freeze({
   ...reserved,
-  ...(typeof __DEPLOYMENT_ORIGINS__ === "undefined" ? {} : __DEPLOYMENT_ORIGINS__),
+  ...given,
 });
 
-/** Whether the build was told no address for this role, so that nobody would answer. */
+/** Whether the build was told where this service is; nobody else would answer. */
+export const isGiven = (role: keyof DeploymentOrigins) => role in given;
+
+/** Whether it is a name that leads nowhere. */
 export const isReserved = (origin: string) => origin.endsWith(".example");

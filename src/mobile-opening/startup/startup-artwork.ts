@@ -1,4 +1,4 @@
-import { deploymentOrigins, isReserved } from "../../distribution/deployment-origins.ts";
+import { isGiven } from "../../distribution/deployment-origins.ts";
 import { linkAbort } from "../../lib/abort.ts";
 import {
   type ArtworkRequest,
@@ -53,7 +53,7 @@ export function mountStartupArtwork(
   {
     image = layer.querySelector<HTMLImageElement>(".auth-art"),
     theme = "day",
-    fetcher = isReserved(deploymentOrigins.contentService) ? undefined : globalThis.fetch,
+    fetcher = isGiven("contentService") ? globalThis.fetch : undefined,
     createImage = () => layer.ownerDocument.createElement("img"),
     canReplace = () => true,
     random,
