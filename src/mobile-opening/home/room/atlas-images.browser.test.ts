@@ -15,6 +15,15 @@ test.each([
   expect(longestAtlasSide(count, memory)).toBe(side);
 });
 
+test("only a phone that keeps its memory to itself counts as a small one", () => {
+  const sides = [5, 0].map((maxTouchPoints) => {
+    vi.stubGlobal("navigator", { maxTouchPoints });
+    return longestAtlasSide(24);
+  });
+  vi.unstubAllGlobals();
+  expect(sides).toEqual([1024, 2048]);
+});
+
 test("an image that is too long comes at half its size, with the colours as baked", async () => {
   const canvas = new OffscreenCanvas(64, 32);
   const context = canvas.getContext("2d")!;

@@ -5,15 +5,17 @@ const GPU_BYTES_PER_GB = 140 * MIB;
 /** Beyond that they may take no more. */
 const ENOUGH_MEMORY_GB = 6;
 /** No iPhone tells its memory, and some have no more. */
-const UNTOLD_MEMORY_GB = 3;
+const SMALL_PHONE_GB = 3;
 /** Four to a pixel, and a third more for the smaller copies. */
 const BYTES_PER_PIXEL = 16 / 3;
 
+/** Firefox and Safari don't tell it on a desk either, where there is enough. */
+function deviceMemoryGb({ deviceMemory, maxTouchPoints }: Navigator & { deviceMemory?: number }) {
+  return deviceMemory ?? (maxTouchPoints > 0 ? SMALL_PHONE_GB : ENOUGH_MEMORY_GB);
+}
+
 /** Up to this side, a power of two, so many square atlases fit into the device's memory. */
-export function longestAtlasSide(
-  count: number,
-  memoryGb = (navigator as { deviceMemory?: number }).deviceMemory ?? UNTOLD_MEMORY_GB,
-): number {
+export function longestAtlasSide(count: number, memoryGb = deviceMemoryGb(navigator)): number {
   const bytes = GPU_BYTES_PER_GB * Math.min(memoryGb, ENOUGH_MEMORY_GB);
   return 2 ** Math.floor(Math.log2(Math.sqrt(bytes / BYTES_PER_PIXEL / Math.max(1, count))));
 }
