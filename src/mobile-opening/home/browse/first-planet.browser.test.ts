@@ -1,4 +1,4 @@
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import type { HexPlaza } from "../../plaza/hex-plaza.ts";
 import { createTestHome } from "../test-home.ts";
 import { createPlaza } from "./plaza.ts";
@@ -40,8 +40,15 @@ async function start({ ops }: ReturnType<typeof visit>) {
   await settle();
 }
 
+function studyCharacters() {
+  const { href } = location;
+  onTestFinished(() => history.replaceState(null, "", href));
+  history.replaceState(null, "", "?study=avatar");
+}
+
 const reasons: Record<string, (visitor: ReturnType<typeof visit>) => unknown> = {
   "the page was opened for one room": ({ list }) => Object.assign(list, { entry: { id: "a" } }),
+  "the page was opened to look at characters": studyCharacters,
   "the home's start goes on": ({ phone }) => delete phone.dataset.roomEntryReady,
   "a panel covers the page": ({ page }) => Object.assign(page, { productPanelActive: true }),
   "the way back from the sign-in still plays": ({ comeBack }) => comeBack("playing"),

@@ -1,6 +1,13 @@
 import type { HexPlaza } from "../../plaza/plaza-types.ts";
 import { attachStartupJourney } from "../../startup/startup-journey.ts";
-import { currentRoomReady, panelActive, profileActive, roamHeld, startupShown } from "../guards.ts";
+import {
+  avatarStudied,
+  currentRoomReady,
+  panelActive,
+  profileActive,
+  roamHeld,
+  startupShown,
+} from "../guards.ts";
 import type { Home } from "../home.ts";
 import type { PlazaOperations } from "../operations.ts";
 
@@ -9,7 +16,7 @@ const landing = () => document.querySelector<HTMLElement>(".dravenly-startup-lan
 
 /**
  * Lands the start of a visit on the planet. It comes by itself only once, and not
- * 1. on a page that was opened for one room;
+ * 1. on a page that was opened for one room, or to look at characters;
  * 2. before the home's start has ended, whatever rooms have come by then;
  * 3. over the launch film, the sign-in, a panel, the roaming view, or somebody's profile or rooms;
  * 4. after its code was lost at the start: whoever asks for the plaza later brings it;
@@ -28,7 +35,8 @@ export function createFirstPlanet(
 
   function isDirectEntry() {
     const { entry, entryError } = state.list;
-    return Boolean(entry || entryError || new URLSearchParams(location.search).get("room"));
+    const room = new URLSearchParams(location.search).get("room");
+    return Boolean(entry || entryError || room || avatarStudied());
   }
 
   const isStarted = () => elements.phone.dataset.roomEntryReady === "true";
