@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { spawn } from "node:child_process";
+import { once } from "node:events";
 import { existsSync, readdirSync } from "node:fs";
 import { setTimeout as wait } from "node:timers/promises";
 import { chromium as playwrightChromium } from "playwright";
@@ -86,9 +87,14 @@ export async function firefox(): Promise<Driver> {
 
 const WEBDRIVER_PORT = Number(process.env.WEBDRIVER_PORT || 4691);
 
-async function webDriver<T>(method: string, path: string, body?: object): Promise<T> {
+async function webDriver<T>(
+  method: string,
+  path: string,
+  body?: object,
+  signal?: AbortSignal,
+): Promise<T> {
   const address = `http://127.0.0.1:${WEBDRIVER_PORT}${path}`;
-  const response = await fetch(address, { method, body: body && JSON.stringify(body) });
+  const response = await fetch(address, { method, body: body && JSON.stringify(body), signal });
   const { value } = await response.json();
   if (!response.ok) throw new Error(`${path}: ${value.error} ${value.message}`);
   return value;
@@ -107,7 +113,10 @@ export async function eventually<T>(attempt: () => Promise<T>): Promise<T> {
   }
 }
 
-export async function webkit(): Promise<Driver> {
+/** On a busy machine a window may never report to its driver. */
+const SESSION_TIMEOUT_MS = 60_000;
+
+async function startWebKit() {
   const server = spawn("WebKitWebDriver", [`--port=${WEBDRIVER_PORT}`], { stdio: "ignore" });
   process.once("exit", () => server.kill());
   await eventually(() => webDriver("GET", "/status"));
@@ -115,9 +124,20 @@ export async function webkit(): Promise<Driver> {
     pageLoadStrategy: "none",
     "webkitgtk:browserOptions": { binary: miniBrowser(), args: ["--automation"] },
   };
-  const { sessionId } = await webDriver<{ sessionId: string }>("POST", "/session", {
-    capabilities: { alwaysMatch },
-  });
+  try {
+    const body = { capabilities: { alwaysMatch } };
+    const signal = AbortSignal.timeout(SESSION_TIMEOUT_MS);
+    const { sessionId } = await webDriver<{ sessionId: string }>("POST", "/session", body, signal);
+    return { server, sessionId };
+  } catch (error) {
+    server.kill();
+    await once(server, "exit");
+    throw error;
+  }
+}
+
+export async function webkit(): Promise<Driver> {
+  const { server, sessionId } = await startWebKit().catch(startWebKit);
   const post = <T>(path: string, body: object) =>
     webDriver<T>("POST", `/session/${sessionId}${path}`, body);
   const element = async (value: string) =>
