@@ -53,7 +53,10 @@ function createDots({ viewport, camera, getResident }: RoomInteractionsHooks, se
     camera,
     requireTargets: true,
     getWorld: () => self().state.room?.world,
-    faceAt: (target: FurnitureAction) => faceAt(getResident(), target),
+    watchFaces() {
+      const resident = getResident();
+      return (target: FurnitureAction) => faceAt(resident, target);
+    },
     canInteract: () => allowed(self()) && !hasForegroundActorMenu(viewport),
   };
 }

@@ -19,7 +19,7 @@ function setUp() {
   const dots = createHomeAffordances({
     ...{ container, camera, onAction, getWorld: () => room.world },
     ...{ now: () => room.time, canInteract: () => room.isOpen },
-    faceAt: () => room.face?.clone(),
+    watchFaces: () => () => room.face?.clone(),
   });
   onTestFinished(dots.dispose);
   const buttons = () => [...container.querySelectorAll<HTMLElement>("button:not([hidden])")];

@@ -16,8 +16,8 @@ export interface HomeAffordancesOptions {
   getWorld(): DotWorld | undefined;
   canInteract?(): boolean;
   onAction(kind: string, target: FurnitureAction | undefined): void;
-  /** The face of whoever uses this furniture, in the world; the vector is overwritten. */
-  faceAt?(target: FurnitureAction): Vector3 | undefined;
+  /** Asked once a picture: the face of whoever uses a piece, in the world; the vector is overwritten. */
+  watchFaces?(): (target: FurnitureAction) => Vector3 | undefined;
   /** Milliseconds. */
   now?(): number;
   /** No dot stands on the catalogue's word alone. */
@@ -110,7 +110,7 @@ export function createHomeAffordances(options: HomeAffordancesOptions) {
     }
     if (!area) return [];
     camera.updateMatrixWorld();
-    const view = { world, camera, area, faceAt: options.faceAt };
+    const view = { world, camera, area, faceAt: options.watchFaces?.() };
     const candidates = buttons.entries.map((entry) => {
       const target = world === targetsWorld ? entry.target : undefined;
       const needsTarget = options.requireTargets || entry.legacyInstance === undefined;
