@@ -126,6 +126,10 @@ describe("on the floor", () => {
     const [{ id }, resting] = [presenceHumanMotions[0], handHeight()];
     expect(director.dispatchInPlace(id).reason).toBe("standing-motion-not-loaded");
     character.installMotion(Object.values(motionDocuments(motionDefinition(id)!))[0]);
+    const { motionDuration } = character;
+    Object.assign(character, { motionDuration: undefined });
+    expect(director.dispatchInPlace(id).reason).toBe("standing-motion-not-loaded");
+    Object.assign(character, { motionDuration });
     const { sessionId } = director.dispatchInPlace(id);
     await run(1.5);
     const reservation = director.reserveFurniturePreparation({ id: "relax" });
@@ -322,6 +326,14 @@ describe("at the studio's chair", () => {
     await until(ended);
     const inItsOwnWords = expect.objectContaining({ verbatim: true });
     expect(onActivity).toHaveBeenLastCalledWith("idle", "这里暂时不适合落脚", inItsOwnWords);
+  });
+
+  test("where nobody knows of landings it sits down without one", async () => {
+    const { context, motion, sendTo, until, sit } = await besideChair();
+    Object.assign(context, { beginExecutionLanding: undefined });
+    Object.assign(motion, { beginLanding: undefined });
+    await sendTo(sit);
+    await until(({ phase }) => phase === "contact");
   });
 
   test("a seat that stops bearing is backed out of, and the routine leaves it alone", async () => {
