@@ -37,9 +37,8 @@ const STILL_CONTROLS: readonly unknown[] = ["graffiti", "guestbook", "daily"];
 /** A head's joint is at its lower end. */
 const JOINT_TO_FACE = 0.12;
 
-function faceAt(resident: ResidentContext | undefined, { sourceInstance }: FurnitureAction) {
-  const bones = resident?.atFurniture(String(sourceInstance)) ? resident.actorBones : undefined;
-  const head = bones?.Head;
+function faceOf(resident: ResidentContext | undefined) {
+  const head = resident?.actorBones?.Head;
   if (!head?.parent) return undefined;
   const joint = new Vector3().setFromMatrixPosition(head.matrixWorld);
   const neck = new Vector3().setFromMatrixPosition(head.parent.matrixWorld);
@@ -53,10 +52,9 @@ function createDots({ viewport, camera, getResident }: RoomInteractionsHooks, se
     camera,
     requireTargets: true,
     getWorld: () => self().state.room?.world,
-    watchFaces() {
-      const resident = getResident();
-      return (target: FurnitureAction) => faceAt(resident, target);
-    },
+    getFace: () => faceOf(getResident()),
+    usesFurniture: ({ sourceInstance }: FurnitureAction) =>
+      getResident()?.atFurniture(String(sourceInstance)) === true,
     canInteract: () => allowed(self()) && !hasForegroundActorMenu(viewport),
   };
 }

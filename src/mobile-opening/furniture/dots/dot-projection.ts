@@ -125,8 +125,16 @@ interface DotView {
   world: DotWorld;
   camera: PerspectiveCamera;
   area: DotArea;
-  /** In the world: the face of whoever uses this furniture. */
-  faceAt?(target: FurnitureAction): Vector3 | undefined;
+  face: FaceInLayer | undefined;
+  usesFurniture?(target: FurnitureAction): boolean;
+}
+
+/** CSS pixels of the layer. */
+interface FaceInLayer {
+  x: number;
+  y: number;
+  /** Nearer than that to its middle a dot touches it. */
+  reach: number;
 }
 
 /** In the layer's CSS pixels, from normalized device coordinates. */
@@ -135,22 +143,29 @@ const inLayer = ({ x, y }: Vector3, { canvas }: DotArea) => ({
   y: canvas.y + ((1 - y) * canvas.height) / 2,
 });
 
+export function faceInLayer(
+  face: Vector3 | undefined,
+  camera: PerspectiveCamera,
+  area: DotArea,
+): FaceInLayer | undefined {
+  const depth = face ? -face.applyMatrix4(camera.matrixWorldInverse).z : 0;
+  if (!face || depth <= camera.near) return undefined;
+  const pixels = (camera.projectionMatrix.elements[5] * area.canvas.height) / 2 / depth;
+  const middle = inLayer(face.applyMatrix4(camera.projectionMatrix), area);
+  return { ...middle, reach: FACE_RADIUS * pixels + DOT_RADIUS };
+}
+
 /** Moves a dot off the face of whoever uses its furniture, to the side on which it first was. */
 function besideFace(
   entry: DotEntry,
   at: { x: number; y: number },
-  face: Vector3 | undefined,
-  { camera, area }: DotView,
+  target: FurnitureAction | undefined,
+  { face, usesFurniture }: DotView,
 ) {
-  const depth = face ? -face.applyMatrix4(camera.matrixWorldInverse).z : 0;
-  if (face && depth > camera.near) {
-    const pixels = (camera.projectionMatrix.elements[5] * area.canvas.height) / 2 / depth;
-    const { x, y } = inLayer(face.applyMatrix4(camera.projectionMatrix), area);
-    const aside = Math.sqrt((FACE_RADIUS * pixels + DOT_RADIUS) ** 2 - (at.y - y) ** 2);
-    if (Math.abs(at.x - x) < aside) {
-      entry.side ??= at.x < x ? -1 : 1;
-      return { x: x + entry.side * aside, y: at.y };
-    }
+  const aside = face ? Math.sqrt(face.reach ** 2 - (at.y - face.y) ** 2) : 0;
+  if (face && target && Math.abs(at.x - face.x) < aside && usesFurniture?.(target)) {
+    entry.side ??= at.x < face.x ? -1 : 1;
+    return { x: face.x + entry.side * aside, y: at.y };
   }
   entry.side = undefined;
   return at;
@@ -169,7 +184,7 @@ export function projectDot(
   if (anchor.applyMatrix4(camera.matrixWorldInverse).z >= -camera.near) return undefined;
   const seen = anchor.applyMatrix4(camera.projectionMatrix);
   if (!(Math.max(Math.abs(seen.x), Math.abs(seen.y), Math.abs(seen.z)) <= 1)) return undefined;
-  const { x, y } = besideFace(entry, inLayer(seen, area), target && view.faceAt?.(target), view);
+  const { x, y } = besideFace(entry, inLayer(seen, area), target, view);
   const fits =
     Math.min(x, area.width - x) >= entry.buttonWidth / 2 + EDGE_MARGIN &&
     Math.min(y, area.height - y) >= entry.buttonHeight / 2 + EDGE_MARGIN;

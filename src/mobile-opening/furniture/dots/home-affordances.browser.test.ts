@@ -19,7 +19,8 @@ function setUp() {
   const dots = createHomeAffordances({
     ...{ container, camera, onAction, getWorld: () => room.world },
     ...{ now: () => room.time, canInteract: () => room.isOpen },
-    watchFaces: () => () => room.face?.clone(),
+    getFace: () => room.face?.clone(),
+    usesFurniture: () => true,
   });
   onTestFinished(dots.dispose);
   const buttons = () => [...container.querySelectorAll<HTMLElement>("button:not([hidden])")];

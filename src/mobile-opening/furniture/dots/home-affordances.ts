@@ -4,7 +4,13 @@ import type { FurnitureAction } from "../world/furniture-action.ts";
 import { createDotButtons } from "./dot-buttons.ts";
 import { createDotEntrance, createDotIntros } from "./dot-entrance.ts";
 import { type DotEntry, type DotPlacement, hideDot, keepOwnInput, placeDot } from "./dot-entry.ts";
-import { type DotWorld, type MarkerCandidate, projectDot, watchArea } from "./dot-projection.ts";
+import {
+  type DotWorld,
+  faceInLayer,
+  type MarkerCandidate,
+  projectDot,
+  watchArea,
+} from "./dot-projection.ts";
 import { type HotspotMode, isHotspotMode } from "./hotspot-mode.ts";
 import { selectHomeMarkerCandidates } from "./marker-density.ts";
 
@@ -16,8 +22,10 @@ export interface HomeAffordancesOptions {
   getWorld(): DotWorld | undefined;
   canInteract?(): boolean;
   onAction(kind: string, target: FurnitureAction | undefined): void;
-  /** Asked once a picture: the face of whoever uses a piece, in the world; the vector is overwritten. */
-  watchFaces?(): (target: FurnitureAction) => Vector3 | undefined;
+  /** The resident's, in the world; the vector is overwritten. */
+  getFace?(): Vector3 | undefined;
+  /** Asked only of furniture whose dot would lie on that face. */
+  usesFurniture?(target: FurnitureAction): boolean;
   /** Milliseconds. */
   now?(): number;
   /** No dot stands on the catalogue's word alone. */
@@ -110,7 +118,8 @@ export function createHomeAffordances(options: HomeAffordancesOptions) {
     }
     if (!area) return [];
     camera.updateMatrixWorld();
-    const view = { world, camera, area, faceAt: options.watchFaces?.() };
+    const face = faceInLayer(options.getFace?.(), camera, area);
+    const view = { world, camera, area, face, usesFurniture: options.usesFurniture };
     const candidates = buttons.entries.map((entry) => {
       const target = world === targetsWorld ? entry.target : undefined;
       const needsTarget = options.requireTargets || entry.legacyInstance === undefined;
