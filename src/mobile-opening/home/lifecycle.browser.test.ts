@@ -6,6 +6,59 @@ import { createLifecycle } from "./lifecycle.ts";
 import { createStatus } from "./room/status.ts";
 import { createTestHome } from "./test-home.ts";
 
+/** A shown room, and what a phone tells its page. */
+function watchedRoom() {
+  const { home, ops } = createTestHome(createLifecycle, createStatus);
+  const renderer = new WebGLRenderer();
+  const visibility = vi.spyOn(document, "visibilityState", "get");
+  onTestFinished(() => {
+    renderer.dispose();
+    visibility.mockRestore();
+  });
+  Object.assign(home.stage, { renderer });
+  Object.assign(home.state.list, { current: { id: "a" } });
+  ops.loadAnything.mockImplementation(() => ops.loadRoom());
+  ops.startAtlasResidency();
+  ops.startVisibility();
+  const tell = {
+    lost: () => renderer.domElement.dispatchEvent(new Event("webglcontextlost")),
+    restored: () => renderer.domElement.dispatchEvent(new Event("webglcontextrestored")),
+    hidden: () => turn("hidden"),
+    visible: () => turn("visible"),
+  };
+  const turn = (state: DocumentVisibilityState) => {
+    visibility.mockReturnValue(state);
+    document.dispatchEvent(new Event("visibilitychange"));
+  };
+  return {
+    ops,
+    follow: (events: string) => events.split(" ").map((name) => tell[name as "lost"]()),
+  };
+}
+
+test.each([
+  "lost hidden restored visible",
+  "lost hidden visible restored",
+  "hidden lost restored visible",
+  "hidden lost visible restored",
+  "hidden visible lost restored",
+])("a room survives any number of nights: %s", (night) => {
+  const { ops, follow } = watchedRoom();
+  for (const _ of "123") {
+    ops.loadRoom.mockClear();
+    follow(night);
+    expect([ops.loadRoom.mock.calls.length > 0, ops.admitLoad()]).toEqual([true, true]);
+  }
+});
+
+test("a room that twice loses the GPU in front of its visitor stays given up, also after a pause", () => {
+  const { ops, follow } = watchedRoom();
+  follow("hidden visible lost restored lost restored");
+  expect(ops.admitLoad()).toBe(false);
+  follow("hidden visible");
+  expect(ops.admitLoad()).toBe(false);
+});
+
 /** A visitor who is on the way back from the roaming view, to a room that doesn't load yet. */
 function returnFromRoaming() {
   const { home, ops } = createTestHome(createLifecycle, createStatus, createRoam, createPanels);

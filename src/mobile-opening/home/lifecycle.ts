@@ -150,6 +150,7 @@ export function createLifecycle(
 
   function startVisibility() {
     document.addEventListener("visibilitychange", () => {
+      excuseSleep();
       if (pageVisible()) onVisible();
       else onHidden();
     });
@@ -283,6 +284,14 @@ export function createLifecycle(
   function forgiveLosses() {
     if (contextIsGone) location.reload();
     if (!gpu.contextUnavailable && gpu.losses > 1) gpu.losses = 0;
+  }
+
+  /**
+   * Phones take the GPU from a page that sleeps, and tell it just before, meanwhile or once it wakes. No room
+   * is to blame for that, so whoever leaves and returns begins a new count. A room that was given up stays so.
+   */
+  function excuseSleep() {
+    if (gpu.contextUnavailable || gpu.losses === 1) gpu.losses = 0;
   }
 
   /** Losses are counted for one room at a time: each gets one recovery of its own. */
