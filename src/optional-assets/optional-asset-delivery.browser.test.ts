@@ -54,6 +54,13 @@ function createReader(options: OptionalAssetReaderOptions = {}) {
   return { reader, fetchImpl, events, phases };
 }
 
+test("a file that its store sends packed has another length on the way", async () => {
+  const { reader, fetchImpl } = createReader();
+  const headers = { "content-encoding": "gzip", "content-length": "5" };
+  fetchImpl.mockResolvedValueOnce(answer(cat, headers));
+  expect((await reader.fetchOptionalAsset(url)).ok).toBe(true);
+});
+
 test("a file has one stored copy, whichever way it is asked for", async () => {
   const { reader, fetchImpl, phases, events } = createReader();
   const response = await reader.fetchOptionalAsset(`/${path}?v=7`);

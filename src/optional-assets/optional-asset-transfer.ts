@@ -1,4 +1,4 @@
-import { joinChunks, readChunks } from "../lib/bytes.ts";
+import { declaredLength, joinChunks, readChunks } from "../lib/bytes.ts";
 import { sha256Hex } from "../lib/digest.ts";
 import { markStaticDisplayError } from "../localization/display-errors.ts";
 import { type AssetContent, contentSize } from "../scene-assets/asset-store.ts";
@@ -59,8 +59,9 @@ export async function receiveAsset(transfer: AssetTransfer): Promise<ArrayBuffer
   if (type !== row.contentType && !transfer.otherTypes.includes(type)) {
     throw new OptionalAssetError("ASSET_MIME_MISMATCH");
   }
-  const declared = response.headers.get("content-length");
-  if (declared !== null && Number(declared) !== row.bytes) {
+  // A store may send the file packed; what arrives is measured in any case.
+  const declared = declaredLength(response);
+  if (declared && declared !== row.bytes) {
     throw new OptionalAssetError("ASSET_LENGTH_MISMATCH");
   }
   return verifyAsset(await readBody(transfer), row);
