@@ -3,7 +3,7 @@ import { createFramePacer } from "./mobile-frame-pacing.ts";
 
 test("draws what is due, carries the display's jitter on and never catches up after a stall", () => {
   const pacer = createFramePacer();
-  expect([0, 10, 16.2, 100, 116, 116.3].map((now) => pacer.accept(now))).toEqual([
+  expect([0, 10, 16.2, 100, 116.1, 116.3].map((now) => pacer.accept(now))).toEqual([
     true,
     false,
     true,
@@ -16,8 +16,30 @@ test("draws what is due, carries the display's jitter on and never catches up af
   expect(pacer.accept(Number.NaN)).toBe(false);
 });
 
-test("a display of 90 Hz gets 60 frames a second", () => {
+/** How many of the display's frames pass from one drawn frame to the next, and how many are drawn in 10 s. */
+function watch(hertz: number, fps: number, clock: (now: number) => number) {
   const pacer = createFramePacer();
-  const frames = Array.from({ length: 900 }, (_, index) => (index * 1000) / 90);
-  expect(frames.filter((now) => pacer.accept(now)).length).toBeCloseTo(600, -1);
-});
+  const frames = Array.from({ length: hertz * 10 }, (_, index) => index);
+  const drawn = frames.filter((index) => pacer.accept(clock((index * 1000) / hertz), fps));
+  const strides = new Set(drawn.slice(1).map((index, before) => index - drawn[before]!));
+  return { strides: [...strides].sort(), count: drawn.length };
+}
+
+test.each([
+  [30, 60, [1]],
+  [60, 60, [1]],
+  [90, 60, [1, 2]],
+  [120, 60, [2]],
+  [30, 30, [1]],
+  [60, 30, [2]],
+  [90, 30, [3]],
+  [120, 30, [4]],
+])(
+  "a display of %i Hz draws %i a second evenly, also by a clock of whole milliseconds",
+  (hertz, fps, strides) => {
+    const even = { strides, count: 10 * Math.min(hertz, fps) };
+    expect(watch(hertz, fps, (now) => now)).toEqual(even);
+    for (const phase of [0, 0.3, 0.6, 0.9])
+      expect(watch(hertz, fps, (now) => Math.floor(now + phase))).toEqual(even);
+  },
+);

@@ -1,3 +1,5 @@
+import { nextDeadline } from "../../every-page/mobile-frame-pacing.ts";
+
 export { openingPixelRatio } from "./opening-pixel-ratio.ts";
 
 export interface PresenceFrameLoopOptions {
@@ -22,8 +24,6 @@ const TIERS = {
   awake: { fps: 30, longestStep: 0.1 },
 };
 const FIRST_STEP = 1 / 30;
-/** A frame that comes this little before its deadline isn't worth waiting another one for. */
-const EARLY_MS = 0.5;
 
 /** Runs `update` at a fixed rate, whatever the display's, and never catches up after a stall. */
 export function createPresenceFrameLoop({
@@ -52,11 +52,12 @@ export function createPresenceFrameLoop({
 
   function advance(time: number) {
     const { fps, longestStep } = tier();
+    const next = nextDeadline(time, deadline, fps);
+    if (next === undefined) return;
+    deadline = next;
     const dt =
       updatedAt === undefined ? FIRST_STEP : Math.min(longestStep, (time - updatedAt) / 1000);
     updatedAt = time;
-    deadline = (deadline ?? time) + 1000 / fps;
-    if (deadline < time) deadline = time + 1000 / fps;
     update(dt, time);
   }
 
@@ -64,7 +65,7 @@ export function createPresenceFrameLoop({
     handle = undefined;
     if (!running || !visible()) return pause();
     try {
-      if (deadline === undefined || time >= deadline - EARLY_MS) advance(time);
+      advance(time);
     } finally {
       // An update that paused and started the loop again has asked for its frame already.
       if (running) handle ??= request(tick);

@@ -1,3 +1,5 @@
+import { nextDeadline } from "../../../every-page/mobile-frame-pacing.ts";
+
 export interface RenderRate {
   fps: number;
   /** 95th percentile of the time between frames. */
@@ -23,14 +25,9 @@ export interface AmbientRenderLoop {
   reset(): void;
 }
 
-/** A display's frame may come this much before its time. */
-const EARLY_MS = 0.5;
 const SAMPLES = 60;
 
-/**
- * Draws on request only, and never faster than the target rate. The deadline moves by whole
- * intervals, so that a faster display is sampled evenly, and forgets what a stall missed.
- */
+/** Draws on request only, and never faster than the target rate. */
 export function createAmbientRenderLoop({
   render,
   active,
@@ -58,12 +55,12 @@ export function createAmbientRenderLoop({
       fps = target;
       due = undefined;
     }
-    if (due !== undefined && now < due - EARLY_MS) {
+    const next = nextDeadline(now, due, fps);
+    if (next === undefined) {
       pending = request(tick);
       return;
     }
-    const next = (due ?? now) + 1000 / fps;
-    due = next < now ? now + 1000 / fps : next;
+    due = next;
     measure(now);
   }
 
