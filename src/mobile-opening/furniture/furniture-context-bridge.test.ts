@@ -64,6 +64,22 @@ test("each change of the viewer drops what was bound to the last one", async () 
   ]).toEqual([4, 4, 2]);
 });
 
+test("nobody reads what another has written while the shell still finds out who has come", async () => {
+  const { bridge, events, announce } = await setUp();
+  const changeAccount = () => events.dispatchEvent(new Event("marquil:plaza-account-changed"));
+  announce(account("a"));
+  // The same person, announced anew, keeps what is open.
+  changeAccount();
+  announce(account("a"));
+  await Promise.resolve();
+  expect(bridge.snapshot()).toEqual({ accountId: account("a"), ready: true, epoch: 1 });
+  changeAccount();
+  await Promise.resolve();
+  expect([bridge.snapshot().ready, bridge.localAlbumScope()]).toEqual([false, undefined]);
+  announce(account("b"));
+  expect(bridge.snapshot().accountId).toBe(account("b"));
+});
+
 test("only the receipt that was issued for these files names an owner", async () => {
   const { bridge, announce, context, room, share, load } = await setUp();
   announce(account("a"));

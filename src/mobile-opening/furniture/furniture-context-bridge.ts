@@ -108,6 +108,8 @@ export function createFurnitureContextBridge(options: FurnitureContextBridgeOpti
   const { getContext, events = globalThis.window, onInvalidate, onReady } = options;
   let scope: string | undefined;
   let epoch = 0;
+  /** How often the account shell has said who is there. */
+  let answers = 0;
   let disposed = false;
   let last: { inputs: unknown[]; fields: FurnitureIdentityFields } | undefined;
 
@@ -124,15 +126,33 @@ export function createFurnitureContextBridge(options: FurnitureContextBridgeOpti
     const value = detail?.scope;
     const isScope = typeof value === "string" && (value === "guest" || ACCOUNT_SCOPE.test(value));
     const next = isScope ? value : undefined;
+    answers += 1;
     if (next !== scope) change(next);
+  }
+
+  const ask = () =>
+    sendPageEvent("marquil:recommendation-scope-request", undefined, { target: events });
+
+  /** A shell that needs time to say who has come leaves nobody in the last one's place meanwhile. */
+  function askAnew() {
+    const before = answers;
+    ask();
+    // It may also say so by itself, right after this event.
+    queueMicrotask(() => {
+      if (answers === before && !disposed) accept();
+    });
   }
 
   const localAlbumIdentity = (context = getContext()) =>
     albumIdentity(roomFacts(context), viewer(), epoch);
 
-  const stopHearing =
-    events && onPageEvent("marquil:recommendation-scope", accept, { target: events });
-  if (events) sendPageEvent("marquil:recommendation-scope-request", undefined, { target: events });
+  const hearing = new AbortController();
+  if (events) {
+    const options = { target: events, signal: hearing.signal };
+    onPageEvent("marquil:recommendation-scope", accept, options);
+    onPageEvent("marquil:plaza-account-changed", askAnew, options);
+    ask();
+  }
 
   return {
     localAlbumIdentity,
@@ -169,7 +189,7 @@ export function createFurnitureContextBridge(options: FurnitureContextBridgeOpti
     dispose() {
       if (disposed) return;
       disposed = true;
-      stopHearing?.();
+      hearing.abort();
       change(undefined);
     },
   };
