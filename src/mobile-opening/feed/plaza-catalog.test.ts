@@ -66,6 +66,19 @@ test("the strict catalogue takes a publication on two pages for a list that has 
   await expect(loadPlazaCatalog()).rejects.toThrow("广场内容已更新，请重新加载");
 });
 
+test("what one author wrote takes at most their own room from the list", async () => {
+  const location = { city: "杭州", community: "\u202bבית\u202c" };
+  await startList(51, (page, data) => {
+    const [first, ...others] = data.items as object[];
+    const written = page === 1 ? { location } : { title: "\u3000" };
+    return answer({ ...data, items: [{ ...first, ...written }, ...others] });
+  });
+  const { rooms, complete } = await loadOpeningPlazaCatalog();
+  expect([rooms.length, complete]).toEqual([50, true]);
+  expect(rooms[0]?.community?.location).toMatchObject({ city: "杭州", community: null });
+  await expect(loadPlazaCatalog()).resolves.toHaveLength(50);
+});
+
 test("an absurd total costs no more than the page that shows it", async () => {
   const { pages } = await startList(1e10, (page) => (page === 2 ? "drop" : undefined));
   await expect(loadOpeningPlazaCatalog()).resolves.toMatchObject({ complete: false });

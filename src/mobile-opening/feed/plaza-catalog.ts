@@ -4,7 +4,7 @@ import { httpUrl, isSceneId, ShareReadError, shareError } from "../reads/share-l
 import {
   isCount,
   isPublicationId,
-  normalizePlazaRoom,
+  listedPlazaRooms,
   type PlazaRoom,
   type PlazaRow,
   type RoomEntry,
@@ -112,7 +112,7 @@ export async function loadPlazaPages(
 
 /** Every public room, or a failure. */
 export async function loadPlazaCatalog(options: CatalogReadOptions = {}): Promise<PlazaRoom[]> {
-  const rooms = (await loadPlazaPages(LIST_PATH, options)).map(normalizePlazaRoom);
+  const rooms = listedPlazaRooms(await loadPlazaPages(LIST_PATH, options));
   if (new Set(rooms.map((room) => room.id)).size !== rooms.length) throw plazaFormatError();
   return rooms;
 }
@@ -123,7 +123,7 @@ function createPageCollector() {
   const seen = new Set<string>();
   return {
     accept(page: number, items: unknown[]): void {
-      const rooms = items.map(normalizePlazaRoom);
+      const rooms = listedPlazaRooms(items);
       const ids = rooms.flatMap((room) => [
         `share ${room.id}`,
         `publication ${room.publicationId}`,

@@ -95,7 +95,8 @@ test.each([
   { city: "杭州", distance_m: 20_050_001 },
   { city: "杭州", distance_bucket: "30.25 km" },
   { city: "杭州", distance_bucket: "near LAT 30" },
-  { city: "杭州", district: "西湖\u202e区" },
+  { city: "杭州", district: 5 },
+  { city: "杭州", district_source: "西湖\u202e区" },
   { city: "杭州", country_code: "cn" },
   { city: "杭州", synthetic_fields: new Array(17).fill("city") },
 ])("refuses the location %o", (location) => {

@@ -202,6 +202,14 @@ export function normalizePlazaRoom(row: unknown): PlazaRoom {
   };
 }
 
+/** Whether the room's author gave it a blank title. A list leaves it out, and keeps all others. */
+export const isUntitled = (room: unknown): boolean =>
+  isRecord(room) && typeof room.title === "string" && trimmed(room.title) === "";
+
+/** The rooms of a list. */
+export const listedPlazaRooms = (rows: readonly unknown[]): PlazaRoom[] =>
+  rows.filter((row) => !isUntitled(row)).map(normalizePlazaRoom);
+
 function isPlazaRow(row: unknown): row is PlazaRow {
   if (!isRecord(row)) return false;
   return (

@@ -38,18 +38,30 @@ const SAMPLE_SOURCES: readonly string[] = ["sample", "generated_seed", "assigned
 /** Half the earth's circumference, the farthest that two places can be apart. */
 export const MAX_DISTANCE_M = 20_050_000;
 // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is refused
-export const UNPRINTABLE = /[\u0000-\u001f\u007f-\u009f\u202a-\u202e\u2066-\u2069]/;
+const UNPRINTABLE = /[\u0000-\u001f\u007f-\u009f\u202a-\u202e\u2066-\u2069]/;
 export const COORDINATE = /\d\.\d{2,}|\b(lat|lng|longitude|latitude)\b/i;
 
 function demand(condition: boolean): asserts condition {
   if (!condition) throw plazaFormatError();
 }
 
-/** Text that goes into labels: limited in code points and free of control characters. */
+/** Whether a text may go into labels: limited in code points and free of control characters. */
+export const isPrintable = (text: string, limit: number) =>
+  [...text].length <= limit && !UNPRINTABLE.test(text);
+
 function metadataText(value: unknown, limit: number): string {
   if (value == null) return "";
-  demand(typeof value === "string" && [...value].length <= limit && !UNPRINTABLE.test(value));
+  demand(typeof value === "string" && isPrintable(value, limit));
   return value.trim();
+}
+
+/**
+ * A name that the author may have written, or pasted with invisible marks. One that can't be shown counts as
+ * not sent: it must not take the whole list from every visitor.
+ */
+function writtenText(value: unknown, limit: number): string {
+  demand(value == null || typeof value === "string");
+  return value && isPrintable(value, limit) ? value.trim() : "";
 }
 
 function optionalInteger(value: unknown, max: number): number | undefined {
@@ -77,7 +89,7 @@ export function readPublicLocation(value: unknown): PublicLocation | null {
   const source = trimmed(value.source, 40);
   const synthetic = syntheticFields(value.synthetic_fields);
   const kept = (name: "province" | "district" | "community") => {
-    const text = metadataText(value[name], 100);
+    const text = writtenText(value[name], 100);
     return synthetic.includes(name) && !SAMPLE_SOURCES.includes(source) ? "" : text;
   };
   const plain = {

@@ -3,7 +3,7 @@ import { reachableStorage } from "../../../lib/storage.ts";
 import { currentSceneTime } from "../../ambience/scene-clock.ts";
 import { openingOfflineRooms } from "../../feed/opening/opening-offline-rooms.ts";
 import { createRoomRecommendations } from "../../feed/order/room-recommendations.ts";
-import { normalizePlazaRoom, type RoomEntry } from "../../feed/plaza-rooms.ts";
+import { listedPlazaRooms, type RoomEntry } from "../../feed/plaza-rooms.ts";
 import { readPinnedRoomArtifacts, readPlazaScene } from "../../feed/plaza-scenes.ts";
 import { readPlaza } from "../../feed/plaza-transport.ts";
 import { createRoomPrefetch, type RoomPrefetchOptions } from "../../feed/prefetch/room-prefetch.ts";
@@ -42,7 +42,7 @@ export async function fetchFirstRoom(): Promise<void> {
   if (link) return prefetch(linkedRoom(link), () => readLinkedScene(link, fetchImpl));
   const { items } = await readPlaza("/space-plaza/list", { fetchImpl });
   const first = new URLSearchParams(location.search).get("room") ?? chooseOfficialRoom();
-  const room = (items as unknown[]).map(normalizePlazaRoom).find(({ id }) => id === first);
+  const room = listedPlazaRooms(items as unknown[]).find(({ id }) => id === first);
   if (room) prefetch(room, readPlazaScene);
 }
 
