@@ -94,6 +94,27 @@ test("people nearby are at most fifty, each once", () => {
   expect(() => readNearbyResponse({ ...people, location_mode: "all" })).toThrow(MALFORMED);
 });
 
+test("what people wrote about themselves takes nobody else from the answer", () => {
+  const names = ["\u202bדנה\u202c", "阿\n布", "\u3000", "字".repeat(201), null];
+  const items = names.map((nickname, at) => ({ ...person, user_id: `u${at}`, nickname }));
+  const abroad = {
+    ...person,
+    user_id: "u5",
+    avatar_url: "http://a.example/p.png",
+    city: "\u202eHaifa",
+  };
+  const answer = readNearbyResponse({ ...people, items: [...items, abroad] });
+  expect(answer.items.map(({ nickname }) => nickname)).toEqual([...names.map(() => null), "阿布"]);
+  expect(answer.items[5]).toMatchObject({ avatarUrl: null, city: null });
+  const withItem = (change: object) =>
+    readDiceResponse({ ...draw, item: { ...space, ...change } }, { now });
+  const unnamed = { source: "seed", nickname: "a\u202eb" };
+  expect(withItem({ author: unnamed }).item?.profile).toMatchObject({ nickname: "用户" });
+  expect(() => withItem({ title: "a\u202eb" })).toThrow(
+    expect.objectContaining({ code: "discovery-global-fallback" }),
+  );
+});
+
 test("a district is sent only for an exact fix in a known city", () => {
   const sent = (change: object) =>
     readLocationWriteInput({ latitude: 30, longitude: 120, district: "西湖区", ...change });

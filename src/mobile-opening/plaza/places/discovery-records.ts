@@ -4,7 +4,7 @@ import { workPlaceFields } from "../../feed/work-place.ts";
 import {
   closedRecord,
   demand,
-  demandTimely,
+  demandOrGoOn,
   distance,
   distanceBucket,
   gender,
@@ -14,11 +14,13 @@ import {
   PLACE_KEYS,
   payloadOf,
   placeNames,
+  portraitUrl,
   requiredText,
   revision,
   timestamp,
   userId,
   type Wire,
+  writtenText,
 } from "./wire-fields.ts";
 
 export const LOCATION_DISCOVERY_SCHEMA_VERSION = 1;
@@ -82,7 +84,7 @@ function readLocation(value: unknown) {
   const location = {
     ...(code != null && { country_code: requiredText(code, 2, /^[A-Z]{2}$/) }),
     ...(isSample != null && { is_sample: oneOf(isSample, [true, false]) }),
-    ...("community" in wire && { community: optionalText(wire.community, 100) }),
+    ...("community" in wire && { community: writtenText(wire.community, 100) }),
     ...placeNames(wire),
     distanceBucket: distanceBucket(wire.distance_bucket),
     distance_m: distance(wire.distance_m),
@@ -102,8 +104,8 @@ function readAuthor(value: unknown) {
     source,
     userId: source === "seed" && wire.user_id == null ? null : userId(wire.user_id),
     gender: gender(wire.gender),
-    nickname: optionalText(wire.nickname, 200) ?? "用户",
-    avatarUrl: imageUrl(wire.avatar_url),
+    nickname: writtenText(wire.nickname, 200) ?? "用户",
+    avatarUrl: portraitUrl(wire.avatar_url),
   };
 }
 
@@ -148,11 +150,13 @@ export function readDiceSpace(value: unknown): DiceRoom {
   const id = requiredText(wire.public_share_id, 32, /^[0-9a-f]{32}$/);
   const author = readAuthor(wire.author);
   const discovery = readDiscovery(wire);
+  const title = writtenText(wire.title, 200);
+  demandOrGoOn(title);
   return {
     id,
     publicationId,
     ownerUserId: author.userId ?? undefined,
-    title: requiredText(wire.title, 200),
+    title,
     thumbnailUrl: imageUrl(wire.cover_url),
     publicShareUrl: readShareUrl(wire.public_share_url, id),
     profile: { nickname: author.nickname, avatarUrl: author.avatarUrl },
@@ -189,8 +193,8 @@ export function readDiceResponse(answer: unknown, { now = Date.now() } = {}): Di
   const expiresAt = timestamp(wire.expires_at, "expiry");
   const life = expiresAt - issuedAt;
   demand(life > 0 && life <= MAX_DRAW_LIFE_MS, "附近发现结果已过期");
-  demandTimely(now < expiresAt, "附近发现结果已过期");
-  demandTimely(issuedAt - now <= MAX_CLOCK_LEAD_MS, "附近发现结果时间异常");
+  demandOrGoOn(now < expiresAt, "附近发现结果已过期");
+  demandOrGoOn(issuedAt - now <= MAX_CLOCK_LEAD_MS, "附近发现结果时间异常");
   const item = wire.item == null ? null : readDiceSpace(wire.item);
   return { drawId, locationMode, issuedAt, expiresAt, item };
 }
@@ -212,8 +216,8 @@ function readPerson(value: unknown) {
   const wire = closedRecord(value, [...PERSON_KEYS, ...DISTANCE_KEYS]);
   return {
     userId: userId(wire.user_id),
-    nickname: requiredText(wire.nickname, 200),
-    avatarUrl: imageUrl(wire.avatar_url),
+    nickname: writtenText(wire.nickname, 200),
+    avatarUrl: portraitUrl(wire.avatar_url),
     gender: gender(wire.gender),
     ...placeNames(wire),
     distanceBucket: distanceBucket(wire.distance_bucket),

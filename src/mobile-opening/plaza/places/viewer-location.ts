@@ -5,7 +5,7 @@ import { type LocationReason, locationRequiredError } from "./location-failures.
 import {
   closedRecord,
   demand,
-  demandTimely,
+  demandOrGoOn,
   oneOf,
   PLACE_KEYS,
   payloadOf,
@@ -55,7 +55,7 @@ export function readLocationView(answer: unknown) {
     expiresAt: time(wire[expires], "expiry"),
   };
   if (view.status === "active")
-    demandTimely((view.expiresAt ?? Infinity) > Date.now(), "位置授权已过期");
+    demandOrGoOn((view.expiresAt ?? Infinity) > Date.now(), "位置授权已过期");
   else demand(!view.visibleNearby);
   return view;
 }

@@ -1,21 +1,20 @@
 /** The field rules of the location services' answers. Each throws a type error when it refuses. */
 import { isRecord } from "../../../lib/strict-records.ts";
-import { COORDINATE, MAX_DISTANCE_M, UNPRINTABLE } from "../../feed/public-location.ts";
+import { COORDINATE, isPrintable, MAX_DISTANCE_M } from "../../feed/public-location.ts";
 
 export type Wire = Record<string, unknown>;
 
-export function demand(
-  condition: unknown,
-  message = "附近发现数据格式异常，请重试",
-): asserts condition {
+const MALFORMED = "附近发现数据格式异常，请重试";
+
+export function demand(condition: unknown, message = MALFORMED): asserts condition {
   if (!condition) throw new TypeError(message);
 }
 
 /**
- * For what only the device's clock speaks against, which may be wrong. The code lets the dice go on among
- * all rooms.
+ * For what isn't the service's fault: the device's clock may be wrong, and authors write what they like. The
+ * code lets the dice go on among all rooms.
  */
-export function demandTimely(condition: boolean, message: string): void {
+export function demandOrGoOn(condition: unknown, message = MALFORMED): asserts condition {
   if (condition) return;
   throw Object.assign(new TypeError(message), { code: "discovery-global-fallback" });
 }
@@ -40,8 +39,17 @@ export function payloadOf(answer: unknown): Wire {
 /** `limit` counts code points before trimming. */
 export function optionalText(value: unknown, limit: number): string | null {
   if (value == null) return null;
-  demand(typeof value === "string" && [...value].length <= limit && !UNPRINTABLE.test(value));
+  demand(typeof value === "string" && isPrintable(value, limit));
   return value.trim() || null;
+}
+
+/**
+ * What people write about themselves and their places. Whatever can't be shown counts as none: it must not
+ * take all others from the answer.
+ */
+export function writtenText(value: unknown, limit: number): string | null {
+  demand(value == null || typeof value === "string");
+  return value && isPrintable(value, limit) ? value.trim() || null : null;
 }
 
 export function requiredText(value: unknown, limit: number, form?: RegExp): string {
@@ -87,6 +95,16 @@ export function imageUrl(value: unknown): string | null {
   return url.href;
 }
 
+/** People bring their portraits from elsewhere, so one that can't be shown counts as none. */
+export function portraitUrl(value: unknown): string | null {
+  demand(value == null || typeof value === "string");
+  try {
+    return imageUrl(value);
+  } catch {
+    return null;
+  }
+}
+
 export const userId = (value: unknown) => requiredText(value, 64, /^[A-Za-z0-9][\w-]{0,63}$/);
 
 export const gender = (value: unknown) => oneOf(value ?? "unknown", ["unknown", "male", "female"]);
@@ -109,10 +127,10 @@ export function timestamp(value: unknown, kind: keyof typeof TIME_FAULTS): numbe
 /** The members that every place has; a province only where the record names one. */
 export function placeNames(wire: Wire) {
   return {
-    city: optionalText(wire.city, 200),
-    country: optionalText(wire.country, 200),
-    ...("province" in wire && { province: optionalText(wire.province, 200) }),
-    district: optionalText(wire.district, 100),
+    city: writtenText(wire.city, 200),
+    country: writtenText(wire.country, 200),
+    ...("province" in wire && { province: writtenText(wire.province, 200) }),
+    district: writtenText(wire.district, 100),
   };
 }
 
