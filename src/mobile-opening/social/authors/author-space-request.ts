@@ -1,8 +1,13 @@
 /** What the account shell must prove before the feed shows rooms as one author's. */
 import { isRecord } from "../../../lib/strict-records.ts";
 import { displayError } from "../../../localization/display-errors.ts";
-import { isPublicationId, type RoomEntry, type RoomProfile } from "../../feed/plaza-rooms.ts";
-import { isSceneId } from "../../reads/share-locator.ts";
+import {
+  isPublicationId,
+  isUntitled,
+  type RoomEntry,
+  type RoomProfile,
+} from "../../feed/plaza-rooms.ts";
+import { httpUrl, isSceneId } from "../../reads/share-locator.ts";
 import { hasControl, httpsUrl, isPlainId, isVisibleText } from "../outside-text.ts";
 
 export interface AuthorSpaceRequest {
@@ -33,11 +38,12 @@ function isRoomOf(userId: string, room: unknown): room is RoomEntry {
   );
 }
 
-function readOwnerProfile({ nickname, avatarUrl: avatar }: Partial<RoomProfile>): RoomProfile {
-  const avatarUrl = isVisibleText(avatar, 4096) ? httpsUrl(avatar) : null;
-  if (!isVisibleText(nickname, 200) || hasControl(nickname) || (avatar != null && !avatarUrl))
-    throw incomplete();
-  return { nickname: nickname.trim(), avatarUrl };
+/** Nothing where the author's name can't be shown: they may call themselves what they like. */
+function readOwnerProfile({ nickname, avatarUrl }: Partial<RoomProfile>): RoomProfile | undefined {
+  const hasPortrait = isVisibleText(avatarUrl, 4096) && httpUrl(avatarUrl) !== null;
+  if (typeof nickname !== "string" || (avatarUrl != null && !hasPortrait)) throw incomplete();
+  if (!isVisibleText(nickname, 200) || hasControl(nickname)) return undefined;
+  return { nickname: nickname.trim(), avatarUrl: httpsUrl(avatarUrl) };
 }
 
 /** The source is built anew, so that no address of a room's files is taken on trust. */
@@ -56,11 +62,12 @@ export function readAuthorSpaceRequest(detail: unknown): AuthorSpaceRequest {
     token,
     userId,
     selectedRoomId,
-    rooms: given,
+    rooms: all,
   } = isRecord(detail) ? detail : ({} as Record<string, unknown>);
   if (!isRequestText(token) || !isRequestText(userId) || !isSceneId(selectedRoomId))
     throw incomplete();
-  if (!Array.isArray(given) || given.length === 0) throw incomplete();
+  if (!Array.isArray(all) || all.length === 0) throw incomplete();
+  const given = all.filter((room) => !isUntitled(room));
   const own = given.filter((room) => isRoomOf(userId, room));
   const areDistinct = (key: keyof RoomEntry) =>
     new Set(own.map((room) => room[key])).size === given.length;

@@ -30,6 +30,19 @@ test.each([
   expect(() => readAuthorSpaceRequest(request("t", change))).toThrow(message);
 });
 
+test("what authors say of themselves doesn't close their rooms", () => {
+  const by = (nickname: string) => ({
+    ownerProfile: { nickname, avatarUrl: "http://a.example/p.png" },
+  });
+  const rooms = [room("a", { title: "\u3000" }), room("b", by("A\nB")), room("c", by("Ann"))];
+  const read = readAuthorSpaceRequest(request("t", { rooms }));
+  expect(read.index).toBe(0);
+  expect(read.rooms.map(({ ownerProfile }) => ownerProfile)).toEqual([
+    undefined,
+    { nickname: "Ann", avatarUrl: null },
+  ]);
+});
+
 test("no address of a room's files is taken from the request", () => {
   const given = request("t");
   given.rooms[1]!.source.resultsUrl = "https://evil.example/results.json";
