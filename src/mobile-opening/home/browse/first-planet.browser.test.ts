@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test, vi } from "vitest";
+import { sendPageEvent } from "../../../lib/page-events.ts";
 import type { HexPlaza } from "../../plaza/hex-plaza.ts";
 import { createTestHome } from "../test-home.ts";
 import { createPlaza } from "./plaza.ts";
@@ -13,7 +14,8 @@ function visit() {
   viewport.dataset.loadState = "loading";
   phone.dataset.roomEntryReady = "true";
   const openPlanet = vi.fn(() => true);
-  const plaza = { prepareSphere: vi.fn(), preparePlanet: vi.fn(), openPlanet };
+  const enterFromStartup = vi.fn(() => true);
+  const plaza = { prepareSphere: vi.fn(), preparePlanet: vi.fn(), openPlanet, enterFromStartup };
   const createHexPlaza = () => plaza as unknown as HexPlaza;
   const code = vi.spyOn(home.make, "importPlaza").mockResolvedValue({ createHexPlaza });
   const seeRoom = () => {
@@ -25,7 +27,9 @@ function visit() {
     landing.dataset.returnState = returnState;
     phone.append(landing);
   };
-  return { ops, phone, list, page, code, openPlanet, seeRoom, comeBack };
+  const signInLate = () => sendPageEvent("marquil:startup-enter", { reason: "authenticated" });
+  const folds = enterFromStartup.mock.calls;
+  return { ops, phone, list, page, code, openPlanet, seeRoom, comeBack, signInLate, folds };
 }
 
 const settle = () => new Promise((done) => setTimeout(done));
@@ -73,4 +77,18 @@ test("beneath the planet a first room goes on loading, and one that stands isn't
   for (const { openPlanet } of [waiting, signedIn]) expect(openPlanet).toHaveBeenCalledOnce();
   expect(waiting.ops.loadRoom).toHaveBeenCalledOnce();
   expect(signedIn.ops.loadRoom).not.toHaveBeenCalled();
+});
+
+test("a late sign-in leads to the planet, but takes nobody out of their room", async () => {
+  const waiting = visit();
+  await start(waiting);
+  waiting.signInLate();
+  expect(waiting.folds).toHaveLength(1);
+
+  const visitor = visit();
+  await start(visitor);
+  sendPageEvent("marquil:opening-scene-observation", { phase: "ready", operation: {} });
+  // A panel has freed their room, which now loads again.
+  visitor.signInLate();
+  expect(visitor.folds).toHaveLength(0);
 });

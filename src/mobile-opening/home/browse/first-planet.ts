@@ -1,9 +1,11 @@
+import { onPageEvent } from "../../../lib/page-events.ts";
 import type { HexPlaza } from "../../plaza/plaza-types.ts";
 import { attachStartupJourney } from "../../startup/startup-journey.ts";
 import {
   avatarStudied,
   currentRoomReady,
   panelActive,
+  plazaActive,
   profileActive,
   roamHeld,
   startupShown,
@@ -32,6 +34,8 @@ export function createFirstPlanet(
   const { elements, make, peers, ops, state } = home;
   /** Settles when the planet's globe is made, or isn't coming. */
   let globe: Promise<void> | undefined;
+  /** A panel may free the room since then, and a GPU lose it. */
+  let hadRoom = false;
 
   function isDirectEntry() {
     const { entry, entryError } = state.list;
@@ -49,17 +53,24 @@ export function createFirstPlanet(
     !peers.authorSpace.active;
 
   /** Also behind a sheet that they have opened over their room. */
-  const hasRoom = () => currentRoomReady(home) || state.list.socialEntry !== "initial";
+  const hasRoom = () => hadRoom || currentRoomReady(home) || state.list.socialEntry !== "initial";
+
+  /** A sign-in in another window may end long after the visitor has gone on without it. */
+  const awaitsPlanet = () => plazaActive(home) || (isFree() && !hasRoom());
 
   function sendForPlanet() {
     if (!isDirectEntry()) make.importPlaza().catch(() => {});
   }
 
   function startPlaza() {
+    onPageEvent("marquil:opening-scene-observation", ({ phase }) => {
+      hadRoom ||= phase === "ready";
+    });
+    const plaza = () => (awaitsPlanet() ? peers.plaza : undefined);
     attachStartupJourney(
       {
-        prepareStartup: () => peers.plaza?.prepareStartup() ?? false,
-        enterFromStartup: (hooks) => peers.plaza?.enterFromStartup(hooks) ?? false,
+        prepareStartup: () => plaza()?.prepareStartup() ?? false,
+        enterFromStartup: (hooks) => plaza()?.enterFromStartup(hooks) ?? false,
       },
       {
         presentationOwned: () => startupShown() || landing() !== null,
