@@ -28,10 +28,25 @@ const UNUSED_SHADERS = [
 ];
 const noShader = `export const vertex = "#error left out by build/three-sources.ts", fragment = vertex;`;
 
+/** Pieces of shaders for the same materials, and for the features below: each only holds text that they enclose. */
+const UNUSED_CHUNKS = [
+  ...["shadowmap_pars_fragment", "shadowmap_pars_vertex", "shadowmap_vertex"],
+  ...["shadowmask_pars_fragment", "envmap_common_pars_fragment"],
+  ...["envmap_fragment", "envmap_pars_fragment", "envmap_pars_vertex", "envmap_vertex"],
+  ...["lightprobes_pars_fragment", "gradientmap_pars_fragment"],
+  ...["lights_lambert_pars_fragment", "lights_phong_pars_fragment", "lights_toon_pars_fragment"],
+];
+
 /** Path in the library → what the renderer asks of that file while the feature isn't used. */
 const leftOut: Record<string, string> = {
   ...Object.fromEntries(
     UNUSED_SHADERS.map((name) => [`renderers/shaders/ShaderLib/${name}.glsl.js`, noShader]),
+  ),
+  ...Object.fromEntries(
+    UNUSED_CHUNKS.map((name) => [
+      `renderers/shaders/ShaderChunk/${name}.glsl.js`,
+      'export default "";',
+    ]),
   ),
   /** Headsets. */
   "renderers/webxr/WebXRManager.js": `
