@@ -141,7 +141,7 @@ test("a draft whose last try can't be read goes out all the same", async () => {
 });
 
 test("a full device keeps what it has of a draft until that is sent, and blames no other tab", async () => {
-  const { open, device, signIn } = studio();
+  const { open, device, line, signIn } = studio();
   const anna = await open("anna");
   anna.setText("早");
   device.isFull = true;
@@ -152,6 +152,11 @@ test("a full device keeps what it has of a draft until that is sent, and blames 
   signIn("ben");
   expect(anna.isLeftBehind()).toBe(false);
   signIn("anna");
+  line.isCut = true;
+  await anna.send();
+  line.isCut = false;
+  // No try was stored, so the next opening can't ask after it: only the words are safe.
+  expect(says(await open("anna"))).toEqual(["", "早", 0]);
   await anna.send();
   expect(says(anna)).toEqual(["留言已送达", "", 1]);
   expect(says(await open("anna"))).toEqual(["", "", 1]);

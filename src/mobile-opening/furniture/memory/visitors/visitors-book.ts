@@ -83,8 +83,8 @@ export function createVisitorsBook(options: VisitorsBookOptions) {
     if (found !== stored && (text || sent)) return false;
     const hasContent = next.text || next.sent || next.published;
     const isStored = hasContent && storage.set(key, JSON.stringify(next));
-    // A full device keeps the words that it took last, but none that would be offered again once sent.
-    if (!isStored && (!next.text || next.sent)) storage.remove(key);
+    // A full device keeps the words that it took last until some are known to have arrived.
+    if (!isStored && (!next.text || next.published)) storage.remove(key);
     stored = storage.get(key);
     return true;
   }
