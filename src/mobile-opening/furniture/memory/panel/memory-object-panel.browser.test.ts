@@ -85,10 +85,24 @@ it("keeps a viewer's photos on the device, for that viewer alone", async () => {
   expect((await visit(other, "studio")).snapshot().pageCount).toBe(0);
 });
 
-it("gives up a database that never answers, so that the album can be left", async () => {
+const endless = {
+  objectStore: () => ({ index: () => ({ getAll: () => ({}) }) }),
+  abort() {},
+};
+const openedDatabase = {
+  result: { transaction: () => endless, close() {} },
+  set onsuccess(listener: () => void) {
+    queueMicrotask(listener);
+  },
+};
+
+it.each([
+  ["answers", {}],
+  ["ends a transaction", openedDatabase],
+])("gives up a database that never %s, so that the album can be left", async (_, request) => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
-  const opening = vi.spyOn(indexedDB, "open").mockReturnValue({} as IDBOpenDBRequest);
+  const opening = vi.spyOn(indexedDB, "open").mockReturnValue(request as IDBOpenDBRequest);
   onTestFinished(() => opening.mockRestore());
   const scope = JSON.stringify(["device-photo-session", "me", 1, "studio", '["prod"]', 1]);
   const { memory, localMode, status } = show("album", { localAlbumScope: () => scope });
