@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { deploymentOrigins } from "../../../distribution/deployment-origins.ts";
 import {
   createStyleSphere,
   type SphereRoom,
@@ -199,6 +200,22 @@ it("reads six covers at most across a hiding, and leaves failed and foreign ones
   await loaded();
   expect(sphere.status).toMatchObject({ loadedCount: 18, failedCount: 2, maxImagesInFlight: 6 });
   expect(String(held.mock.calls)).not.toContain("foreign");
+});
+
+it("never unfolds an author's few bytes to a picture that ends the page on a phone", async () => {
+  const folder = `${deploymentOrigins.cnUploadStore}/ruskel_tool/prod/user_resources`;
+  const dot = atob("R0lGODlhAQABAIAAAAAAAP///ywAAAAAAQABAAACAUwAOw==");
+  const gif = Uint8Array.from(dot, (letter) => letter.charCodeAt(0));
+  vi.mocked(fetch).mockImplementation(async (url) => {
+    const side = String(url).includes("/0") ? 4097 : 8;
+    new DataView(gif.buffer).setUint32(6, side * 0x10001, true);
+    return new Response(gif.slice());
+  });
+  show(2, {
+    getImageUrl: ({ id }) => `${folder}/usr_${"x".repeat(20)}/${id.slice(1).repeat(32)}.png`,
+  });
+  await loaded();
+  expect(sphere.status).toMatchObject({ loadedCount: 1, failedCount: 1 });
 });
 
 it("asks again for the covers that failed once the line is back, and only then", async () => {
