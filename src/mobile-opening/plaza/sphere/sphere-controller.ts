@@ -249,6 +249,7 @@ export class SphereController implements StyleSphere {
     this.state.destroyed = true;
     this.state.visible = false;
     this.suspend();
+    this.loader.dispose();
     this.lifetime.abort();
     this.sizeObserver.disconnect();
     this.globe.dispose();

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { deploymentOrigins } from "../../../distribution/deployment-origins.ts";
 import {
   createStyleSphere,
@@ -230,6 +230,29 @@ it("asks again for the covers that failed once the line is back, and only then",
   }
   await loaded();
   expect(sphere.status).toMatchObject({ loadedCount: 20, failedCount: 0 });
+});
+
+it("asks now and then for covers that a dead line lost, but never again for one that isn't there", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const asked = (id: string) =>
+    vi.mocked(fetch).mock.calls.filter(([url]) => String(url).includes(`/${id}.`)).length;
+  let answer = () => Promise.reject<Response>(new TypeError("no line"));
+  vi.mocked(fetch).mockImplementation(async (url) =>
+    String(url).includes("/r1.") ? new Response(null, { status: 404 }) : answer(),
+  );
+  show(3);
+  await loaded();
+  await vi.advanceTimersByTimeAsync(14_000);
+  expect(asked("r2")).toBe(1);
+  await vi.advanceTimersByTimeAsync(3_600_000);
+  expect(asked("r2")).toBeGreaterThan(15);
+  expect(asked("r2")).toBeLessThan(20);
+  answer = redCover;
+  await vi.advanceTimersToNextTimerAsync();
+  await loaded();
+  expect(sphere.status).toMatchObject({ loadedCount: 2, failedCount: 1 });
+  expect(asked("r1")).toBe(1);
 });
 
 it("shuffles without reading again, unless a finger stops it before the swap", async () => {
