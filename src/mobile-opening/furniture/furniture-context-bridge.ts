@@ -1,7 +1,8 @@
 import { isSha256 } from "../../lib/digest.ts";
-import { onPageEvent, sendPageEvent } from "../../lib/page-events.ts";
+import { sendPageEvent } from "../../lib/page-events.ts";
 import { sameItems } from "../../lib/same-items.ts";
 import { isRecord } from "../../lib/strict-records.ts";
+import { followViewer } from "../../lib/viewer-scope.ts";
 import { readLoadedRoomIdentity } from "../room-files/loaded-room-identity.ts";
 import type { SceneResult } from "../room-files/scene-result.ts";
 import type {
@@ -22,7 +23,6 @@ export interface FurnitureContextBridgeOptions {
   onReady?(): void;
 }
 
-const ACCOUNT_SCOPE = /^account:[0-9a-f]{64}$/;
 const ENVIRONMENTS = ["dev", "test", "prod"];
 
 const environmentOf = ({ environment }: FurnitureContext) =>
@@ -108,8 +108,6 @@ export function createFurnitureContextBridge(options: FurnitureContextBridgeOpti
   const { getContext, events = globalThis.window, onInvalidate, onReady } = options;
   let scope: string | undefined;
   let epoch = 0;
-  /** How often the account shell has said who is there. */
-  let answers = 0;
   let disposed = false;
   let last: { inputs: unknown[]; fields: FurnitureIdentityFields } | undefined;
 
@@ -122,36 +120,14 @@ export function createFurnitureContextBridge(options: FurnitureContextBridgeOpti
     if (next) onReady?.();
   }
 
-  function accept(detail?: { scope?: unknown }) {
-    const value = detail?.scope;
-    const isScope = typeof value === "string" && (value === "guest" || ACCOUNT_SCOPE.test(value));
-    const next = isScope ? value : undefined;
-    answers += 1;
-    if (next !== scope) change(next);
-  }
-
-  const ask = () =>
-    sendPageEvent("marquil:recommendation-scope-request", undefined, { target: events });
-
-  /** A shell that needs time to say who has come leaves nobody in the last one's place meanwhile. */
-  function askAnew() {
-    const before = answers;
-    ask();
-    // It may also say so by itself, right after this event.
-    queueMicrotask(() => {
-      if (answers === before && !disposed) accept();
-    });
-  }
-
   const localAlbumIdentity = (context = getContext()) =>
     albumIdentity(roomFacts(context), viewer(), epoch);
 
   const hearing = new AbortController();
   if (events) {
-    const options = { target: events, signal: hearing.signal };
-    onPageEvent("marquil:recommendation-scope", accept, options);
-    onPageEvent("marquil:plaza-account-changed", askAnew, options);
-    ask();
+    const accept = (next: typeof scope) => next !== scope && change(next);
+    followViewer(accept, { target: events, signal: hearing.signal });
+    sendPageEvent("marquil:recommendation-scope-request", undefined, { target: events });
   }
 
   return {

@@ -1,8 +1,10 @@
 import { passFocus } from "../../../lib/kept-focus.ts";
 import { onPageEvent, sendPageEvent } from "../../../lib/page-events.ts";
+import { followViewer } from "../../../lib/viewer-scope.ts";
 import { literalText } from "../../../localization/display-bindings.ts";
 import { setUiText } from "../../../localization/ui-text.ts";
 import type { RoomEntry } from "../../feed/plaza-rooms.ts";
+import { createCommentDrafts } from "../../social/comments/comment-drafts.ts";
 import { fitCommentField } from "../../social/comments/comment-field.ts";
 import {
   bindCommentSheet,
@@ -57,12 +59,12 @@ export function createCommentSheet(
   const { elements, make, ops, state } = home;
   const { commentsDialog: dialog, commentsToggle, phone } = elements;
   const sheet = findSheet(dialog);
-  /** What was written and not sent, by writer and room. */
-  const drafts = new Map<string, string>();
-  /** The account whose words the field takes; nothing for a guest's. */
-  let writer = state.list.recordingViewerScope;
-  /** Whether the page has been told who is there. */
-  let isTold = state.list.recommendationIdentityReady;
+  const { recordingViewerScope, recommendationIdentityReady } = state.list;
+  const drafts = createCommentDrafts(
+    recordingViewerScope ?? (recommendationIdentityReady ? "guest" : undefined),
+  );
+  /** The one in the field. */
+  let draft = drafts.at("");
   let live = noLiveComments;
   /** Where the sign-in has closed the sheet. */
   let interruptedRoom: RoomEntry | undefined;
@@ -70,18 +72,14 @@ export function createCommentSheet(
   const placeSheet = bindCommentSheet(dialog, phone).update;
 
   const room = () => state.list.current;
-  const draftKey = (roomId = room()?.id) => JSON.stringify([writer, roomId]);
   const isUnavailable = () => commentsUnavailable(room());
 
   const comments = createPlazaComments({
     getRoom: room,
     onChange: takeLiveComments,
-    onConfirmed({ publicationId, content }) {
-      // The visitor may have swiped on; a draft that stayed behind would be sent a second time.
-      const sentTo = [room(), ...state.list.rooms].find((r) => r?.publicationId === publicationId);
-      if (!sentTo || drafts.get(draftKey(sentTo.id))?.trim() !== content) return;
-      drafts.delete(draftKey(sentTo.id));
-      if (sentTo === room()) writeText("");
+    onConfirmed({ draft, content }) {
+      if (draft) drafts.settle(draft, content);
+      showDraft();
     },
   });
   const translations = createCommentTranslations({
@@ -128,7 +126,11 @@ export function createCommentSheet(
       readOpenList();
       returnFromSignIn();
     });
-    onPageEvent("marquil:recommendation-scope", followWriter);
+    followViewer((scope) => {
+      const signsInHere = dialog.open || interruptedRoom === room();
+      drafts.follow(scope, signsInHere ? room()?.id : undefined);
+      showDraft();
+    });
     onPageEvent("marquil:opening-panel", returnFromSignIn);
     onPageEvent("marquil:opening-shell-error", (failure) => {
       if (failure?.passive !== true) returnFromSignIn();
@@ -153,7 +155,7 @@ export function createCommentSheet(
     if (publication_id) ops.observe("comments_view", { view_id: make.socialId(), publication_id });
     sheet.scroll.scrollTop = 0;
     setUiText(sheet.feedback, "");
-    onInput();
+    showDraft();
     list.forget();
     ops.renderCommunity();
     ops.syncInert();
@@ -196,9 +198,8 @@ export function createCommentSheet(
   // Writing
 
   function onInput() {
-    const current = room();
     const { text } = sheet;
-    if (current) drafts.set(draftKey(), text.value);
+    draft.text = text.value;
     const count = characterCount(text.value);
     sheet.length.textContent = `${count}/${MAX_COMMENT_CHARACTERS}`;
     // The field's own limit is in UTF-16 units, of which an emoji takes two.
@@ -209,23 +210,10 @@ export function createCommentSheet(
   }
 
   function showDraft() {
-    writeText(drafts.get(draftKey()) ?? "");
-  }
-
-  /** Nobody reads what another person hasn't sent; it waits for its writer. */
-  function followWriter() {
-    const { recordingViewerScope: account, recommendationIdentityReady } = state.list;
-    const wasTold = isTold;
-    isTold ||= recommendationIdentityReady;
-    if (account === writer) return;
-    // Only a guest who signs in over the open sheet, mostly in order to send, takes the words along, and
-    // whoever began them before the page was told of their account.
-    const isSameVisitor = !writer && (!wasTold || dialog.open || interruptedRoom === room());
-    const taken = isSameVisitor ? sheet.text.value : "";
-    if (taken) drafts.delete(draftKey());
-    writer = account;
-    if (taken) writeText(taken);
-    else showDraft();
+    draft = drafts.at(room()?.id ?? "");
+    // Written anew, even the same words would lose the caret's place.
+    if (sheet.text.value !== draft.text) sheet.text.value = draft.text;
+    onInput();
   }
 
   function updateSend() {
@@ -236,19 +224,13 @@ export function createCommentSheet(
     if (isKeyed && sheet.send.disabled) sheet.text.focus({ preventScroll: true });
   }
 
-  function writeText(text: string) {
-    sheet.text.value = text;
-    onInput();
-  }
-
-  async function onSubmit(event: SubmitEvent) {
+  function onSubmit(event: SubmitEvent) {
     event.preventDefault();
     const current = room();
     if (!current || isUnavailable()) return;
     const { value } = sheet.text;
-    if (!current.publicationId) return keepNote(current.id, value);
-    const isSent = await comments.send(value);
-    if (isSent && room() === current && sheet.text.value === value) writeText("");
+    if (current.publicationId) void comments.send(value, draft);
+    else keepNote(current.id, value);
   }
 
   function keepNote(roomId: string, text: string) {
@@ -257,7 +239,8 @@ export function createCommentSheet(
     } catch (error) {
       return bindLocalCommentError(sheet.feedback, error);
     }
-    writeText("");
+    draft.text = "";
+    showDraft();
     ops.renderCommunity();
     setUiText(sheet.feedback, "已保存");
     sheet.scroll.scrollTop = sheet.scroll.scrollHeight;
@@ -310,7 +293,7 @@ export function createCommentSheet(
       showDraft();
       setUiText(sheet.feedback, "");
     },
-    hasDraft: () => [...drafts.values()].some((text) => text.trim() !== ""),
+    hasDraft: drafts.hasAny,
   };
 }
 

@@ -86,18 +86,23 @@ test("a comment that wasn't found may be sent again only as it was", async () =>
 });
 
 test.each(["room", "account"])(
-  "a send that ends after a change of %s lists nothing",
+  "a send that ends after a change of %s is taken from its draft, and lists nothing by itself",
   async (what) => {
-    const { comments, request, shown } = await open();
+    const { comments, request, shown, onConfirmed } = await open();
     const answer = deferred<unknown>();
     request.mockReturnValueOnce(answer.promise);
-    const sending = comments.send("hi");
+    const draft = { text: "hi" };
+    const sending = comments.send("hi", draft);
     if (what === "room") shown.room = publishedRoom("b");
     if (what === "room") comments.reset();
     else comments.accountChanged();
+    // It may be the same person, with the same words before them.
+    expect(await comments.send("hi", draft)).toBe(false);
     answer.resolve(wire("1", "hi"));
     expect(await sending).toBe(false);
     expect(shown.live).toMatchObject({ items: [], total: 0, canSend: true });
+    expect(onConfirmed.mock.lastCall?.[0].draft).toBe(draft);
+    expect(request.mock.lastCall?.[0]).toBe(what === "room" ? "comment" : "comments");
   },
 );
 

@@ -1,0 +1,38 @@
+import { onPageEvent, sendPageEvent, type ViewerScope } from "./page-events.ts";
+
+const isViewerScope = (scope: unknown): scope is ViewerScope =>
+  typeof scope === "string" && /^(guest|account:[0-9a-f]{64})$/.test(scope);
+
+/**
+ * Tells who has come, whenever the account shell says so. One that needs time for that leaves nobody in the
+ * last one's place meanwhile.
+ */
+export function followViewer(
+  accept: (scope: ViewerScope | undefined) => void,
+  { target, signal }: { target?: EventTarget; signal?: AbortSignal } = {},
+): void {
+  /** How often the shell has said who is there. */
+  let answers = 0;
+  const hearing = { target, signal };
+  onPageEvent(
+    "marquil:recommendation-scope",
+    (detail) => {
+      const scope: unknown = detail?.scope;
+      answers += 1;
+      accept(isViewerScope(scope) ? scope : undefined);
+    },
+    hearing,
+  );
+  onPageEvent(
+    "marquil:plaza-account-changed",
+    () => {
+      const before = answers;
+      sendPageEvent("marquil:recommendation-scope-request", undefined, { target });
+      // It may also say so by itself, right after this event.
+      queueMicrotask(() => {
+        if (answers === before && !signal?.aborted) accept(undefined);
+      });
+    },
+    hearing,
+  );
+}

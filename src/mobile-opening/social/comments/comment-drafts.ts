@@ -1,0 +1,62 @@
+/** What somebody has begun to write in one room. */
+export interface CommentDraft {
+  text: string;
+  /** The draft of the same visitor that has taken these words in. */
+  joined?: CommentDraft;
+}
+
+/**
+ * Keeps what visitors haven't sent, so that each finds their own words and nobody else's. A writer is "guest",
+ * an account's scope, or nothing until the page is told who is there.
+ */
+export function createCommentDrafts(writer: string | undefined) {
+  /** By writer and room. */
+  const drafts = new Map<typeof writer, Map<string, CommentDraft>>();
+
+  function own(): Map<string, CommentDraft> {
+    const known = drafts.get(writer) ?? new Map();
+    drafts.set(writer, known);
+    return known;
+  }
+
+  /** The writer's draft in a room. It is theirs to write into, and stays the same object until they have gone. */
+  function at(roomId: string): CommentDraft {
+    const draft = own().get(roomId) ?? { text: "" };
+    own().set(roomId, draft);
+    return draft;
+  }
+
+  /**
+   * Lets somebody else write. Words that were begun before the page knew by whom are theirs, and a guest who
+   * signs in from a room's comments, mostly in order to send, takes along what they wrote there.
+   */
+  function follow(next: typeof writer, signsInFrom?: string) {
+    if (next === writer) return;
+    const left = own();
+    const isUnknown = writer === undefined;
+    const isSigningIn = writer === "guest";
+    writer = next;
+    for (const [roomId, draft] of left) {
+      if (!draft.text || !(isUnknown || (isSigningIn && roomId === signsInFrom))) continue;
+      left.delete(roomId);
+      const begun = at(roomId);
+      begun.text = [begun.text, draft.text].filter(Boolean).join("\n");
+      draft.joined = begun;
+    }
+  }
+
+  /** Takes out what was sent from a draft, and leaves what has been written besides. */
+  function settle(draft: CommentDraft, sent: string) {
+    if (draft.joined) return settle(draft.joined, sent);
+    const lines = `\n${draft.text.trim()}\n`;
+    if (lines.includes(`\n${sent}\n`)) draft.text = lines.replace(`\n${sent}\n`, "\n").trim();
+  }
+
+  return {
+    at,
+    follow,
+    settle,
+    hasAny: () =>
+      [...drafts.values()].some((rooms) => [...rooms.values()].some(({ text }) => text.trim())),
+  };
+}
