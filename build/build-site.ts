@@ -12,7 +12,7 @@ import {
   bundleStyles,
   repository,
 } from "./bundle.ts";
-import { contentSecurityPolicy } from "./content-security-policy.ts";
+import { contentSecurityPolicy, policyOfBoth } from "./content-security-policy.ts";
 import { readDecoderFiles } from "./decoders.ts";
 import { optionalAssetPolicy } from "./optional-assets.ts";
 import {
@@ -25,6 +25,7 @@ import {
   pages,
   planetSource,
   policyFile,
+  policyOfBothFile,
   presenceDelivery,
   residentFilesSource,
   threeDelivery,
@@ -39,6 +40,8 @@ export interface SiteOptions extends BundleSettings {
   outDir?: string;
   /** What the pages call beside the services of `origins`; the policy allows it. */
   otherOrigins?: readonly string[];
+  /** The text of the last release's `policyFile`, for the policy under which both work. */
+  lastPolicy?: string;
 }
 
 export interface BuiltSite {
@@ -95,7 +98,10 @@ export async function buildSite(options: SiteOptions = {}): Promise<BuiltSite> {
     files.set(output, withBuiltNames(await buildPage(output, page), built));
   }
   const finished = Object.keys(pages).map((output) => String(files.get(output)));
-  files.set(policyFile, contentSecurityPolicy(finished, options));
+  const policy = contentSecurityPolicy(finished, options);
+  files.set(policyFile, policy);
+  const { lastPolicy } = options;
+  if (lastPolicy !== undefined) files.set(policyOfBothFile, policyOfBoth(lastPolicy, policy));
   if (options.outDir) await writeSite(files, options.outDir);
   return { files, openingScripts, planetScripts };
 }

@@ -31,10 +31,10 @@ test("a build's pages have the name of its distribution", async () => {
 test("the policy allows the services that a build was given, and no reserved name", () => {
   const policy = contentSecurityPolicy([], {
     origins: { cnProductionApi: "https://api.maker.test" },
-    otherOrigins: ["https://accounts.maker.test"],
+    otherOrigins: ["https://accounts.maker.test", "https://captcha.example"],
   });
   expect(policy).toMatch(
-    /connect-src [^;]*https:\/\/api.maker.test [^;]*https:\/\/accounts.maker.test/,
+    /connect-src [^;]*https:\/\/api.maker.test [^;]*https:\/\/accounts.maker.test https:\/\/captcha.example$/,
   );
-  expect(policy).not.toContain(".example");
+  expect(policy.match(/[\w-]+\.example/g)).toEqual(["captcha.example"]);
 });

@@ -82,8 +82,11 @@ export const openingStyles = {
   output: "mobile-opening/opening-delivery.css",
 };
 
-/** The value of the `Content-Security-Policy` header that the site's pages are to be sent with. */
+/** The value of the `Content-Security-Policy` header under which this build's pages work. */
 export const policyFile = "content-security-policy.txt";
+
+/** The same for the last release's pages as well: the header to send before this build is published. */
+export const policyOfBothFile = "content-security-policy-of-both.txt";
 
 export interface SitePage {
   /** See `page-template.ts` for what a template may ask of the build. */

@@ -1,10 +1,11 @@
-import { cp, mkdtemp, rm } from "node:fs/promises";
+import { cp, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Page } from "playwright";
 import { afterAll, beforeAll, expect, inject, test } from "vitest";
 import { buildSite } from "../build/build-site.ts";
-import { hashedFolder } from "../build/site.ts";
+import { policyOfBoth } from "../build/content-security-policy.ts";
+import { hashedFolder, policyFile } from "../build/site.ts";
 import { deploymentOrigins } from "../src/distribution/deployment-origins.ts";
 import { openBuiltSite, type TestSite, waitForRoom } from "./harness/built-site.ts";
 import { plaza, waitForPlanet } from "./harness/room-page.ts";
@@ -56,7 +57,7 @@ async function press(page: Page, button: string, opened: string): Promise<void> 
   await page.locator(opened).waitFor({ state: "hidden" });
 }
 
-test("who has just opened the page goes on in their release when the next one takes its place", async () => {
+test("while the next release takes its place, everybody gets in, and who is in goes on in theirs", async () => {
   let release = () => {};
   const isReplaced = new Promise<void>((resolve) => {
     release = resolve;
@@ -70,8 +71,14 @@ test("who has just opened the page goes on in their release when the next one ta
   await waitForRoom(page, "ready");
   // In the order that the documents tell.
   const next = inject("siteDir");
+  const policyOf = (folder: string) => readFile(join(folder, policyFile), "utf8");
+  const policy = policyOfBoth(await policyOf(siteDir), await policyOf(next));
+  await writeFile(join(siteDir, policyFile), policy);
+  await waitForRoom(await site.visit(linkToRoom()), "ready");
   await cp(join(next, hashedFolder), join(siteDir, hashedFolder), { recursive: true });
-  await cp(next, siteDir, { recursive: true });
+  const isFile = (path: string) => !path.endsWith(policyFile);
+  await cp(next, siteDir, { recursive: true, filter: isFile });
+  await waitForRoom(await site.visit(linkToRoom()), "ready");
   release();
   await press(page, "#commentsToggle", "#commentsDialog");
   await press(page, "#musicToggle", ".music-sheet");
