@@ -246,6 +246,14 @@ export function bindModelGestures(
     synchronise();
     forgotten.forEach(releaseCapture);
     onReset?.();
+    comeToRest();
+  }
+
+  /** Whatever ended the gesture, or moved the view without one, may have left it where it can't stay. */
+  function comeToRest() {
+    if (!controller.tick(0)) return;
+    if (isActive()) schedule();
+    else controller.tick(60);
   }
 
   function nextFrame() {
@@ -430,6 +438,7 @@ export function bindModelGestures(
     resetController(view);
     published = controller.snapshot();
     onView(published);
+    comeToRest();
   }
 
   function animateTo(
@@ -506,6 +515,7 @@ export function bindModelGestures(
     adoptContacts,
     dispose() {
       reset();
+      stop();
       listeners.abort();
     },
   };
