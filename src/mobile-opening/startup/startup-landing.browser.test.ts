@@ -140,7 +140,7 @@ test("a closed sign-in sheet is given time to tell who entered", () => {
   sendPageEvent("marquil:login-hidden", { entrance: "comment" });
   vi.advanceTimersByTime(2600);
   expect(left.layer.isConnected).toBe(true);
-  sendPageEvent("marquil:login-hidden", { entrance: "startup" });
+  sendPageEvent("marquil:login-hidden", {});
   vi.advanceTimersByTime(2600);
   expect(left.layer.isConnected).toBe(false);
   expect(left.sent).toEqual(["tolvane:startup-planet-request"]);
