@@ -1,4 +1,4 @@
-import { describe, expect, test, vi } from "vitest";
+import { describe, expect, onTestFinished, test, vi } from "vitest";
 import * as records from "../../../../sample-world/phone-shell/sample-records.ts";
 import type { DistributionId } from "../../../distribution/distributions.ts";
 import { linearCongruence } from "../../../lib/linear-congruence.ts";
@@ -198,6 +198,27 @@ describe("the SDK host", () => {
     expect(settings.snapshot()).toMatchObject({ status: "withdrawal_unconfirmed", pending: false });
     expect(shell.callsOf(`${PLUGIN}.clear`)).toHaveLength(1);
   });
+
+  test.each(["3 s", "the app is left"])(
+    "the kept grant outlives a stop that isn't answered only until %s",
+    async (end) => {
+      vi.useFakeTimers({ toFake: ["setTimeout"] });
+      onTestFinished(() => void vi.useRealTimers());
+      const { shell, settings, consent, setActive } = await open();
+      await consent();
+      const answer = shell.hold(`${PLUGIN}.invalidate`);
+      const withdrawal = settings.withdraw();
+      await settle();
+      expect(shell.callsOf(`${PLUGIN}.clear`)).toEqual([]);
+      if (end === "3 s") vi.advanceTimersByTime(3000);
+      else await setActive(false);
+      await settle();
+      expect(await shell.port.call(PLUGIN, "runtime")).toMatchObject({ consentGranted: false });
+      answer();
+      await withdrawal;
+      expect(settings.snapshot().status).toBe("stopped_cache_unverified");
+    },
+  );
 });
 
 describe("the iOS host", () => {

@@ -1,4 +1,5 @@
 /** Starting, resuming, pausing and withdrawing the analytics SDK. None of these rejects. */
+import { abortableDelay } from "../../../lib/abort.ts";
 import { oneOf } from "../../../lib/record-forms.ts";
 import type { AnalyticsSdkPlugin, Answer } from "../shell-plugins.ts";
 import { refresh } from "./sdk-runtime.ts";
@@ -27,6 +28,27 @@ async function answerOf(call: () => Promise<unknown> | undefined): Promise<Answe
   }
 }
 
+/** How long the grant that the shell keeps may outlive its withdrawal. */
+const STOP_PATIENCE_MS = 3000;
+
+/** Resolves when the app is left, after which it may be closed. */
+const whenLeft = (sdk: SdkState) =>
+  new Promise<void>((resolve) => {
+    const unsubscribe = sdk.listeners.subscribe(() => {
+      if (sdk.active) return;
+      unsubscribe();
+      resolve();
+    });
+  });
+
+/** Stops the SDK, then takes the kept grant away, also where the stop fails or isn't answered. */
+async function retract(sdk: SdkState, port: AnalyticsSdkPlugin) {
+  const stopping = answerOf(() => port.invalidate());
+  await Promise.race([stopping, abortableDelay(STOP_PATIENCE_MS), whenLeft(sdk)]);
+  const cleared = await answerOf(() => port.clear());
+  return { invalidated: await stopping, cleared };
+}
+
 /** Begins a run of the SDK, and gives what the plugin must know of it. */
 function openWindow(sdk: SdkState): Answer {
   sdk.startAttempted = true;
@@ -46,15 +68,10 @@ export async function confirmEnable(sdk: SdkState): Promise<void> {
     const result = await answerOf(() => port.begin(openWindow(sdk)));
     if (isCurrent(sdk, generation))
       Object.assign(sdk.settings, takeStart(sdk, result, isPersistent));
-    else if (sdk.settings.retired || (result && !isPersistent)) await undoStart(port);
+    // It may have started, and kept its grant, only after the stop that overtook it.
+    else if (sdk.settings.retired || (result && !isPersistent)) await retract(sdk, port);
   }
   if (!sdk.disposed && sdk.generation === generation) publish(sdk, { pending: false });
-}
-
-/** It may have started, and kept its grant, only after the stop that overtook it. */
-async function undoStart(port: AnalyticsSdkPlugin): Promise<void> {
-  await answerOf(() => port.invalidate());
-  await answerOf(() => port.clear());
 }
 
 function takeStart(
@@ -87,7 +104,7 @@ export async function restore(sdk: SdkState): Promise<void> {
   // A listener may have withdrawn.
   if (!isCurrent(sdk, generation)) return;
   const result = await answerOf(() => port.resumeGranted?.(run));
-  if (sdk.settings.retired) return undoStart(port);
+  if (sdk.settings.retired) return void (await retract(sdk, port));
   if (!isCurrent(sdk, generation)) return;
   if (result) sdk.foregroundGeneration = foregroundOf(result);
   if (result && hasStarted(result) && sdk.foregroundGeneration !== undefined)
@@ -127,18 +144,17 @@ export async function stop(sdk: SdkState, reason: StopReason): Promise<void> {
   sdk.window = undefined;
   const withdrawn = { retired: true, confirmation: false, consent: "withdrawn" } as const;
   publish(sdk, { ...withdrawn, status: reason, pending: true });
-  const outcome = sdk.port && (await withdrawFrom(sdk.port, hasPersistentGrant(sdk)));
+  const outcome = sdk.port && (await withdrawFrom(sdk, sdk.port));
   Object.assign(sdk.settings, outcome ?? { status: "withdrawal_unconfirmed" });
   if (!sdk.disposed) publish(sdk, { pending: false });
 }
 
 async function withdrawFrom(
+  sdk: SdkState,
   port: AnalyticsSdkPlugin,
-  isPersistent: boolean,
 ): Promise<Partial<SdkSettings> | undefined> {
-  const invalidated = await answerOf(() => port.invalidate());
-  // Asked even after a failure: it is this call that takes the kept grant away.
-  const cleared = await answerOf(() => port.clear());
+  const isPersistent = hasPersistentGrant(sdk);
+  const { invalidated, cleared } = await retract(sdk, port);
   if (!invalidated || !cleared) return undefined;
   const vendorStopped =
     [invalidated.vendorStopped, invalidated.stopped, cleared.stopped].includes(true) ||
