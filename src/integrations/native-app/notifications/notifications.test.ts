@@ -16,7 +16,8 @@ const ready = {
 async function open(locale = () => "zh-CN") {
   const shell = inPhoneShell("android-cn");
   const plugins = { host: shellPlugin("MarquilHost"), androidPush: shellPlugin("MarquilPush") };
-  return { shell, host: await createNativeNotifications(async () => {}, { locale, ...plugins }) };
+  const host = await createNativeNotifications(async () => {}, { locale, ...plugins });
+  return { shell, host, push: plugins.androidPush };
 }
 
 test("a notice needs permission, replaces itself, and is cleared without touching others", async () => {
@@ -36,6 +37,20 @@ test("a notice needs permission, replaces itself, and is cleared without touchin
   await Promise.all([host.deliver({ ...ready, eventId: "e2" }), host.clear()]);
   expect(shell.device.notices).toEqual([{ id: 7 }]);
 });
+
+test.each(["is silent", "isn't there"])(
+  "notices go at a sign-out, and the next account gets its own, where the push service %s",
+  async (fault) => {
+    const { shell, host, push } = await open();
+    await host.requestPermission();
+    await host.deliver(ready);
+    if (fault === "is silent") shell.hold("MarquilPush.clearPushNotifications");
+    else Reflect.deleteProperty(push, "clearPushNotifications");
+    host.clear().catch(() => {});
+    await host.deliver({ ...ready, eventId: "e2", ownerUserId: "u2" });
+    expect(shell.device.notices).toMatchObject([{ extra: { ownerUserId: "u2" } }]);
+  },
+);
 
 test("nothing is posted while the language keeps changing", async () => {
   let reads = 0;
