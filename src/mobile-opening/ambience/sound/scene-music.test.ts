@@ -10,14 +10,20 @@ afterEach(() => {
 
 const settle = (ms = 0) => vi.advanceTimersByTimeAsync(ms);
 
-/** A player on elements and an engine whose every late answer the test gives by hand. */
+/**
+ * A player on elements and an engine whose every late answer the test gives by hand. Outside of a gesture
+ * both follow a phone's rule: only what a gesture has allowed before may begin to be heard.
+ */
 function setUp(connection: NetworkHint = {}) {
   const elements: Element[] = [];
+  const page = { isHidden: false, inGesture: true };
   const gains: { value: number }[] = [];
   const node = () => ({ connect() {}, disconnect() {} });
   class Element {
     src = "";
     paused = true;
+    isAllowed = false;
+    #muted = false;
     oncanplay?: () => void;
     onerror?: () => void;
     onprogress?: () => void;
@@ -29,8 +35,23 @@ function setUp(connection: NetworkHint = {}) {
     load() {}
     removeAttribute = () => (this.src = "");
     pause = () => (this.paused = true);
-    play = async () => void (this.paused = false);
+    play = async () => {
+      this.isAllowed ||= page.inGesture;
+      if (!this.isAllowed && !this.#muted) throw new DOMException("No gesture", "NotAllowedError");
+      this.paused = false;
+    };
+    get muted() {
+      return this.#muted;
+    }
+    set muted(muted) {
+      this.#muted = muted;
+      this.isAllowed ||= page.inGesture;
+      if (muted || this.isAllowed || this.paused) return;
+      this.paused = true;
+      queueMicrotask(() => this.onpause?.());
+    }
   }
+  let hasRun = false;
   const engine = {
     state: "suspended",
     onstatechange() {},
@@ -38,7 +59,10 @@ function setUp(connection: NetworkHint = {}) {
       engine.state = state;
       engine.onstatechange();
     },
-    resume: async () => engine.become("running"),
+    resume: () => {
+      hasRun ||= page.inGesture;
+      return hasRun ? Promise.resolve(engine.become("running")) : new Promise<void>(() => {});
+    },
     suspend: () => new Promise((done) => setTimeout(() => done(engine.become("suspended")), 100)),
     close: async () => {},
     createMediaElementSource: node,
@@ -49,12 +73,13 @@ function setUp(connection: NetworkHint = {}) {
     AudioClass: Element as never,
     Context: new Proxy(Object, { construct: () => engine }) as never,
     connection,
-    hidden: () => false,
+    hidden: () => page.isHidden,
     onState: ({ state }) => states.push(state),
   });
   music.select({ url: "a" });
   return {
     music,
+    page,
     elements,
     gains,
     engine,
@@ -87,6 +112,55 @@ test("a track fades in also after a touch whose start was refused, and under a s
   music.unlock();
   await settle(200);
   expect(gains[0].value).toBe(0.16);
+});
+
+type Player = ReturnType<typeof setUp>;
+
+test.each<[string, (player: Player) => void, string]>([
+  [
+    "a later room's song",
+    ({ music, page }) => {
+      page.inGesture = true;
+      music.unlock();
+      page.inGesture = false;
+      music.select({ url: "b" });
+    },
+    "playing",
+  ],
+  [
+    "a room's song after a touch of what had covered it",
+    ({ music, page }) => {
+      Object.assign(page, { isHidden: true, inGesture: true });
+      music.pause();
+      music.unlock();
+      Object.assign(page, { isHidden: false, inGesture: false });
+      music.resume();
+    },
+    "playing",
+  ],
+  [
+    "a song on an element that no touch has allowed",
+    ({ music, page, elements }) => {
+      page.inGesture = true;
+      music.unlock();
+      page.inGesture = false;
+      for (const element of elements) element.isAllowed = false;
+      music.select({ url: "b" });
+    },
+    "paused",
+  ],
+])("on a phone %s is heard, at the latest with the next touch", async (_, begin, state) => {
+  const player = setUp();
+  const { music, page, elements, states } = player;
+  const heard = () => elements.some(({ paused, muted }) => !paused && !muted);
+  page.inGesture = false;
+  begin(player);
+  await settle(500);
+  expect([states.at(-1), heard()]).toEqual([state, state === "playing"]);
+  page.inGesture = true;
+  music.unlock();
+  await settle(500);
+  expect([states.at(-1), heard()]).toEqual(["playing", true]);
 });
 
 test("a late suspension does not silence a newer play, but the system's does until it ends", async () => {

@@ -21,6 +21,8 @@ export function createStreamVolume({ Context, onInterrupted, onRecovered }: Stre
   const sources = new WeakMap<HTMLAudioElement, MediaElementAudioSourceNode>();
   let context: AudioContext | undefined;
   let wanted = false;
+  /** A phone starts an engine only in a gesture, and later whenever it is asked to. */
+  let hasRun = false;
   let interrupted = false;
   let suspending = 0;
   let disposed = false;
@@ -71,6 +73,23 @@ export function createStreamVolume({ Context, onInterrupted, onRecovered }: Stre
     suspending -= 1;
   }
 
+  function openEngine(): AudioContext | undefined {
+    if (!Context) return undefined;
+    context ??= new Context({ latencyHint: "playback" });
+    context.onstatechange = () => {
+      if (suspending === 0) setInterrupted(context?.state !== "running");
+    };
+    return context;
+  }
+
+  async function start(engine: AudioContext) {
+    await engine.resume();
+    hasRun = true;
+    if (disposed) return;
+    if (!wanted) pause();
+    else if (engine.state !== "running") throw new Error("Audio output suspended");
+  }
+
   function release(audio: HTMLAudioElement) {
     audio.muted = true;
     outputs.get(audio)?.source?.disconnect();
@@ -88,17 +107,15 @@ export function createStreamVolume({ Context, onInterrupted, onRecovered }: Stre
     activate(audio: HTMLAudioElement): Promise<void> | null {
       if (disposed) throw new Error("Audio output disposed");
       wanted = true;
-      if (!Context) return null;
-      const engine = (context ??= new Context({ latencyHint: "playback" }));
-      engine.onstatechange = () => {
-        if (suspending === 0) setInterrupted(engine.state !== "running");
-      };
+      const engine = openEngine();
+      if (!engine) return null;
       route(audio, engine);
-      return engine.resume().then(() => {
-        if (disposed) return;
-        if (!wanted) pause();
-        else if (engine.state !== "running") throw new Error("Audio output suspended");
-      });
+      return start(engine);
+    },
+    /** Called from a gesture; elements may be activated outside one from then on. */
+    allow() {
+      const engine = disposed || hasRun ? undefined : openEngine();
+      if (engine) start(engine).catch(() => {});
     },
     pause,
     release,

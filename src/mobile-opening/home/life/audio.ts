@@ -143,7 +143,8 @@ export function createAudio(home: Home<"status" | "time-panel">): AudioOperation
 
   /**
    * Browsers let a page make sound only after a press; any press but those on the music itself. A
-   * touch counts as one when it ends: whatever its start was refused is then asked for again.
+   * touch counts as one when it ends: whatever its start was refused, or still waits for, is then asked
+   * for again.
    */
   function unlockWithGestures() {
     const unlock = ({ target, type }: Event) => {
@@ -153,7 +154,7 @@ export function createAudio(home: Home<"status" | "time-panel">): AudioOperation
         (musicToggle.contains(target) || peers.musicSheet?.contains(target))
       )
         return;
-      if (type !== "touchend" || playing.state === "paused") peers.music?.unlock();
+      if (type !== "touchend" || /^(paused|loading)$/.test(playing.state)) peers.music?.unlock();
       peers.soundscape?.unlock();
     };
     for (const type of ["pointerdown", "touchend", "keydown"])
