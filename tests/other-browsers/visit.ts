@@ -132,12 +132,32 @@ async function dance({ browser, see, press, pressUntil, look }: Visitor) {
   await see(".phone:not(.screensaver-active)");
 }
 
+/** Listens to each audio element that goes through the engine, as the rooms' songs do. */
+const LISTEN_TO_SONGS = `(() => {
+  const { prototype } = AudioContext;
+  const makeSource = prototype.createMediaElementSource;
+  window.songs = [];
+  prototype.createMediaElementSource = function (element) {
+    const source = makeSource.call(this, element);
+    songs.push({ element, ear: source.connect(this.createAnalyser()) });
+    return source;
+  };
+})()`;
+
+const SONG_HEARD = `songs.some(({ element, ear }) => {
+  const samples = new Float32Array(ear.fftSize);
+  ear.getFloatTimeDomainData(samples);
+  return !element.paused && !element.muted && samples.some((sample) => Math.abs(sample) > 0.001);
+})`;
+
 /** The first half of the long visit, then night and the next room. Pictures go to `test-results/`. */
 export async function visit(name: string, browser: Driver, address: string): Promise<void> {
   const visitor = createVisitor(name, browser);
-  const { see, press, look } = visitor;
+  const { until, see, press, look } = visitor;
   await browser.open(address);
+  await browser.evaluate(LISTEN_TO_SONGS);
   await findRoom(visitor);
+  await until(SONG_HEARD);
   await showTime(visitor, 0);
   const day = await eventually(() => look("day"));
   await walkAndSit(visitor);
@@ -150,5 +170,6 @@ export async function visit(name: string, browser: Driver, address: string): Pro
   await press("#next");
   await see(`${READY}:not([data-room-id="${first}"])`);
   await eventually(() => look("next-room"));
+  await until(SONG_HEARD);
   await failOnErrors(browser);
 }

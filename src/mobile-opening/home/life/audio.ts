@@ -142,13 +142,13 @@ export function createAudio(home: Home<"status" | "time-panel">): AudioOperation
   }
 
   /**
-   * Browsers let a page make sound only after a press; any press but those on the music itself. A
-   * touch counts as one when it ends: whatever its start was refused, or still waits for, is then asked
-   * for again.
+   * Browsers let a page make sound only after a press; any press but those on the music itself. One on the
+   * planet counts for the room that is entered from there. A touch counts when it ends: whatever its start
+   * was refused, or still waits for, is then asked for again.
    */
   function unlockWithGestures() {
     const unlock = ({ target, type }: Event) => {
-      if (panelActive(home) || plazaActive(home) || roamHeld(home)) return;
+      if (panelActive(home) || roamHeld(home)) return;
       if (
         target instanceof Node &&
         (musicToggle.contains(target) || peers.musicSheet?.contains(target))
