@@ -84,5 +84,12 @@ test("the phone shell's return starts no room music over a record or a dance, on
     borrow(false);
     expect(returns()).toBe(1);
   }
+  const [dance, record] = borrowers;
+  record(true);
+  dance(true);
+  record(false);
+  expect(returns()).toBe(0);
+  ops.resumeMusic();
+  expect(resume).not.toHaveBeenCalled();
   home.peers.audioLifecycle!.dispose();
 });

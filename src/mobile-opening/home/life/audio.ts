@@ -26,8 +26,8 @@ export function createAudio(home: Home<"status" | "time-panel">): AudioOperation
   const { elements, make, peers, ops, state } = home;
   const { musicToggle, viewport } = elements;
   let volume = START_MUSIC_VOLUME;
-  /** A record or a dance plays in the music's place. */
-  let isLent = false;
+  /** How many records and dances play in the music's place: a dance may begin before a record has ended. */
+  let loans = 0;
   /** The song that the visitor knows to have failed: each touch of the page tries it again. */
   let failedSong: string | undefined;
   let playing: SceneMusicState = { enabled: false, track: undefined, state: "paused" };
@@ -68,7 +68,7 @@ export function createAudio(home: Home<"status" | "time-panel">): AudioOperation
       view: window,
       pause: () => peers.music?.pause(),
       resume: () => peers.music?.resume(),
-      canResume: () => !isLent && !panelActive(home) && !roamHeld(home),
+      canResume: () => loans === 0 && !panelActive(home) && !roamHeld(home),
     });
     window.addEventListener("pagehide", ({ persisted }) => {
       peers.musicSheet?.close();
@@ -137,7 +137,7 @@ export function createAudio(home: Home<"status" | "time-panel">): AudioOperation
     if (playing.enabled) peers.music?.unlock();
     else peers.music?.toggle();
     // The chosen song may be the one that was paused from outside.
-    if (playing.state === "paused" && !isLent) peers.music?.resume();
+    if (playing.state === "paused") resumeMusic();
     peers.soundscape?.unlock();
   }
 
@@ -159,6 +159,10 @@ export function createAudio(home: Home<"status" | "time-panel">): AudioOperation
     };
     for (const type of ["pointerdown", "touchend", "keydown"])
       document.addEventListener(type, unlock);
+  }
+
+  function resumeMusic() {
+    if (loans === 0) peers.music?.resume();
   }
 
   // What is heard
@@ -208,10 +212,10 @@ export function createAudio(home: Home<"status" | "time-panel">): AudioOperation
       else peers.soundscape?.sceneTap();
     },
     lendMusic(lent) {
-      isLent = lent;
+      loans += lent ? 1 : -1;
       if (lent) peers.music?.pause();
     },
     pauseMusic: () => peers.music?.pause(),
-    resumeMusic: () => peers.music?.resume(),
+    resumeMusic,
   };
 }

@@ -84,6 +84,8 @@ function thinTheLine() {
 
 test.each([
   ["a song that was held back is played", { state: "paused" }, 1],
+  ["one that a record silenced in the last room is", { state: "paused", suspended: true }, 1],
+  ["nothing keeps a later song silent that is off now", { state: "off", suspended: true }, 1],
   ["one that has failed is not", { state: "error" }, 0],
   ["one that was paused with a headset is not", { state: "paused", interrupted: true }, 0],
 ])("a load that was stopped holds nothing up on a thin line: %s", async (_, diagnostics, times) => {
