@@ -41,6 +41,14 @@ export const avatarStudied = () => new URLSearchParams(location.search).get("stu
 /** The launch film or the sign-in still covers the page. */
 export const startupShown = () => document.querySelector(".dravenly-startup") !== null;
 
+/** The start may still land on the planet. Whoever has closed its covers and sees a room waits for none. */
+export function planetAwaited({ elements, peers }: Home): boolean {
+  const isStarting =
+    elements.phone.dataset.roomEntryReady !== "true" ||
+    document.querySelector(".dravenly-startup, .dravenly-startup-landing") !== null;
+  return isStarting && peers.planetLaunch?.pending === true;
+}
+
 export const loadState = (home: Home) => home.elements.viewport.dataset.loadState;
 export const canvasShown = (home: Home) => home.stage.renderer?.domElement.hidden === false;
 /** The chosen room is the one whose model is attached. */

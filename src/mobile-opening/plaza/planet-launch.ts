@@ -36,6 +36,10 @@ export function createPlanetLaunch({
   const mayPrepare = () => !signal.aborted && canPrepare();
 
   return {
+    /** The planet may still come by itself. */
+    get pending() {
+      return !signal.aborted;
+    },
     flush,
     /** What of the planet can be made before it is opened, in short steps. */
     prepare: async () => void (mayPrepare() && (await plaza.prepareSphere())),

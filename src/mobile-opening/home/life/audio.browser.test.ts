@@ -44,6 +44,24 @@ test.each([
   },
 );
 
+test.each([
+  [true, "", "", true],
+  [true, "true", "dravenly-startup-landing", true],
+  [true, "true", "", false],
+  [false, "", "dravenly-startup", false],
+])(
+  "with a planet to come (%s), a start that has ended (%s) and its cover (%s), the first song is held: %s",
+  (pending, started, cover, held) => {
+    const { home, ops } = createTestHome(createAudio);
+    const make = vi.spyOn(home.make, "createSceneMusic");
+    ops.startAudio();
+    Object.assign(home.peers, { planetLaunch: { pending } });
+    home.elements.phone.dataset.roomEntryReady = started;
+    document.body.append(Object.assign(document.createElement("div"), { className: cover }));
+    expect(make.mock.lastCall![0]!.held!()).toBe(held);
+  },
+);
+
 test("a song that fails is told of once, until it has played again", () => {
   const { home, ops } = createTestHome(createAudio);
   const make = vi.spyOn(home.make, "createSceneMusic");

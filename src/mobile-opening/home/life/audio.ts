@@ -10,6 +10,7 @@ import type { SoundscapeState } from "../../ambience/sound/scene-soundscape.ts";
 import type { MusicTrack } from "../../feed/plaza-rooms.ts";
 import {
   panelActive,
+  planetAwaited,
   plazaActive,
   roamHeld,
   roaming,
@@ -56,7 +57,8 @@ export function createAudio(home: Home<"status" | "time-panel">): AudioOperation
     });
     peers.music = make.createSceneMusic({
       hidden: () => soundHidden() || roamRestoring(home),
-      held: () => companyWaits(home),
+      // The planet has music of its own, which the room's would keep waiting.
+      held: () => companyWaits(home) || planetAwaited(home),
       onSuspend: () => peers.soundscape?.pause(),
       onResume: () => peers.soundscape?.resume(),
       onState: showMusic,
