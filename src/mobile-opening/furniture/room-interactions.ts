@@ -38,6 +38,8 @@ export interface RoomInteractionsHooks {
   getViewerScope(): string | undefined;
   getRuntimeEnvironment(): string | undefined;
   getSoundTracks(): MusicTrack[];
+  /** How loud they play there, from 0 to 1. */
+  getSoundVolume(): number;
   onSoundOwnership(active: boolean): void;
   getBoardScope(action: { id: string }): BoardScope | undefined;
   getLocalAlbumScope(): string | undefined;

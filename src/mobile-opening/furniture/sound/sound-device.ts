@@ -1,3 +1,4 @@
+import { createStreamVolume, type StreamVolume } from "../../../lib/stream-volume.ts";
 import type { MusicTrack } from "../../feed/plaza-rooms.ts";
 import { safeSoundTracks } from "../props/media-capability.ts";
 import type { FurnitureAction } from "../world/furniture-action.ts";
@@ -6,6 +7,8 @@ export interface SoundDeviceOptions {
   /** True just before the device sounds, and false when it has fallen silent. */
   onOwnership(active: boolean): void;
   onChange(): void;
+  /** 0 to 1. */
+  getVolume(): number;
 }
 
 /** Plays the room's tracks for one record or CD player at a time, and only when asked to. */
@@ -19,6 +22,13 @@ class SoundDevice {
   #error = "";
   /** One element for all tracks: a phone lets only the one that a touch has started go on by itself. */
   #audio: HTMLAudioElement | undefined;
+  #output: StreamVolume | undefined;
+  /**
+   * The engine, without which phones play at full volume, takes only sounds that are asked for with access
+   * rights. A host may grant none, and the browser may have kept a copy without any, so a press after a
+   * failure goes the other way.
+   */
+  #usesEngine = true;
 
   constructor(options: SoundDeviceOptions) {
     this.#options = options;
@@ -41,6 +51,7 @@ class SoundDevice {
   /** Falls silent, and keeps its place in the track. */
   suspend(): void {
     this.#audio?.pause();
+    this.#output?.pause();
     this.#setStatus("stopped");
   }
 
@@ -56,15 +67,13 @@ class SoundDevice {
   }
 
   close(): void {
-    const audio = this.#audio;
     this.suspend();
-    this.#audio = this.#owner = undefined;
+    this.#discardAudio();
+    this.#owner = undefined;
     this.#ready = false;
     this.#index = 0;
     this.#error = "";
-    // Ends its download.
-    audio?.removeAttribute("src");
-    audio?.load();
+    this.#usesEngine = true;
   }
 
   snapshot() {
@@ -86,20 +95,40 @@ class SoundDevice {
 
   #play(): void {
     if (!this.#owner || !this.#ready) return;
+    if (this.#audio?.error) {
+      this.#discardAudio();
+      this.#usesEngine = !this.#usesEngine;
+    }
     this.#audio ??= this.#createAudio();
+    this.#output ??= createStreamVolume({
+      Context: this.#usesEngine ? globalThis.AudioContext : undefined,
+      onInterrupted: () => this.suspend(),
+    });
     const audio = this.#audio;
     const { url } = this.#tracks[this.#index];
-    if (audio.getAttribute("src") !== url || audio.error) audio.src = url;
+    if (audio.getAttribute("src") !== url) audio.src = url;
     this.#error = "";
     this.#setStatus("loading");
-    audio.play().catch(({ name }: DOMException) => {
+    this.#output.set(audio, this.#options.getVolume());
+    Promise.all([this.#output.activate(audio), audio.play()]).catch(({ name }: Error) => {
       // A pause, or the next track, has overtaken this start.
       if (name !== "AbortError" && audio === this.#audio) this.#fail();
     });
   }
 
+  #discardAudio(): void {
+    const audio = this.#audio;
+    this.#audio = undefined;
+    // Ends its download.
+    audio?.removeAttribute("src");
+    audio?.load();
+    this.#output?.dispose();
+    this.#output = undefined;
+  }
+
   #createAudio(): HTMLAudioElement {
     const audio = new Audio();
+    if (this.#usesEngine) audio.crossOrigin = "anonymous";
     const on = (name: keyof HTMLMediaElementEventMap, listener: () => void) =>
       audio.addEventListener(
         name,

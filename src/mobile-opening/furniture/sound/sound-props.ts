@@ -29,6 +29,7 @@ export function createSoundProp(host: PropHost): RoomProp | undefined {
   if (!action) return undefined;
   const device = createSoundDevice({
     onOwnership: hooks.onSoundOwnership,
+    getVolume: hooks.getSoundVolume,
     onChange() {
       panel.paint();
       hooks.draw();

@@ -4,6 +4,7 @@ import { onPageLeft } from "../../../lib/page-events.ts";
 import { reachableStorage } from "../../../lib/storage.ts";
 import { ui } from "../../../localization/ui-text.ts";
 import { roomMusicTracks } from "../../ambience/music-sheet/room-music.ts";
+import { START_MUSIC_VOLUME } from "../../ambience/sound/scene-music.ts";
 import type { FurnitureContextBridge } from "../../furniture/furniture-context-bridge.ts";
 import type { HomeShot, RoomInteractionsHooks } from "../../furniture/room-interactions.ts";
 import type { SceneTransitionCovers } from "../../furniture/scene-transition-covers.ts";
@@ -73,6 +74,8 @@ export function createFurnitureHooks(
       getViewerScope: () => state.list.recordingViewerScope,
       getRuntimeEnvironment: runtimeEnvironment,
       getSoundTracks: () => roomMusicTracks(state.list.current, state.list.rooms),
+      // As loud as the room's music. Whoever has turned that down to nothing still wants to hear a record.
+      getSoundVolume: () => ops.musicVolume() || START_MUSIC_VOLUME,
       onSoundOwnership: ops.lendMusic,
       getBoardScope: bridge.boardScope,
       getLocalAlbumScope: bridge.localAlbumScope,

@@ -1,4 +1,4 @@
-import { clamp } from "../../../lib/numbers.ts";
+import { clamp } from "./numbers.ts";
 
 export interface StreamVolumeOptions {
   /** Without it the levels stay on the elements. */
@@ -75,7 +75,12 @@ export function createStreamVolume({ Context, onInterrupted, onRecovered }: Stre
 
   function openEngine(): AudioContext | undefined {
     if (!Context) return undefined;
-    context ??= new Context({ latencyHint: "playback" });
+    try {
+      context ??= new Context({ latencyHint: "playback" });
+    } catch {
+      // As without an engine, then.
+      return undefined;
+    }
     context.onstatechange = () => {
       if (suspending === 0) setInterrupted(context?.state !== "running");
     };
