@@ -32,17 +32,19 @@ const CHORDS = [
 const CHORD_SECONDS = 9;
 const TUNE = [69, 71, 74, 76, 78, 81, 83, 86];
 
+/** What still rings at the end sounds on at the start; the ends fade, as players leave a gap there. */
 function inSpace(dry: Stereo, lufs: number): Stereo {
-  const wet = reverb(dry, { seconds: 5, wet: 0.45 });
-  return levelled(wet.map((channel) => fade(channel, 0.8, 2.5)) as Stereo, lufs);
+  const wet = reverb(dry, { seconds: 5, wet: 0.45, loop: true });
+  return levelled(wet.map((channel) => fade(channel, 0.1, 0.1)) as Stereo, lufs);
 }
 
 export function planetCarpet(): Stereo {
-  const track = silence(CHORDS.length * CHORD_SECONDS + 3);
+  const track = silence(CHORDS.length * CHORD_SECONDS);
   for (const [bar, chord] of CHORDS.entries()) {
     for (const [n, note] of chord.entries()) {
       const voice = fade(pad(note, CHORD_SECONDS + 0.5), 2.5, 2.5);
-      place(track, voice, { at: bar * CHORD_SECONDS + 0.2 * n, pan: n % 2 ? 0.6 : -0.6 });
+      const at = bar * CHORD_SECONDS + 0.2 * n;
+      place(track, voice, { at, pan: n % 2 ? 0.6 : -0.6, wrap: true });
     }
   }
   return inSpace(track, -18);

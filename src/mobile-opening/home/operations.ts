@@ -111,6 +111,11 @@ export interface TimePanelOperations {
   renderTimeUI(position: number, forceInput?: boolean): void;
   /** Only the board and those who follow the clock's minutes. */
   renderTimeBoard(position: number): void;
+  /**
+   * Lets the room sound as its weather and its hour do. A chosen hour counts at once, not those that the
+   * light passes on its way there.
+   */
+  updateRoomSound(): void;
   /** The visitor's choice; the clock stops being live. */
   setTimeMode(position: number, immediate?: boolean): void;
   sliderTime(): number;

@@ -29,16 +29,11 @@ export function createAmbient(
   function startWeather() {
     latePart(async () => {
       const { createRoomWeather } = await make.importWeather();
-      const weather = createRoomWeather(board, updateSound);
+      const weather = createRoomWeather(board, ops.updateRoomSound);
       peers.weather = weather;
       onPageLeft(weather.dispose);
       void weather.show(state.list.current?.community?.location);
     });
-  }
-
-  function updateSound() {
-    const { minutes } = peers.clock.state();
-    peers.soundscape?.environment({ minutes, code: peers.weather?.state().code });
   }
 
   /** It comes with the ambient mode, which takes an entry until then. */

@@ -62,3 +62,13 @@ test("keys and assistive tools ease to exactly their value", () => {
   timeSlider.dispatchEvent(new KeyboardEvent("keydown", { key: "End", bubbles: true }));
   expect(ops.requestLighting).toHaveBeenLastCalledWith(2, false);
 });
+
+test("what is heard outside changes once for a chosen hour, and follows the light where a room lacks it", () => {
+  const heard: (number | undefined)[] = [];
+  const environment = ({ minutes }: { minutes?: number }) => heard.push(minutes);
+  const clock = { state: () => ({ mode: "preview", minutes: 1320 }) };
+  Object.assign(home.peers, { clock, soundscape: { environment } });
+  Object.assign(home.state.lighting, { targetTime: 0 });
+  for (const position of [1.6, 0.8, 0]) ops.renderTimeUI(position);
+  expect(heard).toEqual([720, 720, 720]);
+});

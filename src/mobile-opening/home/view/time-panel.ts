@@ -159,7 +159,16 @@ export function createTimePanel(
     elements.timeNow.hidden = live;
     peers.screensaver.updateTime(live ? clock : sceneTime(position));
     peers.weather?.setMinutes(minutes);
-    peers.soundscape?.environment({ minutes, code: peers.weather?.state().code });
+    updateRoomSound();
+  }
+
+  function updateRoomSound() {
+    const { mode, minutes } = peers.clock.state();
+    const chosen = sceneTime(home.state.lighting.targetTime);
+    peers.soundscape?.environment({
+      minutes: mode === "live" ? minutes : chosen.minutes,
+      code: peers.weather?.state().code,
+    });
   }
 
   function changeTheme(mode: Light) {
@@ -183,6 +192,7 @@ export function createTimePanel(
     startTimePanel,
     renderTimeUI,
     renderTimeBoard,
+    updateRoomSound,
     setTimeMode,
     endTimeDrag,
     sliderTime: () => slider.valueAsNumber,
