@@ -32,6 +32,7 @@ test("subscribers follow the account product, its panels and the page", async ()
   bind('<div id="opening-product-app"></div>').subscribe(heard);
   publishRoomEntryProtection(window, { ready: true });
   publishRoomEntryProtection(window, { ready: true, blocked: false });
+  sendPageEvent("marquil:opening-action", { action: "favorite" });
   sendPageEvent("marquil:opening-action", { action: "mine" });
   sendPageEvent("marquil:opening-panel", { active: false });
   expect(heard.mock.calls.flat()).toEqual([false, false, true, false, true]);

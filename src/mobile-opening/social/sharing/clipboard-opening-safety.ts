@@ -72,7 +72,9 @@ export function bindClipboardOpeningSafety({
   const options = { target: host, signal };
   onPageEvent("marquil:room-entry-safety", evaluate, options);
   onPageEvent("marquil:opening-ready", evaluate, options);
-  onPageEvent("marquil:opening-action", () => setPanel(true), options);
+  // A like opens no screen, whose end a host would have to tell.
+  const followAction = ({ action }: { action: string }) => action !== "favorite" && setPanel(true);
+  onPageEvent("marquil:opening-action", followAction, options);
   onPageEvent("marquil:opening-panel", followPanel, options);
   onPageEvent("marquil:opening-shell-error", () => setPanel(false), options);
   host.addEventListener("pageshow", evaluate, { signal });
