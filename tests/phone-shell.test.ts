@@ -145,6 +145,29 @@ test("the link that launched the app leads to its room, once in a run", async ()
   expect(page.url()).toContain(other);
 });
 
+test("a link opens its room again once the visitor has gone on, but not under their feet", async () => {
+  const shell = phone("android-cn");
+  const reads = () => shell.callsOf("MarquilHost.readClipboardText").length;
+  const page = await startInRoom(shell);
+  await poll(reads).toBe(1);
+  await page.evaluate(() => Reflect.set(window, "isSamePage", true));
+  const isSamePage = () => page.evaluate(() => Reflect.get(window, "isSamePage") === true);
+  const link = `marquil://room?room=${roomId(0)}`;
+  await shell.openUrl(link);
+  await shell.setActive(false);
+  shell.device.clipboard = `${site.origins.cnShare}/?id=${roomId(0)}&source=ruskel_tool`;
+  await shell.setActive(true);
+  await poll(reads).toBe(2);
+  await page.locator("#next:enabled").click();
+  await page.locator(`#viewport:not([data-room-id="${roomId(0)}"])`).waitFor();
+  expect(await isSamePage()).toBe(true);
+
+  await shell.openUrl(link);
+  await poll(isSamePage).toBe(false);
+  await waitForRoom(page, "ready");
+  expect(await data(page, "roomId")).toBe(roomId(0));
+});
+
 describe.each(["android-cn", "ios-global"] as const)("in the app %s", (distribution) => {
   const isAndroid = distribution === "android-cn";
 

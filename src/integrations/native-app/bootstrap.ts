@@ -15,7 +15,7 @@ import {
   type NativeRoomEntry,
   nativeClipboardReader,
 } from "./links/native-clipboard-entry.ts";
-import { nativeClipboardRoomLink, nativeRoomLinkQuery } from "./links/room-links.ts";
+import { namesRoom, nativeClipboardRoomLink, nativeRoomLinkQuery } from "./links/room-links.ts";
 import { bindNativePhotoExport, bindNativeVideoExport } from "./media/media-export.ts";
 import { installShareFunctions } from "./media/native-share.ts";
 import { type NativePlatform, shellPlugin } from "./native-shell.ts";
@@ -85,10 +85,28 @@ function bindSystemBars(platform: NativePlatform): void {
   document.head.append(style);
 }
 
+/** The id of the room that the visitor has in front: empty on the planet, undefined until one is chosen. */
+function roomInFront(): string | undefined {
+  if (document.querySelector(".phone.plaza-active")) return "";
+  return document.getElementById("viewport")?.dataset.roomId;
+}
+
+function currentQuery(): string {
+  const room = roomInFront();
+  // The address goes on naming the first room when the visitor has left it for another.
+  return room === undefined || namesRoom(location.search, room) ? location.search : "";
+}
+
+/** False where the room is in front already: whoever copies its link and comes back isn't to wait for it. */
+function openRoom(query: string): boolean {
+  if (namesRoom(query, roomInFront())) return false;
+  location.assign(OPENING_PAGE + query);
+  return true;
+}
+
 function bindRoomEntry({ native, storage }: NativeAppHost): NativeRoomEntry {
   const profile = nativeProfile();
   const clipboardSupported = native.clipboardRead === true;
-  const currentQuery = () => location.search;
   const safety = bindClipboardOpeningSafety({ window, document });
   const entry = createShareClipboardEntry({
     parse: (text) => nativeClipboardRoomLink(text, profile),
@@ -96,7 +114,8 @@ function bindRoomEntry({ native, storage }: NativeAppHost): NativeRoomEntry {
     storage,
     currentQuery,
     canNavigate: safety.safe,
-    navigate: (query) => location.assign(`${OPENING_PAGE}?${query}`),
+    // Unlike an opened link's, the clipboard's query comes without its question mark.
+    navigate: (query) => openRoom(`?${query}`),
   });
   const binding = bindNativeClipboardEntry({
     window,
@@ -104,8 +123,7 @@ function bindRoomEntry({ native, storage }: NativeAppHost): NativeRoomEntry {
     safety,
     clipboardSupported,
     currentQuery,
-    // Unlike the clipboard's, an opened link's query brings its own question mark.
-    navigate: (query) => location.assign(OPENING_PAGE + query),
+    navigate: openRoom,
   });
   onPageLeft(binding.dispose);
   return binding;
@@ -147,7 +165,9 @@ async function followShell(bridge: NativeAppHost, google: GoogleOAuth, binding: 
   await browser.addListener("closed", () => google.dismiss().catch(ignore));
   await app.addListener("linkOpened", ({ url }) => open(url));
   const launch = await app.launchLink();
-  if (launch?.url && (await isFirstUse(launch.url))) await open(launch.url);
+  // Where the tab can't remember, the address still tells that the link has led here.
+  const url = launch?.url;
+  if (url && roomQuery(url) !== location.search && (await isFirstUse(url))) await open(url);
   const isActive = (await app.activity().catch(ignore))?.isActive === true;
   tellAnalytics(isActive);
   binding.start(isActive);

@@ -33,6 +33,11 @@ function isRoomEndpoint(link: OpenedUrl): boolean {
   );
 }
 
+export function namesRoom(query: string, id: string | undefined): boolean {
+  const locator = new URLSearchParams(query);
+  return ["room", "id", "p"].some((key) => locator.get(key) === id);
+}
+
 const repeats = (query: URLSearchParams, ...keys: string[]) =>
   keys.some((key) => query.getAll(key).length > 1);
 
