@@ -179,6 +179,42 @@ it("picks on a tap, but turns on a drag and only zooms on a pinch", () => {
   expect(onPick).toHaveBeenCalledOnce();
 });
 
+it("takes a tap for the photograph under the finger or right beside it, unless that fades", async () => {
+  const onPick = vi.fn();
+  vi.mocked(fetch).mockImplementation(async () => new Response(null, { status: 404 }));
+  // Small while it waits, as software draws it.
+  host.style.width = host.style.height = "30px";
+  show(252, { onPick });
+  await loaded();
+  run(3904);
+  host.style.cssText += "width:390px;height:844px";
+  sphere.resize();
+  let tiles = sphere.getProjectedTiles();
+  /** How far from the finger the middle of the front photograph lies that it opens. */
+  function tap(x: number, y: number): number | undefined {
+    onPick.mockClear();
+    pointer("pointerdown", x, y);
+    pointer("pointerup", x, y);
+    if (onPick.mock.calls.length === 0) return undefined;
+    const tile = tiles.find(({ id }) => id === onPick.mock.lastCall![0].id);
+    return tile ? Math.hypot(tile.x - x, tile.y - y) : Infinity;
+  }
+  const around = (radius: number, angle: number) =>
+    tap(195 + radius * Math.cos(angle), 406 + radius * Math.sin(angle));
+
+  while (sphere.status.ambientPhase === "idle") {
+    tiles = sphere.getProjectedTiles();
+    run(64);
+  }
+  const staying = new Set(sphere.getProjectedTiles().map(({ id }) => id));
+  const fading = tiles.find(({ id }) => !staying.has(id))!;
+  expect([-12, 0, 12].map((aside) => tap(fading.x + aside, fading.y))).toEqual(Array(3));
+  const offsets = Array.from({ length: 200 }, (_, at) => around(10.5 * Math.sqrt(at), 2.4 * at));
+  expect(offsets.filter((offset) => Number(offset) < 24).length).toBeGreaterThan(180);
+  expect(offsets).not.toContain(Infinity);
+  expect(Array.from({ length: 40 }, (_, at) => around(168, at)).filter(Boolean)).toEqual([]);
+});
+
 it("reads six covers at most across a hiding, and leaves failed and foreign ones their placeholders", async () => {
   const held = vi
     .mocked(fetch)
