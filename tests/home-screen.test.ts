@@ -55,6 +55,24 @@ test.each(["zh-CN", "de-DE", "fr-FR", "id-ID", "th-TH"])(
   },
 );
 
+/** Whether the browser may not magnify the page by fingers in the room's middle. */
+const keepsFingers = (page: Page) =>
+  page.evaluate(() => {
+    const middle = document.elementFromPoint(195, 350);
+    return [...document.querySelectorAll("*")]
+      .filter((element) => element.contains(middle))
+      .some((element) => getComputedStyle(element).touchAction === "none");
+  });
+
+test("two fingers can't magnify the black cover, and with it the page that follows", async () => {
+  const page = await site.visit("/app/", {
+    withStartup: true,
+    before: (page) => page.route("**/hashed/*.js", () => {}),
+  });
+  await page.locator("main").waitFor({ state: "attached" });
+  expect(await keepsFingers(page)).toBe(true);
+});
+
 test("two fingers belong to the room, also while it loads, and to the browser once the page is magnified", async () => {
   let letRoomCome = () => {};
   const held = new Promise<void>((resolve) => (letRoomCome = resolve));
@@ -62,21 +80,13 @@ test("two fingers belong to the room, also while it loads, and to the browser on
     ...{ savesData: true, unseen: true },
     before: (page) => page.route("**/*.glb*", (route) => held.then(() => route.continue())),
   });
-  /** Where the browser may not magnify the page, above the room's middle in the document. */
-  const kept = () =>
-    page.evaluate(() => {
-      const middle = document.elementFromPoint(195, 350);
-      return [...document.querySelectorAll("*")]
-        .filter((element) => element.contains(middle))
-        .some((element) => getComputedStyle(element).touchAction === "none");
-    });
   await waitForRoom(page, "loading");
-  expect(await kept()).toBe(true);
+  expect(await keepsFingers(page)).toBe(true);
   letRoomCome();
   await waitForRoom(page, "ready");
-  expect(await kept()).toBe(true);
+  expect(await keepsFingers(page)).toBe(true);
   await page.evaluate(() => document.documentElement.toggleAttribute("data-magnified"));
-  expect(await kept()).toBe(false);
+  expect(await keepsFingers(page)).toBe(false);
 });
 
 test("a page magnified over the comments can be moved and made small again, also after a reload", async () => {
@@ -112,8 +122,12 @@ test("a page magnified over the comments can be moved and made small again, also
   await page.locator("#commentsDialog[open]").waitFor();
   await move(
     (way) => apart(195, 600, 40 + way),
-    ({ scale }) => scale > 1.5,
+    ({ scale }) => scale > 2.5,
   );
+  // That much of the page is too little for a list.
+  await expect
+    .poll(() => page.locator("#commentsList").evaluate((list) => list.clientWidth))
+    .toBe(350);
   await page.keyboard.press("Escape");
   await page.locator("#commentsDialog:not([open])").waitFor({ state: "attached" });
 
