@@ -150,6 +150,21 @@ const SONG_HEARD = `songs.some(({ element, ear }) => {
   return !element.paused && !element.muted && samples.some((sample) => Math.abs(sample) > 0.001);
 })`;
 
+/** Whether Chinese in a box as wide as five signs begins a line with its second comma. */
+const LOSES_COMMA = `(() => {
+  document.documentElement.lang = "zh-CN";
+  const box = document.body.appendChild(document.createElement("p"));
+  box.style.cssText = "position: absolute; width: 5em";
+  box.append("晨光，沙发，窗");
+  const [sign, comma] = [4, 5].map((start) => {
+    const range = document.createRange();
+    range.setStart(box.firstChild, start);
+    range.setEnd(box.firstChild, start + 1);
+    return range.getBoundingClientRect().bottom;
+  });
+  return comma > sign;
+})()`;
+
 /** The first half of the long visit, then night and the next room. Pictures go to `test-results/`. */
 export async function visit(name: string, browser: Driver, address: string): Promise<void> {
   const visitor = createVisitor(name, browser);
@@ -171,5 +186,6 @@ export async function visit(name: string, browser: Driver, address: string): Pro
   await see(`${READY}:not([data-room-id="${first}"])`);
   await eventually(() => look("next-room"));
   await until(SONG_HEARD);
+  assert.equal(await browser.evaluate(LOSES_COMMA), false);
   await failOnErrors(browser);
 }
