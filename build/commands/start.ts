@@ -23,7 +23,7 @@ export async function run(): Promise<void> {
     origins: localOrigins(port),
     ...worldSettings(world),
   });
-  const { origins } = await startServer({ siteDir, worldDir, port });
+  const { origins } = await startServer({ siteDir, worldDir, port, tunedStores: true });
   console.log(`Open ${origins.productWeb}/app/ (Ctrl-C ends it)`);
 }
 

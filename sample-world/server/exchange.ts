@@ -41,7 +41,10 @@ export function faultyAnswer(fault: Fault | undefined): Response | undefined {
   return Response.json({ code: String(fault.status) }, { status: fault.status, headers });
 }
 
-/** Any page may read any answer, without credentials; bodies go out as they are stored. */
+/**
+ * Any page may read any answer, without credentials. As object stores do, this says so only to a request
+ * that tells where it comes from: a picture that an element has fetched is kept without such a right.
+ */
 export async function send(
   response: ServerResponse,
   answer: Response,
@@ -50,10 +53,11 @@ export async function send(
   const body = Buffer.from(await answer.arrayBuffer());
   if (fault === "flip") body[body.length >> 1] ^= 0xff;
   response.writeHead(answer.status, {
-    "access-control-allow-origin": "*",
-    "access-control-expose-headers": "content-encoding, content-length, content-range, retry-after",
+    ...(response.req.headers.origin && {
+      "access-control-allow-origin": "*",
+      "access-control-expose-headers": "retry-after",
+    }),
     "cache-control": "no-cache",
-    "content-encoding": "identity",
     "content-length": body.length,
     ...Object.fromEntries(answer.headers),
     ...(fault === "flip" && KEEP),

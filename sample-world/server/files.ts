@@ -51,14 +51,10 @@ function safePath(path: string): string | undefined {
   return inside.includes("\0") || inside.split(sep).includes("..") ? undefined : inside;
 }
 
-export const contentType = (name: string) => types[extname(name)] ?? "application/octet-stream";
+const contentType = (name: string) => types[extname(name)] ?? "application/octet-stream";
 
 /** The file, or the one range of it that the request asks for: players seek by ranges. */
-export function fileResponse(
-  request: Request,
-  name: string,
-  bytes: Uint8Array<ArrayBuffer>,
-): Response {
+function fileResponse(request: Request, name: string, bytes: Uint8Array<ArrayBuffer>): Response {
   const headers = { "content-type": contentType(name), "accept-ranges": "bytes" };
   const asked = /^bytes=(\d*)-(\d*)$/.exec(request.headers.get("range") ?? "");
   if (!asked || (!asked[1] && !asked[2])) return new Response(bytes, { headers });
@@ -75,15 +71,15 @@ export function fileResponse(
   });
 }
 
-/** Tag of a text's content → the text, compressed. */
+/** Tag of a file's content → the file, compressed. */
 const compressed = new Map<string, Uint8Array<ArrayBuffer>>();
-const isText = (name: string) => /^text|json|svg/.test(contentType(name));
+const isPacked = (name: string) => /^text|json|svg|gltf/.test(contentType(name));
 
 /**
- * A file of the site as a delivery network sends it: texts compressed, and nothing at all when the
+ * A file as a delivery network sends it: texts and models compressed, and nothing at all when the
  * browser has it already.
  */
-export function pageFileResponse(
+export function networkFileResponse(
   request: Request,
   name: string,
   bytes: Uint8Array<ArrayBuffer>,
@@ -91,7 +87,7 @@ export function pageFileResponse(
   const etag = `"${createHash("sha1").update(bytes).digest("base64url")}"`;
   if (request.headers.get("if-none-match") === etag) return new Response(null, { status: 304 });
   const zips = request.headers.get("accept-encoding")?.includes("gzip");
-  if (!zips || !isText(name)) {
+  if (!zips || !isPacked(name)) {
     const response = fileResponse(request, name, bytes);
     response.headers.set("etag", etag);
     return response;

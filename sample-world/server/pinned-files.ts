@@ -1,6 +1,6 @@
 /** A deployment that delivers its optional files from the store, named by their digests. */
 import { optionalAssetPolicy, pinOptionalAssets } from "../../build/optional-assets.ts";
-import { fileResponse, findFile } from "./files.ts";
+import { findFile, networkFileResponse } from "./files.ts";
 
 /** Answers for the policy and for the files that it enforces; nothing for any other request. */
 export function pinnedFiles(folder: string): (request: Request) => Promise<Response | undefined> {
@@ -12,6 +12,6 @@ export function pinnedFiles(folder: string): (request: Request) => Promise<Respo
     }
     const pinned = release.assets.find(({ sha256 }) => pathname.includes(`/sha256/${sha256}.`));
     const file = pinned && (await findFile([folder], pinned.path));
-    return file && fileResponse(request, file.name, file.bytes);
+    return file && networkFileResponse(request, file.name, file.bytes);
   };
 }

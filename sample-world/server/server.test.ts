@@ -160,23 +160,30 @@ test("a share in the making passes through its states", async () => {
   expect(reads[1].result).toBeUndefined();
 });
 
-test("stores answer pages of other origins, whole or in ranges, and nothing beside them", async () => {
+test("stores answer as those do that nobody has set up for these pages", async () => {
   const server = await start();
   const store = server.origins.cnModelStore;
   const index = await ask(server, `${store}${root}results.json`);
   expect(JSON.parse(index.body).model_url).toBe(`${store}${root}scene.glb`);
 
-  const part = await ask(server, `${store}${root}scene.glb`, { headers: { range: "bytes=2-4" } });
+  const model = `${store}${root}scene.glb`;
+  const part = await ask(server, model, { headers: { range: "bytes=2-4", origin: "https://a.b" } });
   expect(part).toMatchObject({ status: 206, body: "234" });
   expect(part.headers).toMatchObject({
     "access-control-allow-origin": "*",
-    "content-encoding": "identity",
     "content-range": "bytes 2-4/10",
     "content-type": "model/gltf-binary",
   });
-  const past = await ask(server, `${store}${root}scene.glb`, { headers: { range: "bytes=10-" } });
+  const past = await ask(server, model, { headers: { range: "bytes=10-" } });
   expect(past.status).toBe(416);
-  expect((await ask(server, `${store}/%2e%2e/secret`)).status).toBe(404);
+  const packed = await ask(server, model, { headers: { "accept-encoding": "gzip" } });
+  expect(packed.headers).toMatchObject({ "content-encoding": "gzip" });
+  expect(packed.headers).not.toHaveProperty("access-control-allow-origin");
+  const again = await ask(server, model, {
+    headers: { "if-none-match": `${packed.headers.etag}` },
+  });
+  expect(again.status).toBe(304);
+  expect((await ask(server, `${store}/%2e%2e/secret`)).status).toBe(403);
   expect((await ask(server, `${server.origins.productWeb}/app/`)).body).toContain("page");
 });
 

@@ -16,7 +16,7 @@ import { selfSignedCertificate } from "./certificate.ts";
 import { packageReleases, sceneCatalog, startupArt } from "./content.ts";
 import { faultyAnswer, preflight, readRequest, send } from "./exchange.ts";
 import { createFaults, type FaultSwitches } from "./faults.ts";
-import { fileResponse, findFile, pageFileResponse } from "./files.ts";
+import { findFile, networkFileResponse } from "./files.ts";
 import { inLanguageOf } from "./language.ts";
 import { localOrigins } from "./origins.ts";
 import { pinnedFiles } from "./pinned-files.ts";
@@ -47,6 +47,8 @@ export interface ServerOptions {
   heavyRoom?: HeavyRoomOptions;
   /** The website is the built site and nothing else; only the services behind it are played. */
   siteOnly?: boolean;
+  /** The stores are set up as the documents ask; without it they answer as they come. */
+  tunedStores?: boolean;
   /** Turns the policy for optional files on. The site must have been built with this world's pins. */
   pinned?: boolean;
 }
@@ -87,6 +89,8 @@ export async function startServer(options: ServerOptions): Promise<LocalServer> 
     const fault = faults.take(line);
     if (fault === "stall") return;
     if (fault === "drop") return void response.destroy();
+    // The file itself is damaged, not what it was packed into.
+    if (fault === "flip") request.headers.delete("accept-encoding");
     try {
       await send(response, faultyAnswer(fault) ?? (await answer(request)), fault);
     } catch (error) {
@@ -144,7 +148,7 @@ async function makeFirstHeavy(
 /** Each role answers under its own name; whatever has no role gets the pages. */
 function byHost(
   origins: DeploymentOrigins,
-  { siteDir, worldDir, siteOnly }: ServerOptions,
+  { siteDir, worldDir, siteOnly, tunedStores }: ServerOptions,
   world: WorldIndex,
   backend: Backend,
   releases: readonly object[],
@@ -156,7 +160,8 @@ function byHost(
   const pages = siteOnly
     ? underPolicy(siteDir, builtFiles([siteDir]))
     : siteFiles([siteDir, join(worldDir, "site")], origins, world);
-  const store = storeFiles(worldDir, origins);
+  const files = storeFiles(worldDir, origins);
+  const store = tunedStores ? withKnownLengths(files) : files;
   assign(store, "cnModelStore", "globalModelStore", "cnRoomBakeStore");
   assign(
     (request) =>
@@ -202,16 +207,27 @@ async function readObjects(worldDir: string, modelUrl: string) {
   return file && JSON.parse(new TextDecoder().decode(file.bytes));
 }
 
+/** Answers as object stores do that nobody has set up for these pages. */
 function storeFiles(worldDir: string, origins: DeploymentOrigins): Handler {
   return async (request) => {
-    const file = await findFile(
-      [join(worldDir, "store"), MUSIC_STORE],
-      new URL(request.url).pathname,
-    );
-    if (!file) return new Response(null, { status: 404 });
-    if (!file.name.endsWith(".json")) return fileResponse(request, file.name, file.bytes);
+    const { pathname } = new URL(request.url);
+    const file = await findFile([join(worldDir, "store"), MUSIC_STORE], pathname);
+    // Whoever may not list the files isn't told either which there are.
+    if (!file) return new Response(null, { status: 403 });
+    if (!file.name.endsWith(".json")) return networkFileResponse(request, file.name, file.bytes);
     const text = withStores(new TextDecoder().decode(file.bytes), origins);
-    return fileResponse(request, file.name, new TextEncoder().encode(text));
+    return networkFileResponse(request, file.name, new TextEncoder().encode(text));
+  };
+}
+
+/** Only where a page can tell that a file isn't packed does its loading bar move. */
+function withKnownLengths(files: Handler): Handler {
+  return async (request) => {
+    request.headers.delete("accept-encoding");
+    const response = await files(request);
+    response.headers.set("content-encoding", "identity");
+    response.headers.set("access-control-expose-headers", "content-encoding");
+    return response;
   };
 }
 
@@ -223,7 +239,7 @@ function builtFiles(folders: readonly string[]): Handler {
   return async (request) => {
     const file = await findFile(folders, releasePath(new URL(request.url).pathname));
     if (!file) return new Response("Not found", { status: 404 });
-    return pageFileResponse(request, file.name, file.bytes);
+    return networkFileResponse(request, file.name, file.bytes);
   };
 }
 
