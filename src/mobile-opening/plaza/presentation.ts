@@ -99,13 +99,17 @@ export function createPresentation(parts: PresentationParts) {
     return true;
   }
 
-  /** Everything comes to rest until the plaza renders again. */
-  function pause() {
+  /** Everything but the music stands still until the plaza renders again. */
+  function rest() {
     fold.finish({ commit: true });
     travel.halt();
     comb.restOn();
     view.render();
     planet.pause();
+  }
+
+  function pause() {
+    rest();
     audio.pause();
   }
 
@@ -131,6 +135,7 @@ export function createPresentation(parts: PresentationParts) {
   return {
     preview,
     open,
+    rest,
     pause,
     close,
     coverHost,

@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { DiceDraw, DiceRoom, NearbyResult } from "../places/discovery-records.ts";
 import type { DiceRequest } from "../places/location-discovery.ts";
+import { createPlanetAudio } from "../sound/planet-audio.ts";
 import { startTestPlaza, testRooms } from "../test-plaza.ts";
 
 function drawOf(id: string): DiceDraw {
@@ -137,6 +138,21 @@ test("a selected room far down the list is told from one abroad", async () => {
   expect(find(".hex-place").textContent).toBe("中国 · 杭州 · 西湖区");
   await pass(10);
   expect(find(".hex-place").textContent).toBe("杭州 · 西湖区");
+});
+
+test("the plaza's music goes on while somebody searches, and ends with the plaza", async () => {
+  const silence = vi.fn();
+  const { plaza, says, openPanel } = startTestPlaza({
+    audioFactory(options) {
+      const audio = createPlanetAudio(options);
+      return Object.assign(audio, { pause: silence });
+    },
+  });
+  plaza.open();
+  await openPanel(".hex-search");
+  expect([says.searchOpen, silence.mock.calls.length]).toEqual(["true", 0]);
+  plaza.close();
+  expect(silence).toHaveBeenCalled();
 });
 
 test("the list of people comes back as it was after a profile, but not for another account", async () => {

@@ -44,7 +44,7 @@ export function createDiscovery(parts: DiscoveryParts) {
     mark(panel, { searchOpen: open });
     if (open) {
       picker.close();
-      presentation.pause();
+      presentation.rest();
     } else if (state.active && !document.hidden) view.render();
   }
 
