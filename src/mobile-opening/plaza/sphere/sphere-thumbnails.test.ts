@@ -16,6 +16,8 @@ const ID = "0123456789abcdef".repeat(2);
 const WEB = "https://page.example/app/";
 const SHELL = "tolvane://localhost/mobile-opening/index.html";
 const baked = `${deploymentOrigins.cnModelStore}/room-bake-compute/${ID}/ab/cover.webp`;
+/** Another of the folders that rooms are published in. */
+const elsewhere = `${deploymentOrigins.cnRoomBakeStore}/room-bake/success/202601/${ID}/${"a".repeat(24)}/covers/day.webp`;
 const uploaded = `${deploymentOrigins.cnUploadStore}/ruskel_tool/prod/user_resources/usr_${"x".repeat(20)}/${ID}.png`;
 const request = (value: string, base: string) =>
   sphereThumbnailRequest(value, base, new URL(base).origin);
@@ -23,6 +25,7 @@ const request = (value: string, base: string) =>
 it.each([
   ["cover.webp?v=2", WEB, "same-origin"],
   [baked, WEB, "omit"],
+  [elsewhere, WEB, "omit"],
   [uploaded, WEB, "omit"],
   [`thumbnails/${ID}.webp`, SHELL, "omit"],
 ])("reads %s from %s with credentials %s", (value, base, credentials) => {

@@ -1,6 +1,7 @@
 import { deploymentOrigins, SHELL_SCHEME } from "../../../distribution/deployment-origins.ts";
 import { abortError, unlessAborted } from "../../../lib/abort.ts";
 import { clamp, finiteOr } from "../../../lib/numbers.ts";
+import { bakedAssetRevision } from "../../room-files/baked-revisions.ts";
 import type { EditorialCrop, PixelRect } from "./sphere-types.ts";
 
 /** Side of the square that editorial crops are measured in. */
@@ -41,6 +42,7 @@ const inShell = ({ protocol, host }: URL) => protocol === SHELL_SCHEME && host =
 
 function isPublicCover(url: URL, given: string): boolean {
   const { cnModelStore, cnUploadStore } = deploymentOrigins;
+  if (bakedAssetRevision(url.href)) return true;
   if (url.origin === cnModelStore) return BAKED_COVER.test(url.pathname);
   // An exact match leaves no room for what the URL parser would have dropped or rewritten.
   return given === cnUploadStore + url.pathname && UPLOADED_COVER.test(url.pathname);
