@@ -254,6 +254,17 @@ it("never unfolds an author's few bytes to a picture that ends the page on a pho
   expect(sphere.status).toMatchObject({ loadedCount: 1, failedCount: 1 });
 });
 
+it("reads a cover past the browser's cache, which may hold it without access rights", async () => {
+  vi.mocked(fetch).mockImplementation(async (_, init) => {
+    if (init?.cache !== "reload") throw new TypeError("No access");
+    return redCover();
+  });
+  const folder = `${deploymentOrigins.cnModelStore}/room-bake-compute/${"0".repeat(32)}/a`;
+  show(1, { getImageUrl: () => `${folder}/cover.webp` });
+  await loaded();
+  expect(sphere.status.loadedCount).toBe(1);
+});
+
 it("asks again for the covers that failed once the line is back, and only then", async () => {
   vi.mocked(fetch).mockRejectedValue(new TypeError("no line"));
   show(20);
