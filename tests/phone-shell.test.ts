@@ -22,9 +22,10 @@ const roomId = (index: number) => site.world.rows[index]!.public_share_id;
 const booted = (page: Page) =>
   page.waitForFunction(() => window.__MARQUIL_NATIVE_READY__?.then(() => true));
 
-async function startApp(shell: PhoneShell, path: string): Promise<Page> {
+async function startApp(shell: PhoneShell, path: string, alterShell?: () => void): Promise<Page> {
   const page = await site.visit("/oauth/google/callback/index.html", { savesData: true });
   await attachWebView(shell, page);
+  if (alterShell) await page.addInitScript(alterShell);
   await page.goto(site.origins.nativeApp + path);
   await booted(page);
   return page;
@@ -143,6 +144,25 @@ test("the link that launched the app leads to its room, once in a run", async ()
   await page.goto(other);
   await waitForRoom(page, "ready");
   expect(page.url()).toContain(other);
+});
+
+test("back and links work in a plain shell that never confirms who hears of taps on notices", async () => {
+  const shell = phone("android-cn");
+  for (const service of ["BrowserSheet", "Connection"]) delete shell.port.plugins[service];
+  const page = await startApp(shell, `/mobile-opening/index.html?room=${roomId(0)}`, () => {
+    const port = window.__MARQUIL_SHELL__;
+    const listen = port?.listen;
+    if (!port || !listen) return;
+    port.listen = async (plugin, ...rest) => {
+      const registration = await listen(plugin, ...rest);
+      return plugin === "Notices" ? new Promise(() => {}) : registration;
+    };
+  });
+  await waitForRoom(page, "ready");
+  await shell.pressBack();
+  await poll(() => shell.callsOf("AppLife.minimise")).toHaveLength(1);
+  await shell.openUrl(`marquil://room?room=${roomId(1)}`);
+  await page.waitForURL(new RegExp(`room=${roomId(1)}`));
 });
 
 test("a link opens its room again once the visitor has gone on, but not under their feet", async () => {

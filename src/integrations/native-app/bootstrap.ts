@@ -18,7 +18,7 @@ import {
 import { namesRoom, nativeClipboardRoomLink, nativeRoomLinkQuery } from "./links/room-links.ts";
 import { bindNativePhotoExport, bindNativeVideoExport } from "./media/media-export.ts";
 import { installShareFunctions } from "./media/native-share.ts";
-import { type NativePlatform, shellPlugin } from "./native-shell.ts";
+import { hasPlugin, type NativePlatform, shellPlugin, untilListening } from "./native-shell.ts";
 import { createNativeNotifications } from "./notifications/notifications.ts";
 import { createReadiness, type NativeReadiness } from "./readiness.ts";
 import type { NativeRuntimeInfo } from "./shell-plugins.ts";
@@ -156,14 +156,18 @@ async function followShell(bridge: NativeAppHost, google: GoogleOAuth, binding: 
     bridge.firstPartyAnalytics?.setActive(isActive);
   };
 
-  await app.addListener("activity", ({ isActive }) => {
-    tellAnalytics(isActive);
-    binding.setActive(isActive);
-    sendPageEvent("marquil:native-state", { isActive });
-  });
-  await app.addListener("backPressed", goBack);
-  await browser.addListener("closed", () => google.dismiss().catch(ignore));
-  await app.addListener("linkOpened", ({ url }) => open(url));
+  await untilListening(
+    app.addListener("activity", ({ isActive }) => {
+      tellAnalytics(isActive);
+      binding.setActive(isActive);
+      sendPageEvent("marquil:native-state", { isActive });
+    }),
+    app.addListener("backPressed", goBack),
+    app.addListener("linkOpened", ({ url }) => open(url)),
+    hasPlugin("BrowserSheet")
+      ? browser.addListener("closed", () => google.dismiss().catch(ignore))
+      : undefined,
+  );
   const launch = await app.launchLink();
   // Where the tab can't remember, the address still tells that the link has led here.
   const url = launch?.url;
@@ -171,7 +175,10 @@ async function followShell(bridge: NativeAppHost, google: GoogleOAuth, binding: 
   const isActive = (await app.activity().catch(ignore))?.isActive === true;
   tellAnalytics(isActive);
   binding.start(isActive);
-  await shellPlugin("Connection").addListener("changed", (status) =>
-    sendPageEvent("marquil:native-network", status),
+  if (!hasPlugin("Connection")) return;
+  await untilListening(
+    shellPlugin("Connection").addListener("changed", (status) =>
+      sendPageEvent("marquil:native-network", status),
+    ),
   );
 }

@@ -1,4 +1,5 @@
 /** The one port to the phone shell: its platform, and its plugins by name. */
+import { abortableDelay } from "../../lib/abort.ts";
 import type { ShellPlugins } from "./shell-plugins.ts";
 
 export type NativePlatform = "android" | "ios";
@@ -44,4 +45,14 @@ export function shellPlugin<Name extends keyof ShellPlugins>(name: Name): ShellP
       plugin[operation] = (options?: unknown) => shell.call(name, operation, options);
   }
   return plugin as unknown as ShellPlugins[Name];
+}
+
+/** A shell that never confirms a listener may call it all the same. */
+const LISTEN_PATIENCE_MS = 5000;
+
+/** Waits until the shell has taken on all of these listeners, or is silent about one; rejects if it refuses one. */
+export async function untilListening(
+  ...registrations: (Promise<unknown> | undefined)[]
+): Promise<void> {
+  await Promise.race([Promise.all(registrations), abortableDelay(LISTEN_PATIENCE_MS)]);
 }

@@ -2,7 +2,7 @@
 import type { NativeIosApiDeployment } from "../../../distribution/native-ios-api-deployment.ts";
 import { agreesWith } from "../../../lib/record-forms.ts";
 import type { Listeners } from "../listeners.ts";
-import type { Registration } from "../native-shell.ts";
+import { type Registration, untilListening } from "../native-shell.ts";
 import type { Answer, AppIdentity, NativeTransportPlugin } from "../shell-plugins.ts";
 import { isInstalled } from "./host-options.ts";
 
@@ -112,9 +112,10 @@ async function verify(transport: Transport): Promise<NativeTransportPlugin> {
   transport.port = plugin;
   transport.state = { ...state };
   transport.bound = true;
-  transport.registration = await plugin.addListener?.("nativeTransportStateChanged", (next) =>
+  const listening = plugin.addListener?.("nativeTransportStateChanged", (next) =>
     hearState(transport, next),
   );
+  await untilListening(listening?.then((made) => (transport.registration = made)));
   publish(transport);
   return plugin;
 }

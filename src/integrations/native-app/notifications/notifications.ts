@@ -3,7 +3,7 @@ import { sendPageEvent } from "../../../lib/page-events.ts";
 import { canonicalContentLocale } from "../../../localization/catalog-locales.ts";
 import { committedRequestLocale } from "../../../localization/request-locale.ts";
 import { createListeners } from "../listeners.ts";
-import { nativePlatform, shellPlugin } from "../native-shell.ts";
+import { nativePlatform, shellPlugin, untilListening } from "../native-shell.ts";
 import { createSerialQueue } from "../serial-queue.ts";
 import type { HostPlugin, Notice, NoticesPlugin, PushPlugin } from "../shell-plugins.ts";
 import { type NotificationEvent, notificationEvent, notificationId } from "./notification-event.ts";
@@ -125,8 +125,13 @@ export async function createNativeNotifications(
     sendPageEvent("marquil:notification-open", undefined, { target: events });
   }
 
-  await plugin.addListener("tapped", (notice) => capture(notificationEvent(notice?.extra)));
-  const remote = await pushRegistration(platform, dependencies, capture);
+  const tapped = plugin.addListener("tapped", (notice) =>
+    capture(notificationEvent(notice?.extra)),
+  );
+  const [remote] = await Promise.all([
+    pushRegistration(platform, dependencies, capture),
+    untilListening(tapped),
+  ]);
 
   return {
     available: true,
