@@ -6,15 +6,28 @@
  *   (`login-visible`, `login-hidden`) and at its end a `startup-enter`: the start waits for both.
  * - `plaza-account-probe` with a `plaza-account-state`, `recommendation-scope-request` with a
  *   `recommendation-scope`, `current-character-request` with a `current-character`; and each of these
- *   answers again whenever somebody signs in or out, after a `plaza-account-changed`.
+ *   answers again whenever somebody signs in or out, in the same turn as a `plaza-account-changed`.
  * - `opening-action` with its screen between two `opening-panel`, or an `opening-shell-error`. Say
- *   `retainScene` of a sheet behind which the room is to stay, or it loads again.
+ *   `retainScene` of a sheet behind which the room is to stay, or it loads again. What shows no screen
+ *   ends with an `opening-panel` of false as well.
  * - `open-companions` with a choice of people or pets in the given place.
  * - Wherever it signs somebody in, it links to `mobile.html`, which has the privacy policy and the terms.
+ *
+ * Its sheets are modal dialogs, or the page beneath goes on taking presses and keys. The one that signs
+ * in has the class `mobile-login-sheet`, by which the start knows it. Comments are a modal dialog too:
+ * a `plaza-login` closes them for a sign-in, and the `opening-panel` of false after it brings them back.
  *
  * What else it may answer, the page does without: `plaza-account-request` (comments and favourites),
  * `opening-favorite-observe`, `space-interactions-request`, the author spaces, and the requests about
  * places, which are sent once `MARQUIL_LOCATION_DISCOVERY_EVENTS_ENABLED` is true.
+ *
+ * What it may do of its own accord:
+ *
+ * - Change the language: `display-locale-changed` says how.
+ * - Say whose people and pets the visitor has: a `CompanionAccount` at
+ *   `globalThis[Symbol.for("marquil.companion-account/v1")]`, then `companions-change`.
+ * - Offer newer packages of the phone app: `mountOpeningPackageUpdates` of
+ *   `src/integrations/native-app/updates/package-update-prompt.ts`.
  */
 import { onPageEvent, sendPageEvent } from "../lib/page-events.ts";
 

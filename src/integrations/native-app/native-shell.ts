@@ -11,6 +11,10 @@ export interface InjectedShell {
   plugins: Record<string, readonly string[]>;
   /** Rejects with an error that carries a `code`. */
   call(plugin: string, operation: string, options?: unknown): Promise<unknown>;
+  /**
+   * Keeps `tapped`, `pushOpen` and `linkOpened` until the first listener is there, or the tap that starts the
+   * app is lost.
+   */
   listen(plugin: string, event: string, listener: (data: never) => void): Promise<Registration>;
 }
 
