@@ -181,6 +181,36 @@ test.each([
   expect([shots.mock.calls, camera.position.x]).toEqual([asked, x]);
 });
 
+test.each([
+  ["direct", 2],
+  ["covered", 6],
+])(
+  "a screen that turns has a prop framed anew, after a shape in passing that has no clear view: %s",
+  (way, z) => {
+    const { view, camera, offer, play, told } = setUp(4);
+    const eyes: Record<string, Triple> = { 1: CLOSE, 2: TARGET, 0.5: [-0.5, 1.2, z] };
+    offer("lamp", { shots: (aspect) => [{ eye: eyes[aspect], target: TARGET }] });
+    view.open("lamp", "");
+    play();
+    told();
+    for (const [shape, x] of [
+      [2, CLOSE[0]],
+      [0.5, -0.5],
+    ]) {
+      camera.aspect = shape;
+      play();
+      expect(camera.position.x).toBe(x);
+    }
+    // Told again that it is ready, the content would take the focus from a field.
+    expect([view.snapshot().focus.status, told()]).toEqual([way, ""]);
+    view.cameraWheel(0.1);
+    const { x } = camera.position;
+    camera.aspect = 1;
+    play();
+    expect(camera.position.x).toBe(x);
+  },
+);
+
 test.each<
   [string, { ms?: number; px?: number; second?: true; taken?: true; prevented?: true }, boolean]
 >([

@@ -73,14 +73,12 @@ function planFirst(
 /** When no shot works, the action is used from where the camera stands. */
 export function planFocus(view: ObjectView, open: OpenAction) {
   const { adapter, subject } = open;
-  const { aspect } = view.options.camera;
   if (!adapter.shots && !actionViewingNormal(adapter.action)) {
     view.focus.status = "unknown-facing";
     return;
   }
   view.focus.status = "planning";
-  const shots =
-    adapter.shots?.(aspect) ?? objectSessionShots(framedAction(adapter.action, subject), aspect);
+  const shots = shotsFor(open);
   const way = planFirst(view, open, shots, subject);
   open.meaningfulFocus = way !== undefined;
   view.focus.status = way ?? (shots.length ? "blocked" : "no-shots");
@@ -100,7 +98,7 @@ function contactSubject(
   };
 }
 
-/** Frames a resident who has reached its furniture. False leaves the view as it was. */
+/** Frames a resident who has reached its furniture, or a prop anew. False leaves the view as it was. */
 export function refocus(
   view: ObjectView,
   shots: readonly CameraShot[],
@@ -110,7 +108,8 @@ export function refocus(
   if (!open || view.phase !== "viewing" || view.travel.active || open.refocusing) return false;
   if (orbit.inputActive || isSuspended(view) || !isInWorld(view) || !shots.length) return false;
   const subject =
-    framing && open.subject ? contactSubject(open.subject, framing, shots[0]) : open.subject;
+    open.subject &&
+    (framing ? contactSubject(open.subject, framing, shots[0]) : { ...open.subject });
   const way = planFirst(view, open, shots.slice(0, CONTACT_SHOTS_TRIED), subject);
   if (!way) return false;
   view.focus.status = way;
@@ -138,27 +137,42 @@ export function cancelRefocus(view: ObjectView): boolean {
   return true;
 }
 
-function shotsOrNone({ adapter, aspect }: OpenAction): readonly CameraShot[] {
+function shotsFor({ adapter, subject, aspect }: OpenAction): readonly CameraShot[] {
+  return (
+    adapter.shots?.(aspect) ?? objectSessionShots(framedAction(adapter.action, subject), aspect)
+  );
+}
+
+function shotsOrNone(open: OpenAction): readonly CameraShot[] {
   try {
-    return adapter.shots?.(aspect) ?? [];
+    return shotsFor(open);
   } catch {
     return [];
   }
 }
 
-/** After a change of the screen's shape only the automatic view of a contact is framed anew. */
+/** Nobody has moved the camera, and a resident who is to be framed is at its furniture. */
+function isAutomatic({ orbit }: ObjectView, open: OpenAction): boolean {
+  const { focusAfterContact, hasContactFocus } = open.adapter;
+  if (open.manualTakeover || open.awaitingContact || orbit.inputActive) return false;
+  return !focusAfterContact || hasContactFocus === true;
+}
+
+/**
+ * After a change of the screen's shape an automatic view is framed anew. Where none is clear the camera
+ * stays, until the next change: a phone that is being turned has shapes in passing.
+ */
 export function resizeFocus(view: ObjectView, open: OpenAction) {
   const { orbit, options } = view;
   if (options.camera.aspect === open.aspect) return;
   open.aspect = options.camera.aspect;
   orbit.touch();
-  if (view.phase === "entering") return interruptEntry(view, open);
-  const isAutomatic = open.meaningfulFocus && !open.manualTakeover && !orbit.inputActive;
-  if (view.phase !== "viewing" || !open.adapter.hasContactFocus || !isAutomatic) return;
-  const { subject } = open;
+  if (view.phase === "entering") interruptEntry(view, open);
+  if (view.phase !== "viewing" || !isAutomatic(view, open)) return;
+  const { subject, adapter } = open;
   const status = cameraSubjectStatus(subject, view.getContext()?.root);
   const shots = status ? [] : shotsOrNone(open);
-  const center = shots.length ? shotTarget(shots[0]) : undefined;
+  const center = adapter.hasContactFocus && shots.length ? shotTarget(shots[0]) : undefined;
   if (view.cover?.entry) dropCover(view);
   stopFlight(view);
   open.meaningfulFocus = false;

@@ -174,7 +174,10 @@ export function paint({ options, display, phase, open }: ObjectView, { silent = 
   if (!silent) options.onChange?.();
 }
 
-/** Enters a phase, tells the content whether it may be operated, and shows both. */
+/**
+ * Enters a phase, tells the content whether it may be operated, and shows both. Content that was ready stays
+ * as it is: it would take the focus from a field, and a phone show or hide its keyboard.
+ */
 export function enterPhase(
   view: ObjectView,
   open: OpenAction,
@@ -183,8 +186,9 @@ export function enterPhase(
 ) {
   view.phase = phase;
   view.orbit.touch();
+  const wasReady = open.viewReady;
   open.viewReady = isReady;
-  open.adapter.ready(isReady);
+  if (wasReady !== isReady) open.adapter.ready(isReady);
   paint(view);
 }
 
