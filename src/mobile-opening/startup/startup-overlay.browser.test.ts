@@ -15,11 +15,15 @@ const layer = () =>
   document.querySelector<HTMLElement>(".dravenly-startup, .dravenly-startup-landing");
 /** A touch, a key or a wheel anywhere on the page. */
 const act = (name: string) => document.body.dispatchEvent(new Event(name, { bubbles: true }));
+/** Whether a screen reader tells of the room's name and of its load. */
+const heard = () =>
+  [".room-caption", "#loading"].map((name) => document.querySelector(name)!.ariaLive === "polite");
 const press = (key: string) => layer()!.dispatchEvent(new KeyboardEvent("keydown", { key }));
 
 function start(options: StartupOverlayOptions = {}) {
   document.body.innerHTML = `<main class="phone" style="position:fixed;inset:0">
     <button id="before">Before</button>
+    <div class="room-caption" aria-live="polite"></div>
     <section id="viewport"><p id="loading" aria-live="polite"></p></section></main>`;
   const host = document.querySelector<HTMLElement>(".phone")!;
   const viewport = document.getElementById("viewport")!;
@@ -44,7 +48,7 @@ test("a visitor with an account sees the film to its end and gets the page back"
   vi.advanceTimersByTime(280);
   expect(layer()).toBeNull();
   expect([button.inert, document.activeElement]).toEqual([false, button]);
-  expect(document.getElementById("loading")!.ariaLive).toBe("polite");
+  expect(heard()).toEqual([true, true]);
   expect(onFinish.mock.calls).toEqual([
     ["animated", { autoLogin: false, session: "authenticated" }],
   ]);
@@ -90,6 +94,9 @@ test("a guest is asked to sign in at the entrance, and the photograph stays behi
   ]);
   expect(layer()!.querySelector(".auth-art")).toBe(art);
   expect(layer()!.querySelector("video, button")).toBeNull();
+  expect(heard()).toEqual([false, false]);
+  overlay.dispose();
+  expect(heard()).toEqual([true, true]);
 });
 
 test("skipping leads to the sign-in that is due, else to the page", () => {
@@ -112,6 +119,7 @@ test("an account that never answers gives the page back; the visitor's first act
   expect(layer()!.hidden).toBe(false);
   vi.advanceTimersByTime(1);
   expect([layer()!.hidden, button.inert, document.activeElement]).toEqual([true, false, button]);
+  expect(heard()).toEqual([true, true]);
   // The page's ground stays that of the photograph.
   expect(host.dataset).toHaveProperty("startupYielded");
   act("pointerdown");

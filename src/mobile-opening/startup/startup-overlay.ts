@@ -104,7 +104,8 @@ export function mountDravenlyStartup(
   isolation.isolate();
   const art = attachLandingArt(host, layer, elapsed);
   element.focus({ preventScroll: true });
-  const unmute = muteLoadingText(viewport);
+  const muteRoom = createRoomMute(host);
+  muteRoom(true);
   const film = mountStartupMotion(element, {
     reducedMotion: motionPreference.matches || filmAlreadyPlayed,
     elapsed,
@@ -160,6 +161,7 @@ export function mountDravenlyStartup(
   function yieldPage() {
     if (yielding) return;
     yielding = new AbortController();
+    muteRoom(false);
     isolation.restore();
     const hadFocus = element.contains(document.activeElement);
     element.hidden = true;
@@ -176,6 +178,7 @@ export function mountDravenlyStartup(
     if (!yielding) return;
     yielding.abort();
     yielding = undefined;
+    muteRoom(true);
     element.hidden = false;
     delete host.dataset.startupYielded;
     joinClock();
@@ -250,6 +253,7 @@ export function mountDravenlyStartup(
       onRemove() {
         stopHearingEntry();
         art.release();
+        muteRoom(false);
       },
     });
   }
@@ -263,10 +267,10 @@ export function mountDravenlyStartup(
     clearTimeout(exitTimer);
     film.dispose();
     const hadFocus = element.contains(document.activeElement);
-    unmute();
     if (!landing) {
       stopHearingEntry();
       art.release();
+      muteRoom(false);
       element.remove();
       delete host.dataset.startupYielded;
     }
@@ -364,14 +368,15 @@ export function mountDravenlyStartup(
   };
 }
 
-/** The room's own loading text is not read out beneath the overlay. Answers how to undo that. */
-function muteLoadingText(viewport: HTMLElement | null | undefined): () => void {
-  const loading = viewport?.querySelector("#loading");
-  const live = loading?.getAttribute("aria-live") ?? null;
-  loading?.setAttribute("aria-live", "off");
-  return () => {
-    if (live === null) loading?.removeAttribute("aria-live");
-    else loading?.setAttribute("aria-live", live);
+/** While the layer covers the page, neither the room's name nor its loading text is read out beneath. */
+function createRoomMute(host: HTMLElement): (isMuted: boolean) => void {
+  const regions = [...host.querySelectorAll("#loading, .room-caption")].map((region) => ({
+    region,
+    live: region.getAttribute("aria-live") ?? "off",
+  }));
+  return (isMuted) => {
+    for (const { region, live } of regions)
+      region.setAttribute("aria-live", isMuted ? "off" : live);
   };
 }
 
