@@ -180,13 +180,18 @@ test("a room that the address names is waited for 5 s, and not beyond the end of
     endList = resolve;
   });
   fetch.mockImplementation(async (...request) => {
-    if (fetch.mock.calls.length > 1) await end;
+    if (JSON.parse(request[1].body as string).page > 1) await end;
     return answer(...request);
   });
   const late = openList(0);
   late.ops.startCatalog();
   late.ops.showFirstRoom();
   await expect.poll(() => late.list.rooms.length).toBe(50);
+  vi.advanceTimersByTime(4900);
+  // The page is hidden for a while, and reads the list again afterwards.
+  late.ops.suspendCatalog();
+  vi.advanceTimersByTime(60_000);
+  late.ops.resumeCatalog();
   vi.advanceTimersByTime(4900);
   expect(late.ops.loadRoom).not.toHaveBeenCalled();
   vi.advanceTimersByTime(100);
