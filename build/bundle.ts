@@ -202,7 +202,14 @@ export async function bundleInlineModule(
   const [script] = await bundle(
     {
       plugins: [siteScripts, localization()],
-      build: { target: MODULE_TARGET, rolldownOptions: { input: resolve(repository, source) } },
+      build: {
+        target: MODULE_TARGET,
+        rolldownOptions: {
+          input: resolve(repository, source),
+          // Nothing writes a second file.
+          output: { codeSplitting: false },
+        },
+      },
     },
     settings,
   );

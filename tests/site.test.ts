@@ -7,14 +7,18 @@ import { product } from "../src/branding/product.ts";
 
 const siteDir = inject("siteDir");
 
-/** The addresses of the scripts and styles in a page's markup, from the site's root. */
+/** The addresses of the scripts and styles that a page names or imports, from the site's root. */
 function resources(page: string): string[] {
-  const markup = readFileSync(join(siteDir, page), "utf8")
+  const text = readFileSync(join(siteDir, page), "utf8");
+  const markup = text
     .replace(/(<script[^>]*>).*?<\/script>/gs, "$1")
     .replace(/<style.*?<\/style>/gs, "");
   const base = markup.match(/<base href="([^"]+)"/)?.[1] ?? `/${dirname(page)}/`;
   const named = markup.matchAll(/<(?:script|link)\b[^>]*\b(?:src|href)="([^"]+)"/g);
-  return [...named].map(([, address]) => new URL(address, `https://site.example${base}`).pathname);
+  const imported = text.matchAll(/\bimport\(new URL\(["'`]([^"'`]+)/g);
+  return [...named, ...imported].map(
+    ([, address]) => new URL(address, `https://site.example${base}`).pathname,
+  );
 }
 
 test("every page has an icon, and finds the scripts and styles that it names", () => {
