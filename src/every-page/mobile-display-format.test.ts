@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import {
   formatDisplayDate,
   formatSampleAge,
@@ -12,6 +12,18 @@ test("dates show in the locale's own way, and what is no date shows nothing", ()
   expect(formatDisplayDate(date.toISOString(), "de-DE")).toContain("15:04");
   expect(formatDisplayDate(0, "en-US")).toBe(new Date(0).toLocaleString("en-US"));
   for (const value of ["", null, undefined, "soon"]) expect(formatDisplayDate(value)).toBe("");
+});
+
+test("a service's time without a zone is UTC, wherever the visitor is", () => {
+  vi.stubEnv("TZ", "Asia/Shanghai");
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const [moment, hour] = [new Date(Date.UTC(2026, 8, 1, 8, 30)), 60 * 60_000];
+  expect(moment.getHours()).toBe(16);
+  for (const text of ["2026-09-01T08:30", "2026-09-01 08:30:00.000000", "2026-09-01t08:30:00z"])
+    expect(formatDisplayDate(text, "de-DE"), text).toBe(formatDisplayDate(moment, "de-DE"));
+  expect(formatDisplayDate("2026-09-01T08:30+07:00", "de-DE")).toBe(
+    formatDisplayDate(moment.getTime() - 7 * hour, "de-DE"),
+  );
 });
 
 test("authored ages turn into the locale's relative time", () => {

@@ -1,3 +1,4 @@
+import { serviceTime } from "../lib/service-times.ts";
 import { canonicalLocale, type DisplayLocale } from "../localization/locales.ts";
 
 type RelativeAge = [value: number, unit: Intl.RelativeTimeFormatUnit];
@@ -51,7 +52,7 @@ export function formatDisplayDate(
   style: "date" | "date-time" = "date-time",
 ): string {
   if (value === null || value === undefined || value === "") return "";
-  const date = value instanceof Date ? value : new Date(value);
+  const date = new Date(typeof value === "string" ? serviceTime(value) : value);
   if (Number.isNaN(date.getTime())) return "";
   const language = canonicalLocale(locale) ?? "en-US";
   return style === "date" ? date.toLocaleDateString(language) : date.toLocaleString(language);

@@ -1,4 +1,5 @@
 import { config } from "../../distribution/deployment-config.ts";
+import { serviceTime } from "../../lib/service-times.ts";
 import { isRecord, trimmed } from "../../lib/strict-records.ts";
 import { httpUrl, isSceneId, type ShareEntry } from "../reads/share-locator.ts";
 import type { SceneResult } from "../room-files/scene-result.ts";
@@ -177,7 +178,7 @@ const countOrNull = (value: unknown) => (isCount(value) ? value : null);
 export function normalizePlazaRoom(row: unknown): PlazaRoom {
   if (!isPlazaRow(row)) throw plazaFormatError();
   const published =
-    typeof row.published_at === "string" ? Date.parse(row.published_at) : Number.NaN;
+    typeof row.published_at === "string" ? Date.parse(serviceTime(row.published_at)) : Number.NaN;
   return {
     id: row.public_share_id,
     publicationId: row.publication_id,

@@ -1,4 +1,5 @@
 /** The field rules of the location services' answers. Each throws a type error when it refuses. */
+import { serviceTime } from "../../../lib/service-times.ts";
 import { isRecord } from "../../../lib/strict-records.ts";
 import { COORDINATE, isPrintable, MAX_DISTANCE_M } from "../../feed/public-location.ts";
 
@@ -115,11 +116,11 @@ const TIME_FAULTS = {
   updated: ["附近发现更新时间缺失", "附近发现更新时间无效"],
 };
 
-/** Milliseconds since the epoch. The service writes UTC without saying so. */
+/** Milliseconds since the epoch. */
 export function timestamp(value: unknown, kind: keyof typeof TIME_FAULTS): number {
   const [missing, invalid] = TIME_FAULTS[kind];
   demand(typeof value === "string", missing);
-  const time = Date.parse(/(z|[+-]\d\d:?\d\d)$/i.test(value) ? value : `${value}Z`);
+  const time = Date.parse(serviceTime(value));
   demand(Number.isFinite(time), invalid);
   return time;
 }
