@@ -2,7 +2,13 @@ import { deploymentOrigins } from "../../distribution/deployment-origins.ts";
 import { publicAssetPath } from "../../every-page/mobile-deployment-paths.ts";
 import { isRecord, trimmed } from "../../lib/strict-records.ts";
 import { type ResourceReadOptions, readResource } from "../reads/share-client.ts";
-import { httpUrl, isSceneId, type ShareEntry, shareError } from "../reads/share-locator.ts";
+import {
+  httpsUrl,
+  httpUrl,
+  isSceneId,
+  type ShareEntry,
+  shareError,
+} from "../reads/share-locator.ts";
 import {
   bakedIndexRevision,
   bakedRevisionAsset,
@@ -117,8 +123,7 @@ function catalogThumbnail(value: unknown, root: string): string | undefined {
 function catalogProfile(profile: CatalogRow["profile"]): RoomProfile | null {
   const nickname = trimmed(profile?.nickname);
   if (!nickname) return null;
-  const avatarUrl = httpUrl(profile?.avatar_url);
-  return { nickname, avatarUrl: avatarUrl?.startsWith("https:") ? avatarUrl : null };
+  return { nickname, avatarUrl: httpsUrl(profile?.avatar_url) };
 }
 
 export async function loadCatalog(

@@ -170,3 +170,9 @@ export function httpUrl(value: unknown, base?: string): string | null {
     return null;
   }
 }
+
+/** An `https:` address without user name or password, or null. */
+export function httpsUrl(value: unknown): string | null {
+  const url = httpUrl(value);
+  return url?.startsWith("https:") ? url : null;
+}

@@ -1,5 +1,4 @@
 /** Rules for texts that come from links, the clipboard, data files and the account shell. */
-import { httpUrl } from "../reads/share-locator.ts";
 
 export const isControl = (character: string) => character < " " || character === "\u007f";
 
@@ -22,12 +21,6 @@ export const characterCount = (text: string) => [...text].length;
 /** A short link's token, as long as the clipboard and the share card take it. */
 export const isShortToken = (text: unknown): text is string =>
   typeof text === "string" && /^st_[A-Za-z0-9_-]{1,240}$/.test(text);
-
-/** An `https:` address without user name or password, or null. */
-export function httpsUrl(value: unknown): string | null {
-  const url = httpUrl(value);
-  return url?.startsWith("https:") ? url : null;
-}
 
 /** Whether the query has no other keys than these, and none of them twice. */
 export function hasOnlyKeys(query: URLSearchParams, allowed: readonly string[]): boolean {

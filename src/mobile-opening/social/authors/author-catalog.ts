@@ -4,8 +4,8 @@ import { isRecord } from "../../../lib/strict-records.ts";
 import { beside, loadCatalog } from "../../feed/catalog-client.ts";
 import type { RoomEntry } from "../../feed/plaza-rooms.ts";
 import { readResource } from "../../reads/share-client.ts";
-import { isSceneId } from "../../reads/share-locator.ts";
-import { httpsUrl, isVisibleText } from "../outside-text.ts";
+import { httpsUrl, isSceneId } from "../../reads/share-locator.ts";
+import { isVisibleText } from "../outside-text.ts";
 
 export interface CatalogAuthor {
   readonly id: string;

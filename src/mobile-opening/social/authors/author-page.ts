@@ -3,7 +3,7 @@ import { product } from "../../../branding/product.ts";
 import { LIGHTS } from "../../../lib/lights.ts";
 import { setUiAttribute, setUiText } from "../../../localization/ui-text.ts";
 import type { RoomEntry } from "../../feed/plaza-rooms.ts";
-import { httpsUrl } from "../outside-text.ts";
+import { httpsUrl } from "../../reads/share-locator.ts";
 
 function make<Tag extends keyof HTMLElementTagNameMap>(tag: Tag, className: string, text = "") {
   const element = Object.assign(document.createElement(tag), { className });

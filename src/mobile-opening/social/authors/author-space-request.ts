@@ -7,8 +7,8 @@ import {
   type RoomEntry,
   type RoomProfile,
 } from "../../feed/plaza-rooms.ts";
-import { httpUrl, isSceneId } from "../../reads/share-locator.ts";
-import { hasControl, httpsUrl, isPlainId, isVisibleText } from "../outside-text.ts";
+import { httpsUrl, httpUrl, isSceneId } from "../../reads/share-locator.ts";
+import { hasControl, isPlainId, isVisibleText } from "../outside-text.ts";
 
 export interface AuthorSpaceRequest {
   /** Names this entry in every result. */

@@ -4,8 +4,8 @@ import { isRecord } from "../../../lib/strict-records.ts";
 import { beside } from "../../feed/catalog-client.ts";
 import { isCount } from "../../feed/plaza-rooms.ts";
 import { type ResourceReadOptions, readResource } from "../../reads/share-client.ts";
-import { isSceneId } from "../../reads/share-locator.ts";
-import { characterCount, httpsUrl, isVisibleText } from "../outside-text.ts";
+import { httpsUrl, isSceneId } from "../../reads/share-locator.ts";
+import { characterCount, isVisibleText } from "../outside-text.ts";
 
 type Fields = Record<string, unknown>;
 type Period = "day" | "night";

@@ -58,6 +58,12 @@ test("a comment is counted in code points, sent once, and listed first", async (
   expect(onConfirmed).toHaveBeenCalledOnce();
 });
 
+test("a stranger's portrait comes over https or not at all", async () => {
+  const author = { avatar_url: "http://covers.example/a.png" };
+  const { shown } = await open(page([{ ...wire("1"), author }]));
+  expect(shown.live.items[0]?.avatarUrl).toBeNull();
+});
+
 test("an answer about another text confirms nothing", async () => {
   const { comments, request, shown } = await open();
   request.mockResolvedValueOnce(wire("1", "other"));

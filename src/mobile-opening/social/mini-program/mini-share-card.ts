@@ -1,7 +1,7 @@
 /** The mini-program's share menu is handed only the page's address, so the card lives in it. */
 import type { RoomEntry } from "../../feed/plaza-rooms.ts";
-import { isSceneId, type ShareEntry } from "../../reads/share-locator.ts";
-import { httpsUrl, isShortToken } from "../outside-text.ts";
+import { httpsUrl, isSceneId, type ShareEntry } from "../../reads/share-locator.ts";
+import { isShortToken } from "../outside-text.ts";
 import { type PageAddress, writeFragment } from "../page-address.ts";
 
 /** Names a room to everybody; empty for a room that cannot be shared. */
