@@ -4,6 +4,7 @@ import { catalogRoom } from "../../social/test-rooms.ts";
 import { createTestHome } from "../test-home.ts";
 import { createComments } from "./comments.ts";
 import "../../opening.css";
+import "./caption.css";
 import "./sheets.css";
 
 test("a keyboard in a flat window leaves the comment that is being written in sight", () => {
@@ -36,3 +37,20 @@ test("on a desktop the sheet is no wider than its column, and a press beside it 
   expect(right - left).toBe(640);
   expect([press(left + 9), press(left - 9)]).toEqual([true, false]);
 });
+
+test.each(["comment-message", "room-title-text", "room-description"])(
+  "a Hebrew sentence with a foreign word in it ends on the left of its %s",
+  (className) => {
+    const words = new Text("שלום Bob!");
+    const element = Object.assign(document.createElement("span"), { className });
+    element.append(words);
+    document.body.replaceChildren(element);
+    const leftOf = (at: number) => {
+      const character = document.createRange();
+      character.setStart(words, at);
+      character.setEnd(words, at + 1);
+      return character.getBoundingClientRect().left;
+    };
+    expect(leftOf(words.length - 1)).toBeLessThan(leftOf(0));
+  },
+);
