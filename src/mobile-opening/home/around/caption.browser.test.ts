@@ -113,8 +113,8 @@ test("the author's chip shows the latest author, whatever portrait arrives last"
   vi.stubGlobal("Image", NoticedImage);
   onTestFinished(() => void vi.unstubAllGlobals());
   const { home, ops, show } = describe({ profile: null });
-  const avatar = home.elements.authorProfile.querySelector(".author-avatar")!;
-  expect(avatar.textContent).toBe("T");
+  const avatar = home.elements.authorProfile.querySelector<HTMLElement>(".author-avatar")!;
+  expect([avatar.textContent, avatar.translate]).toEqual(["T", false]);
   show({ profile: { nickname: "山茶", avatarUrl: "data:,1" } });
   expect(avatar.textContent).toBe("山");
   show({ profile: { nickname: "阿柚", avatarUrl: "data:,2" } });

@@ -23,6 +23,7 @@ function identity({ profile, community }: RoomEntry): HTMLElement {
   const src = httpsUrl(profile?.avatarUrl || community?.author?.avatar_url);
   const avatar = make("span", "author-page-avatar");
   avatar.ariaHidden = "true";
+  avatar.translate = false;
   avatar.textContent = [...(nickname || product.englishName)][0]!;
   if (src) {
     const image = Object.assign(new Image(), { alt: "", referrerPolicy: "no-referrer", src });
