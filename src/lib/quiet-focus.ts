@@ -10,8 +10,9 @@ function endQuiet({ currentTarget }: Event): void {
 }
 
 /**
- * Gives the keyboard to a surface as large as the screen. A ring round it shows that at once to who came
- * by key, and to others with their next key: the surface drops the mark then, and when it loses the focus.
+ * Gives the keyboard to a surface as large as the screen, or to a sheet's first button. A ring round it shows
+ * that at once to who came by key, and to others with their next key: the surface drops the mark then, and
+ * when it loses the focus.
  */
 export function focusQuietly(surface: HTMLElement): void {
   const { activeElement } = surface.ownerDocument;

@@ -1,5 +1,6 @@
 import { createElement, type IconNode } from "lucide";
 import { holdInert } from "../../lib/inert-holds.ts";
+import { focusQuietly } from "../../lib/quiet-focus.ts";
 import { setUiAttribute, setUiText } from "../../localization/ui-text.ts";
 
 /** Attributes by name; `text` and `label` are source texts, kept in the display locale. */
@@ -40,7 +41,7 @@ export function mark(element: HTMLElement, data: Record<string, string | number 
 export const initialOf = (name: string) => [...name][0] ?? "";
 
 export const focusInPlace = (element: HTMLElement | null | undefined) =>
-  element?.focus({ preventScroll: true });
+  element && focusQuietly(element);
 
 /** Makes the dialog's siblings inert. Returns what gives each the state that it had. */
 export function isolate(dialog: HTMLElement): () => void {

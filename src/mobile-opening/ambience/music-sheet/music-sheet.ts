@@ -1,4 +1,5 @@
 import { clamp } from "../../../lib/numbers.ts";
+import { focusQuietly } from "../../../lib/quiet-focus.ts";
 import { lockScrolling } from "../../../lib/scroll-lock.ts";
 import { cycleTab } from "../../../lib/tab-cycle.ts";
 import { MAX_MUSIC_VOLUME, type PlayableTrack } from "../sound/scene-music.ts";
@@ -123,7 +124,7 @@ export function createMusicSheet(options: MusicSheetOptions) {
     }
     visit = { end, opener: from };
     listen(end.signal);
-    part("close").focus({ preventScroll: true });
+    focusQuietly(part("close"));
   }
 
   function close() {
@@ -133,7 +134,7 @@ export function createMusicSheet(options: MusicSheetOptions) {
     view.stopAnimations();
     end.abort();
     dialog.close();
-    if (opener?.isConnected) (opener as HTMLElement).focus({ preventScroll: true });
+    if (opener?.isConnected) focusQuietly(opener as HTMLElement);
     options.onClose?.();
   }
 

@@ -1,5 +1,6 @@
 import { passFocus } from "../../../lib/kept-focus.ts";
 import { onPageEvent, sendPageEvent } from "../../../lib/page-events.ts";
+import { focusQuietly } from "../../../lib/quiet-focus.ts";
 import { followViewer } from "../../../lib/viewer-scope.ts";
 import { literalText } from "../../../localization/display-bindings.ts";
 import { setUiText } from "../../../localization/ui-text.ts";
@@ -159,7 +160,7 @@ export function createCommentSheet(
     list.forget();
     ops.renderCommunity();
     ops.syncInert();
-    sheet.close.focus({ preventScroll: true });
+    focusQuietly(sheet.close);
     placeSheet();
     comments.load();
   }
@@ -192,7 +193,7 @@ export function createCommentSheet(
     translations.reset();
     comments.close();
     ops.syncInert();
-    commentsToggle.focus({ preventScroll: true });
+    focusQuietly(commentsToggle);
   }
 
   // Writing

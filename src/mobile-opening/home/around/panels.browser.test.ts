@@ -290,6 +290,18 @@ test("rows that stay keep the focus and what was asked in them; that of a delete
   await expect.poll(() => deletion()?.textContent).toBe("删除");
 });
 
+test.each(["pointerdown", "keydown"])(
+  "the comments' first button has a ring for who came by key alone: %s",
+  async (press) => {
+    window.dispatchEvent(new Event(press));
+    await ops.openComments();
+    const { activeElement } = document;
+    expect(activeElement?.id).toBe("closeComments");
+    const isRinged = activeElement!.matches(":focus-visible:not([data-pointer-focus])");
+    expect(isRinged).toBe(press === "keydown");
+  },
+);
+
 test("who reads the comments again by key goes on reading", async () => {
   onTestFinished(
     onPageEvent("marquil:plaza-account-request", ({ reject }, event) => {

@@ -1,6 +1,7 @@
 /** The small page that stands in for an author's profile while its id is being looked up. */
 import { product } from "../../../branding/product.ts";
 import { LIGHTS } from "../../../lib/lights.ts";
+import { focusQuietly } from "../../../lib/quiet-focus.ts";
 import { setUiAttribute, setUiText } from "../../../localization/ui-text.ts";
 import type { RoomEntry } from "../../feed/plaza-rooms.ts";
 import { httpsUrl } from "../../reads/share-locator.ts";
@@ -60,7 +61,7 @@ export function createAuthorPage(actions: { back(): void; retry(): unknown }) {
     dialog.dataset.state = state;
     dialog.dataset.theme = LIGHTS.find((known) => known === theme) ?? "day";
     if (!dialog.open) dialog.showModal();
-    back.focus({ preventScroll: true });
+    focusQuietly(back);
   }
 
   return { dialog, show };
