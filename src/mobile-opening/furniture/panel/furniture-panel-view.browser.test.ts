@@ -28,15 +28,19 @@ test("the question before closing takes the keyboard from the prop's controls, a
 });
 
 test("what the browser has translated stays until the card says something else", () => {
-  const view = createFurniturePanelView(document.body, createFurnitureDisplay());
+  const display = createFurnitureDisplay();
+  const view = createFurniturePanelView(document.body, display);
   onTestFinished(view.dispose);
   const content = furniturePanelContent({ action: { kind: "lamp" } })!;
   const paint = (title: string) =>
     view.paint({ ...content, title, phase: "viewing", confirmation: undefined });
   const title = view.elements.panel.querySelector("h2")!;
+  const { label } = view.elements;
+  display.sourceText(label, "Lamp");
   paint("Lamp");
-  title.innerHTML = "<font>Лампа</font>";
+  title.innerHTML = label.innerHTML = "<font>Лампа</font>";
   paint("Lamp");
+  expect(label.dataset.repeats).toBe("true");
   expect(title.textContent).toBe("Лампа");
   paint("Sofa");
   expect(title.textContent).toBe("Sofa");
