@@ -155,17 +155,28 @@ export function faceInLayer(
   return { ...middle, reach: FACE_RADIUS * pixels + DOT_RADIUS };
 }
 
-/** Moves a dot off the face of whoever uses its furniture, to the side on which it first was. */
+/** Whether the whole button lies in the layer. */
+const fits = (
+  { buttonWidth, buttonHeight }: DotEntry,
+  { x, y }: { x: number; y: number },
+  { width, height }: DotArea,
+) =>
+  Math.min(x, width - x) >= buttonWidth / 2 + EDGE_MARGIN &&
+  Math.min(y, height - y) >= buttonHeight / 2 + EDGE_MARGIN;
+
+/** Moves a dot off the face of whoever uses its furniture, to the side on which it first was if it fits there. */
 function besideFace(
   entry: DotEntry,
   at: { x: number; y: number },
   target: FurnitureAction | undefined,
-  { face, usesFurniture }: DotView,
+  { area, face, usesFurniture }: DotView,
 ) {
   const aside = face ? Math.sqrt(face.reach ** 2 - (at.y - face.y) ** 2) : 0;
   if (face && target && Math.abs(at.x - face.x) < aside && usesFurniture?.(target)) {
+    const beside = (side: 1 | -1) => ({ x: face.x + side * aside, y: at.y });
     entry.side ??= at.x < face.x ? -1 : 1;
-    return { x: face.x + entry.side * aside, y: at.y };
+    if (!fits(entry, beside(entry.side), area)) entry.side = entry.side === 1 ? -1 : 1;
+    return beside(entry.side);
   }
   entry.side = undefined;
   return at;
@@ -184,9 +195,7 @@ export function projectDot(
   if (anchor.applyMatrix4(camera.matrixWorldInverse).z >= -camera.near) return undefined;
   const seen = anchor.applyMatrix4(camera.projectionMatrix);
   if (!(Math.max(Math.abs(seen.x), Math.abs(seen.y), Math.abs(seen.z)) <= 1)) return undefined;
-  const { x, y } = besideFace(entry, inLayer(seen, area), target, view);
-  const fits =
-    Math.min(x, area.width - x) >= entry.buttonWidth / 2 + EDGE_MARGIN &&
-    Math.min(y, area.height - y) >= entry.buttonHeight / 2 + EDGE_MARGIN;
-  return fits ? { entry, kind: entry.kind, key: dotKey(entry), worldPosition, x, y } : undefined;
+  const at = besideFace(entry, inLayer(seen, area), target, view);
+  if (!fits(entry, at, area)) return undefined;
+  return { entry, kind: entry.kind, key: dotKey(entry), worldPosition, ...at };
 }
