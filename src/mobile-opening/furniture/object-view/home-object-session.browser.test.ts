@@ -211,6 +211,17 @@ test.each([
   },
 );
 
+test("a view that only sways is drawn at half the rate, and hardly at all before", () => {
+  const { view, offer, play } = setUp(4);
+  offer("lamp");
+  view.open("lamp", "");
+  const pauses = [1, 40, 80].map((frames) => {
+    play(frames);
+    return view.pauseMs;
+  });
+  expect(pauses).toEqual([0, 250, 24]);
+});
+
 test.each<
   [string, { ms?: number; px?: number; second?: true; taken?: true; prevented?: true }, boolean]
 >([
