@@ -7,6 +7,7 @@ import { createSceneTransitionCovers } from "../scene-transition-covers.ts";
 import { boxRoom, cameraAt } from "../testing/box-room.ts";
 import { furnitureTarget } from "../world/furniture-target.ts";
 import { createHomeObjectSession } from "./home-object-session.ts";
+import { bindObjectCameraInput } from "./object-camera-input.ts";
 import type { ObjectSessionAdapter } from "./object-session-adapter.ts";
 
 afterEach(() => document.body.replaceChildren());
@@ -220,6 +221,27 @@ test("a view that only sways is drawn at half the rate, and hardly at all before
     return view.pauseMs;
   });
   expect(pauses).toEqual([0, 250, 24]);
+});
+
+test.each([60, 120])("a throw is as fast as the hand, on a screen of %d Hz", (hertz) => {
+  const { viewport, canvas } = setUp(4);
+  const endCameraInput = vi.fn();
+  const view = { beginCameraInput: () => true, moveCamera() {}, endCameraInput, cameraOwned: true };
+  const input = bindObjectCameraInput({
+    ...{ viewport, canvas, onMove() {} },
+    view: view as object as Parameters<typeof bindObjectCameraInput>[0]["view"],
+  });
+  const send = (type: string, seconds: number) => {
+    const event = new PointerEvent(type, { bubbles: true, clientX: -600 * seconds });
+    Object.defineProperty(event, "timeStamp", { value: 1000 * seconds });
+    canvas.dispatchEvent(event);
+  };
+  send("pointerdown", 0);
+  for (let at = 1; at <= 12; at += 1) send("pointermove", at / hertz);
+  send("pointerup", 12 / hertz);
+  input.dispose();
+  // 600 px a second.
+  expect(endCameraInput.mock.calls[0][1].velocity.theta).toBeCloseTo(3.6);
 });
 
 test.each<

@@ -16,6 +16,8 @@ const RADIANS_A_PIXEL = 0.006;
 const THROW_MS = 80;
 /** Radians a second. */
 const MAX_THROW = 6;
+/** Seconds between two moves of a finger, of which a fast screen tells 120 or more a second. */
+const SHORTEST_MOVE = 1 / 240;
 const KEY_STEPS = new Map<string, GestureDelta>([
   ["ArrowLeft", { theta: -0.12 }],
   ["ArrowRight", { theta: 0.12 }],
@@ -73,7 +75,7 @@ export function bindObjectCameraInput({
     }
     const delta = deltaOf(from, to);
     from.copy(to);
-    const seconds = Math.max(0.016, (event.timeStamp - gesture.time) / 1000);
+    const seconds = Math.max(SHORTEST_MOVE, (event.timeStamp - gesture.time) / 1000);
     const rate = (angle = 0) => clamp(angle / seconds, -MAX_THROW, MAX_THROW);
     Object.assign(gesture, {
       time: event.timeStamp,
