@@ -137,6 +137,17 @@ it("takes a longer list without a jump of its size, but stands exactly for an un
   expect(drawnRadius()).toBeCloseTo(before / 0.65, 1);
 });
 
+it("leaves the rooms in sight where they are when more are listed", () => {
+  show(20);
+  run(100);
+  const before = sphere.getProjectedTiles();
+  sphere.setRooms(rooms(300), "r0");
+  const { tileRoomIds } = sphere.status;
+  expect(before.map(({ cellIndex }) => tileRoomIds[cellIndex])).toEqual(before.map(({ id }) => id));
+  expect(sphere.getCenterRoom()?.id).toBe(before[0].id);
+  expect(new Set(tileRoomIds).size).toBe(252);
+});
+
 it("turns what is left of a list in sight: few rooms might all lie behind", () => {
   show(252);
   run(100);
@@ -207,8 +218,8 @@ it("takes a tap for the photograph under the finger or right beside it, unless t
     run(64);
   }
   const staying = new Set(sphere.getProjectedTiles().map(({ id }) => id));
-  const fading = tiles.find(({ id }) => !staying.has(id))!;
-  expect([-12, 0, 12].map((aside) => tap(fading.x + aside, fading.y))).toEqual(Array(3));
+  const fading = tiles.filter(({ id }) => !staying.has(id));
+  expect(fading.map(({ x, y }) => tap(x, y))).toEqual(Array(3));
   const offsets = Array.from({ length: 200 }, (_, at) => around(10.5 * Math.sqrt(at), 2.4 * at));
   expect(offsets.filter((offset) => Number(offset) < 24).length).toBeGreaterThan(180);
   expect(offsets).not.toContain(Infinity);
