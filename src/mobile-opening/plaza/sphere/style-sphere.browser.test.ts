@@ -120,6 +120,13 @@ it("stays in the picture while its canvas changes size, also in a window without
   }
 });
 
+it("stays sharp when the browser's zoom brings finer pixels", () => {
+  show(5);
+  vi.stubGlobal("devicePixelRatio", 2);
+  sphere.resize();
+  expect(canvas().width).toBe(2 * SIZE);
+});
+
 it("takes a longer list without a jump of its size, but stands exactly for an unfold", () => {
   const drawnRadius = () =>
     (Number.parseFloat(getComputedStyle(canvas()).getPropertyValue("--sphere-radius")) *
