@@ -272,6 +272,17 @@ it("never unfolds an author's few bytes to a picture that ends the page on a pho
   expect(sphere.status).toMatchObject({ loadedCount: 1, failedCount: 1 });
 });
 
+it("shows covers as they are where the browser answers white for what a page reads of a canvas", async () => {
+  const white = (_x: number, _y: number, width: number, height: number) =>
+    new ImageData(new Uint8ClampedArray(4 * width * height).fill(255), width, height);
+  vi.spyOn(CanvasRenderingContext2D.prototype, "getImageData").mockImplementation(white);
+  show(5);
+  await loaded();
+  run(640);
+  const [red, green] = pixelAt(150, 144);
+  expect(green).toBeLessThan(red / 2);
+});
+
 it("reads a cover past the browser's cache, which may hold it without access rights", async () => {
   vi.mocked(fetch).mockImplementation(async (_, init) => {
     if (init?.cache !== "reload") throw new TypeError("No access");
