@@ -147,7 +147,17 @@ export interface CompanionChooserHost {
   registerClose(dispose: () => void): void;
 }
 
-/** `sample-world/server/social.ts` shows what each operation's `body` holds and what it resolves with. */
+/**
+ * What each operation's `body` holds, and what it resolves with:
+ *
+ * - `detail`: {} → `{ is_favorited, favorite_count }`; `favorite`: `{ desired }` → the same.
+ * - `comments`: `{ page }` → `{ page, page_size: 50, total, items }`, also for guests. An item is a comment
+ *   `{ id, content, is_sample, can_delete, created_at?, author?: { nickname?, user_id?, avatar_url? } }`.
+ * - `comment`: `{ content }` → the stored comment. With other words, or without `is_sample` of false and
+ *   `can_delete` of true, it counts as unconfirmed.
+ * - `delete-comment`: `{ commentId }` → anything; `translate-comment`: see `sample-world/server/social.ts`, which
+ *   also shows the receipts by which a comment whose answer was lost is found again.
+ */
 export interface PlazaAccountRequest {
   operation:
     | "detail"

@@ -4,7 +4,10 @@ import type { ShellPlugins } from "./shell-plugins.ts";
 
 export type NativePlatform = "android" | "ios";
 
-/** What the shell puts on the window before the page's scripts run. Only JSON crosses it. */
+/**
+ * What the shell puts on the window before the page's scripts run. Only JSON crosses it. `shell-plugins.ts` tells
+ * what each operation takes and answers. All plugins but `MarquilHost` and `AppLife` may be missing.
+ */
 export interface InjectedShell {
   platform: string;
   /** The names of each plugin's operations. */

@@ -66,6 +66,15 @@ test("an account request that nobody takes is refused; a write taken and never a
   expect(await codes).toEqual(["unknown", "rejected"]);
 });
 
+test("a refusal without words tells a guest to sign in", async () => {
+  const events = new EventTarget();
+  onPageEvent("marquil:plaza-account-request", ({ reject }) => reject({ code: "login" }), {
+    target: events,
+  });
+  const answer = requestPlazaAccount("favorite", "p", { events });
+  await expect(answer).rejects.toMatchObject({ message: "请先登录", code: "login" });
+});
+
 test("only listed start-up markers leave the roam frame, and none from another origin", async () => {
   const mount = async (properties: object) => {
     const frame = Object.assign(document.createElement("iframe"), properties);

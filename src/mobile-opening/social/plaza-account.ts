@@ -30,6 +30,7 @@ export function accountError(code: PlazaAccountFailure["code"], message: string)
 
 function errorOf({ code, message }: PlazaAccountFailure, isWrite: boolean): Error {
   if (message) return Object.assign(new Error(message), { code });
+  if (code === "login") return accountError(code, "请先登录");
   const isOpen = isWrite && code === "unknown";
   return accountError(code, isOpen ? "操作结果尚未确认，请刷新核对" : "服务暂不可用，请稍后重试");
 }
