@@ -17,13 +17,13 @@ const layer = () =>
 const act = (name: string) => document.body.dispatchEvent(new Event(name, { bubbles: true }));
 /** Whether a screen reader tells of the room's name and of its load. */
 const heard = () =>
-  [".room-caption", "#loading"].map((name) => document.querySelector(name)!.ariaLive === "polite");
+  ["h2", "#loading"].map((name) => document.querySelector(name)!.ariaLive === "polite");
 const press = (key: string) => layer()!.dispatchEvent(new KeyboardEvent("keydown", { key }));
 
 function start(options: StartupOverlayOptions = {}) {
   document.body.innerHTML = `<main class="phone" style="position:fixed;inset:0">
     <button id="before">Before</button>
-    <div class="room-caption" aria-live="polite"></div>
+    <div class="room-caption"><h2 aria-live="polite"></h2></div>
     <section id="viewport"><p id="loading" aria-live="polite"></p></section></main>`;
   const host = document.querySelector<HTMLElement>(".phone")!;
   const viewport = document.getElementById("viewport")!;

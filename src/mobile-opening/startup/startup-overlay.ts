@@ -370,10 +370,12 @@ export function mountDravenlyStartup(
 
 /** While the layer covers the page, neither the room's name nor its loading text is read out beneath. */
 function createRoomMute(host: HTMLElement): (isMuted: boolean) => void {
-  const regions = [...host.querySelectorAll("#loading, .room-caption")].map((region) => ({
-    region,
-    live: region.getAttribute("aria-live") ?? "off",
-  }));
+  const regions = [...host.querySelectorAll("#loading, .room-caption [aria-live]")].map(
+    (region) => ({
+      region,
+      live: region.getAttribute("aria-live") ?? "off",
+    }),
+  );
   return (isMuted) => {
     for (const { region, live } of regions)
       region.setAttribute("aria-live", isMuted ? "off" : live);

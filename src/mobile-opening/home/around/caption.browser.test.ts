@@ -40,6 +40,15 @@ test("the neighbour's page repeats the caption for its own room, without the vis
   expect(home.elements.caption.querySelector("h2")!.textContent).toBe("客厅");
 });
 
+test("a screen reader is told a new room's title and description once each", () => {
+  const { home } = describe({ profile: { nickname: "林" }, community: { description: "晨光" } });
+  const live = [...home.elements.caption.querySelectorAll("[aria-live]")];
+  expect(live.map((region) => [region.textContent, region.ariaAtomic])).toEqual([
+    ["客厅", null],
+    ["晨光", null],
+  ]);
+});
+
 test("a Chinese sentence without a comma ends before the author's portrait, also in large letters", () => {
   const root = document.documentElement;
   const { lang } = root;

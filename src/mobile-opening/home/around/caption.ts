@@ -188,9 +188,10 @@ export function createCaption(
 
   function renderFeedNeighbor(neighbor: HTMLElement, room: RoomEntry, captionTop: number) {
     const copy = caption.cloneNode(true) as HTMLElement;
-    copy.removeAttribute("aria-live");
-    copy.removeAttribute("aria-atomic");
-    for (const element of copy.querySelectorAll("[id]")) element.removeAttribute("id");
+    for (const element of copy.querySelectorAll("[id]")) {
+      element.removeAttribute("id");
+      element.removeAttribute("aria-live");
+    }
     copy.style.translate = "";
     copy.removeAttribute("data-feed-moving");
     copy.style.top = `${captionTop}px`;
