@@ -40,6 +40,11 @@ test("the card holds the navigation while it is open, and gives back what it fou
   const inert = () => [find(".bottom-nav").inert, find("#timePanel").inert];
   expect([inert(), find(".npc-card strong").textContent]).toEqual([[true, true], "<b>"]);
   expect(find(".scene-ambient-rail").inert).toBe(true);
+  // The first thing that a screen reader says.
+  expect([document.activeElement!.role, document.activeElement!.ariaLabel]).toEqual([
+    "group",
+    "这次想玩什么？",
+  ]);
   find('[data-control="actions"]').click();
   expect(document.activeElement).toBe(find(".npc-collapse"));
   pressEscape();
