@@ -112,10 +112,8 @@ export function createPlanet({
       return isShown;
     },
     replacesTiles,
-    /** From the first, when it has told nothing yet. */
     get awaitsCovers() {
-      const { sphereAvailable, spherePending } = panel.dataset;
-      return comb.atPlanet && sphereAvailable !== "false" && spherePending !== "0";
+      return replacesTiles() && Number(panel.dataset.spherePending) > 0;
     },
     /** The sphere is drawn in the tiles' place. */
     get covers() {

@@ -6,7 +6,7 @@ import { yieldTask } from "../../../lib/yielding.ts";
 import { rankRecommendedRooms } from "../../feed/order/room-curation.ts";
 import { SphereDissolve } from "./sphere-dissolve.ts";
 import { SphereFrames } from "./sphere-frames.ts";
-import { Globe, type Island } from "./sphere-globe.ts";
+import { Globe } from "./sphere-globe.ts";
 import { SphereInput } from "./sphere-input.ts";
 import { roomKey } from "./sphere-keys.ts";
 import { CoverLoader } from "./sphere-loader.ts";
@@ -112,9 +112,7 @@ export class SphereController implements StyleSphere {
     globe.setCatalogue(rooms ?? []);
     const growth = sphereRadiusForCount(globe.catalogue.length) / sphereRadiusForCount(before);
     if (isWatched) this.dissolve.start(stage.canvas, growth);
-    // Somebody may be about to tap one of the rooms.
-    if (isWatched && globe.hasGrown) this.buildBatch(null, globe.islands());
-    else this.buildBatch(preferredId);
+    this.buildBatch(preferredId);
   }
 
   async prepare({ width, height }: { width: number; height: number }) {
@@ -279,11 +277,11 @@ export class SphereController implements StyleSphere {
     };
   }
 
-  private buildBatch(preferredId?: string | null, staying?: Island[]) {
+  private buildBatch(preferredId?: string | null) {
     const { state, globe } = this;
     this.suspend();
     this.panels.restart();
-    globe.drawBatch(preferredId, staying);
+    globe.drawBatch(preferredId);
     const preferred = globe.islandOf(preferredId);
     if (preferred) state.motion = motionFacing(preferred.cell.normal);
     this.stage?.stars.anchor(state.motion.quaternion);
