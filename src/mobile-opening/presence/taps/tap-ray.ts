@@ -25,11 +25,15 @@ export function tapRay(tap: TapPosition, camera: Camera, rect: ViewRect): Raycas
   return ray;
 }
 
-/** Whether the material of the hit face is drawn, and with at least this opacity. */
+/** Whether it is drawn, and with at least this opacity. */
+export const isOpaque = ({ visible, transparent, opacity }: Material, least: number): boolean =>
+  visible && !(transparent && opacity < least);
+
+/** The same of the hit face's material. */
 export function isOpaqueHit({ object, face }: Intersection, opacity: number): boolean {
   const own = (object as Mesh).material;
   const material: Material | undefined = Array.isArray(own) ? own[face?.materialIndex ?? 0] : own;
-  return !material || (material.visible && !(material.transparent && material.opacity < opacity));
+  return !material || isOpaque(material, opacity);
 }
 
 export const isShown = (node: Object3D | null): boolean =>

@@ -9,7 +9,7 @@ import {
   PerspectiveCamera,
   Vector3,
 } from "three";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import type { ReadyContext } from "../../ambient-context.ts";
 import { frameCorners } from "./companion-frame.ts";
 import { type CompanionShot, planCompanionShot } from "./companion-shot.ts";
@@ -73,6 +73,21 @@ test("an eye that follows is tested every few centimetres, and stops before a wa
     [6, expect.closeTo(0.1)],
   ]);
   expect(goTo(9.95 - start)[1]).toBeCloseTo(0.1);
+});
+
+test("a house of very many triangles is looked through by its index, with the same picture", () => {
+  const casts = vi.spyOn(Mesh.prototype, "raycast");
+  onTestFinished(() => casts.mockRestore());
+  const shoot = (segments: number) => {
+    // Leaves before and above the face.
+    const geometry = new BoxGeometry(1.2, 4, 0.4, segments, segments, segments);
+    const house = new Mesh(geometry.translate(0, 2, 0.8), new MeshBasicMaterial());
+    const bounds = new Box3(new Vector3(-4, 0, -4), new Vector3(4, 4, 4));
+    const { eye, framing } = planCompanionShot({ ...room(house).context, bounds });
+    return { eye, framing, isTried: casts.mock.contexts.includes(house) };
+  };
+  const [few, many] = [shoot(1), shoot(64)];
+  expect([few.isTried, many]).toEqual([true, { ...few, isTried: false }]);
 });
 
 test("a screen is looked around unless one can see through it", () => {
