@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { existsSync, readdirSync } from "node:fs";
+import { existsSync } from "node:fs";
 import { cp, mkdir, rename, rm, writeFile } from "node:fs/promises";
 import { dirname, posix, resolve } from "node:path";
 import type { OptionalAssetRelease } from "../src/optional-assets/optional-asset-registry.ts";
@@ -14,6 +14,7 @@ import {
 } from "./bundle.ts";
 import { contentSecurityPolicy, policyOfBoth } from "./content-security-policy.ts";
 import { readDecoderFiles } from "./decoders.ts";
+import { filesBelow } from "./files-below.ts";
 import { optionalAssetPolicy } from "./optional-assets.ts";
 import {
   classicScripts,
@@ -109,9 +110,8 @@ export async function buildSite(options: SiteOptions = {}): Promise<BuiltSite> {
 /** What lies higher in the folder comes first: it is the ground for the rest. */
 function openingSheets(): string[] {
   const { folder } = openingStyles;
-  const names = readdirSync(resolve(repository, folder), { recursive: true, encoding: "utf8" });
-  const depth = (name: string) => name.split(/[\\/]/).length;
-  return names
+  const depth = (name: string) => name.split("/").length;
+  return filesBelow(resolve(repository, folder))
     .filter((name) => name.endsWith(".css") && !name.endsWith(".critical.css"))
     .sort((a, b) => depth(a) - depth(b) || (a < b ? -1 : 1))
     .map((name) => `${folder}/${name}`);

@@ -1,5 +1,6 @@
-import { readdirSync, readFileSync } from "node:fs";
+import { readFileSync } from "node:fs";
 import { join, posix } from "node:path";
+import { filesBelow } from "./files-below.ts";
 
 const opening = (...folders: string[]) => folders.map((folder) => `mobile-opening/${folder}`);
 
@@ -74,8 +75,7 @@ export function importFaults(path: string, source: string): string[] {
 export const FOR_TESTS = /\.(test|fixture|d)\.ts$|(^|\/)(testing\/|test-[^/]*$)/;
 
 export function houseFaults(folder = join(import.meta.dirname, "../src")): string[] {
-  return readdirSync(folder, { recursive: true, encoding: "utf8" })
-    .map((path) => path.replaceAll("\\", "/"))
+  return filesBelow(folder)
     .filter((path) => path.endsWith(".ts") && !FOR_TESTS.test(path))
     .flatMap((path) => importFaults(path, readFileSync(join(folder, path), "utf8")));
 }

@@ -1,11 +1,10 @@
-import { readdirSync, readFileSync } from "node:fs";
+import { readFileSync } from "node:fs";
 import { BaseSequencer, type TestSpecification } from "vitest/node";
+import { filesBelow } from "./files-below.ts";
 
 /** Unit tests that replace modules: they can't share theirs with others. */
 export function testsThatMock(folders: readonly string[]): string[] {
-  const files = folders.flatMap((folder) =>
-    readdirSync(folder, { recursive: true, encoding: "utf8" }).map((name) => `${folder}/${name}`),
-  );
+  const files = folders.flatMap((folder) => filesBelow(folder).map((name) => `${folder}/${name}`));
   return files.filter(
     (path) =>
       /(?<!\.browser)\.test\.ts$/.test(path) &&

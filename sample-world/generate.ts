@@ -64,7 +64,10 @@ export async function generateWorld(options: WorldOptions): Promise<WorldIndex> 
   } finally {
     await crew.dismiss();
   }
+  // Those that are there already take a moment, new ones minutes.
+  const telling = setTimeout(onProgress, 3_000, "People, pets and dances");
   await Promise.all([publishPeople(outDir), publishPets(outDir), publishMotions(outDir)]);
+  clearTimeout(telling);
   const rows = buildRows(
     made,
     options.rows ?? defaultRows(scale),

@@ -1,6 +1,7 @@
-import { readdirSync, readFileSync } from "node:fs";
+import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { parseAst } from "vite";
+import { filesBelow } from "../files-below.ts";
 import { FOR_TESTS } from "../floors.ts";
 
 const SOURCES = join(import.meta.dirname, "../../src");
@@ -65,7 +66,7 @@ export function readSourceTexts(folder = SOURCES): {
 } {
   const texts: SourceText[] = [];
   const strings = new Set<string>();
-  const files = (readdirSync(folder, { recursive: true }) as string[])
+  const files = filesBelow(folder)
     .filter((file) => /\.(ts|html)$/.test(file) && !FOR_TESTS.test(file))
     .filter((file) => !CONTENT.some((start) => file.startsWith(start)));
   for (const file of files.sort()) {

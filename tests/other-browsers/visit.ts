@@ -169,10 +169,12 @@ const LOSES_COMMA = `(() => {
 export async function visit(name: string, browser: Driver, address: string): Promise<void> {
   const visitor = createVisitor(name, browser);
   const { until, see, press, look } = visitor;
+  /** Firefox starts no audio engine on a machine without a loudspeaker. */
+  const hearSong = async () => name !== "firefox" && until(SONG_HEARD);
   await browser.open(address);
   await browser.evaluate(LISTEN_TO_SONGS);
   await findRoom(visitor);
-  await until(SONG_HEARD);
+  await hearSong();
   await showTime(visitor, 0);
   const day = await eventually(() => look("day"));
   await walkAndSit(visitor);
@@ -185,7 +187,7 @@ export async function visit(name: string, browser: Driver, address: string): Pro
   await press("#next");
   await see(`${READY}:not([data-room-id="${first}"])`);
   await eventually(() => look("next-room"));
-  await until(SONG_HEARD);
+  await hearSong();
   assert.equal(await browser.evaluate(LOSES_COMMA), false);
   await failOnErrors(browser);
 }

@@ -70,12 +70,15 @@ test("what one author wrote takes at most their own room from the list", async (
   const location = { city: "杭州", community: "\u202bבית\u202c" };
   await startList(51, (page, data) => {
     const [first, ...others] = data.items as object[];
-    const written = page === 1 ? { location } : { title: "\u3000" };
+    const written = page === 1 ? { location, bgm_url: "我的歌.mp3" } : { title: "\u3000" };
     return answer({ ...data, items: [{ ...first, ...written }, ...others] });
   });
   const { rooms, complete } = await loadOpeningPlazaCatalog();
   expect([rooms.length, complete]).toEqual([50, true]);
-  expect(rooms[0]?.community?.location).toMatchObject({ city: "杭州", community: null });
+  expect(rooms[0]?.community).toMatchObject({
+    location: { city: "杭州", community: null },
+    music: { day: null, night: null },
+  });
   await expect(loadPlazaCatalog()).resolves.toHaveLength(50);
 });
 

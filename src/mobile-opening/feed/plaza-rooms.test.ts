@@ -56,7 +56,7 @@ test.each<[string, Record<string, unknown>]>([
     "a share link of another environment",
     { public_share_url: shareUrl(`id=${SHARE}&source=ruskel_tool&env=test`) },
   ],
-  ["music at a relative address", { music: { day: { url: "a.mp3" } } }],
+  ["music without an address", { music: { day: { name: "a" } } }],
 ])("refuses a row with %s", (_, members) => {
   expect(() => normalizePlazaRoom(plazaRow(0, members))).toThrow("广场数据格式异常，请重新加载");
 });

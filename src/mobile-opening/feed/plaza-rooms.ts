@@ -279,9 +279,11 @@ function plazaMusic({ music, bgm_url, bgm_name }: PlazaRow): RoomCommunity["musi
   return { day: plazaTrack(music.day, "day"), night: plazaTrack(music.night, "night") };
 }
 
+/** Nothing for an address that leads to no song: authors choose them, and one must not take the whole list. */
 function plazaTrack(track: unknown, period: "day" | "night"): MusicTrack | null {
   if (track == null) return null;
-  if (!isRecord(track) || !httpUrl(track.url)) throw plazaFormatError();
-  const url = track.url as string;
+  if (!isRecord(track) || typeof track.url !== "string") throw plazaFormatError();
+  const { url } = track;
+  if (!httpUrl(url)) return null;
   return { id: `plaza:${period}:${url}`, name: trimmed(track.name) || "背景音乐", url, period };
 }

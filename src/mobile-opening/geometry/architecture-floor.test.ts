@@ -129,6 +129,13 @@ describe("floor", () => {
     const garden = box(14, 0.05, 14, -0.35, {});
     expect(floor(merge(...parts()), ...bars())).toBeCloseTo(0);
     expect(floor(merge(...parts(), garden), ...bars())).toBeCloseTo(0);
+    // Parquet on a foundation, and a house on its lawn, with nothing else there.
+    const shell = (bottom: number) =>
+      merge(box(5, 0.3, 4, bottom, {}), ...[-2.4, 2.4].map((x) => box(0.2, 2.5, 4, 0, {}, x)));
+    for (const thickness of [0.05, 0.2])
+      expect(floor(shell(-0.5), box(4.6, thickness, 3.9, -thickness, {}))).toBeCloseTo(0);
+    for (const margin of [0.4, 8])
+      expect(floor(shell(0), box(5 + margin, 0.05, 4 + margin, -0.05, {}))).toBeCloseTo(0.3);
   });
 
   test("is as large as all of its boards", () => {

@@ -18,6 +18,8 @@ export interface Level {
   method: "separate-floor" | "merged-geometry";
 }
 
+export type FlatLevel = Level & { area: number };
+
 export const footprint = ({ min, max }: Box3) => (max.x - min.x) * (max.z - min.z);
 
 export const isSameLevel = (a: Level, b: Level) => Math.abs(a.y - b.y) < BAND;
@@ -56,7 +58,7 @@ export function floorSlabs(meshes: readonly Mesh[]): Level[] {
 
 /** What else is level between two heights, the largest first. */
 export function flatLevels(meshes: readonly Mesh[], min = -Infinity, max = Infinity) {
-  const levels = new Map<number, Level & { area: number }>();
+  const levels = new Map<number, FlatLevel>();
   for (const node of meshes) {
     visitUpward(node, ([a, b, c], area) => {
       const y = (a.y + b.y + c.y) / 3;

@@ -444,6 +444,7 @@ export interface AudioOperations {
   startAudio(): void;
   /** Selects the current room's music for a time of day. */
   selectMusic(position: number): void;
+  toggleMusic(): void;
   /** 0 to `MAX_MUSIC_VOLUME`. */
   musicVolume(): number;
   playTap(kind: string): void;

@@ -240,7 +240,10 @@ export function createSceneSoundscape(options: SceneSoundscapeOptions = {}) {
     groundTap: () => void cues.play("ground"),
     sceneTap: () => void cues.play("scene"),
     warmDiscovery() {
-      if (openForDice()) void store.read("discovery");
+      if (!openForDice()) return;
+      void store.read("discovery");
+      // On a page that has been touched a new context runs at once.
+      void engine.suspendWhenIdle();
     },
     /** The sound of the dice; call it inside the click. Null when it can't even begin. */
     discovery(): DiscoveryCueHandle | null {

@@ -141,6 +141,9 @@ test.each([
 test("the dice sounds while the room rests, joins a throw late, or stays silent", async () => {
   let now = 0;
   const sound = await unlocked({ hidden: () => true, now: () => now });
+  const suspend = vi.spyOn(AudioContext.prototype, "suspend");
+  sound.warmDiscovery();
+  expect(suspend).toHaveBeenCalledOnce();
   const start = vi.spyOn(AudioBufferSourceNode.prototype, "start");
   const thrown = (lateMs: number) => {
     const cue = sound.discovery()!;

@@ -67,6 +67,16 @@ test.each(Object.entries(reasons))("no planet comes by itself when %s", async (_
   expect(visited.openPlanet).not.toHaveBeenCalled();
 });
 
+test.each(["its code was lost once", "the visitor has a room by then"])(
+  "the first room's song waits for no planet when %s",
+  async (reason) => {
+    const visited = visit();
+    reasons[reason]!(visited);
+    await start(visited);
+    expect(visited.ops.resumeMusic).toHaveBeenCalled();
+  },
+);
+
 test("beneath the planet a first room goes on loading, and one that stands isn't loaded again", async () => {
   const waiting = visit();
   await start(waiting);

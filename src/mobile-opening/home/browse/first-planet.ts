@@ -25,7 +25,7 @@ const landing = () => document.querySelector<HTMLElement>(".dravenly-startup-lan
  * 5. after its code came late, to a visitor who has a room by then or has gone on to another.
  */
 export function createFirstPlanet(
-  home: Home<"room-load">,
+  home: Home<"room-load" | "audio">,
   bringPlaza: () => Promise<HexPlaza>,
 ): Pick<
   PlazaOperations,
@@ -78,7 +78,7 @@ export function createFirstPlanet(
     );
     if (isDirectEntry()) return;
     const makeGlobe = async () => {
-      const made = await bringPlaza().catch(() => peers.planetLaunch?.dispose());
+      const made = await bringPlaza().catch(giveUpPlanet);
       await made?.prepareSphere();
     };
     globe = makeGlobe().catch(() => {});
@@ -114,9 +114,15 @@ export function createFirstPlanet(
     await peers.planetLaunch?.prepare().catch(() => {});
   }
 
+  /** The first room's song has waited for it. */
+  function giveUpPlanet() {
+    peers.planetLaunch?.dispose();
+    ops.resumeMusic();
+  }
+
   async function landLate() {
     await preparePlanet();
-    if (hasRoom() && !startupShown() && !landing()) peers.planetLaunch?.dispose();
+    if (hasRoom() && !startupShown() && !landing()) giveUpPlanet();
     else offerPlanet();
   }
 

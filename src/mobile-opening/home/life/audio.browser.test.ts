@@ -109,5 +109,12 @@ test("the phone shell's return starts no room music over a record or a dance, on
   expect(returns()).toBe(0);
   ops.resumeMusic();
   expect(resume).not.toHaveBeenCalled();
+  dance(false);
+  record(true);
+  record(false);
+  for (const suspended of [true, false]) {
+    expect(home.peers.music!.diagnostics.suspended).toBe(suspended);
+    ops.toggleMusic();
+  }
   home.peers.audioLifecycle!.dispose();
 });

@@ -113,7 +113,7 @@ export function createAudio(home: Home<"status" | "time-panel">): AudioOperation
         if (playing.enabled && /^(paused|error)$/.test(playing.state)) {
           peers.music?.unlock();
           peers.music?.resume();
-        } else peers.music?.toggle();
+        } else toggleMusic();
         peers.soundscape?.unlock();
       },
       onClose: () => {
@@ -137,7 +137,7 @@ export function createAudio(home: Home<"status" | "time-panel">): AudioOperation
     if (!track) return;
     peers.music?.select(track);
     if (playing.enabled) peers.music?.unlock();
-    else peers.music?.toggle();
+    else toggleMusic();
     // The chosen song may be the one that was paused from outside.
     if (playing.state === "paused") resumeMusic();
     peers.soundscape?.unlock();
@@ -161,6 +161,12 @@ export function createAudio(home: Home<"status" | "time-panel">): AudioOperation
     };
     for (const type of ["pointerdown", "touchend", "keydown"])
       document.addEventListener(type, unlock);
+  }
+
+  /** Who turns it on wants to hear it, also where a record has silenced it. */
+  function toggleMusic() {
+    peers.music?.toggle();
+    if (peers.music?.diagnostics.suspended) resumeMusic();
   }
 
   function resumeMusic() {
@@ -208,6 +214,7 @@ export function createAudio(home: Home<"status" | "time-panel">): AudioOperation
   return {
     startAudio,
     selectMusic,
+    toggleMusic,
     musicVolume: () => volume,
     playTap(kind) {
       if (kind === "ground") peers.soundscape?.groundTap();

@@ -112,8 +112,10 @@ export function createPlanet({
       return isShown;
     },
     replacesTiles,
+    /** From the first, when it has told nothing yet. */
     get awaitsCovers() {
-      return replacesTiles() && Number(panel.dataset.spherePending) > 0;
+      const { sphereAvailable, spherePending } = panel.dataset;
+      return comb.atPlanet && sphereAvailable !== "false" && spherePending !== "0";
     },
     /** The sphere is drawn in the tiles' place. */
     get covers() {

@@ -6,7 +6,7 @@ import { yieldTask } from "../../../lib/yielding.ts";
 import { rankRecommendedRooms } from "../../feed/order/room-curation.ts";
 import { SphereDissolve } from "./sphere-dissolve.ts";
 import { SphereFrames } from "./sphere-frames.ts";
-import { Globe } from "./sphere-globe.ts";
+import { Globe, type Island } from "./sphere-globe.ts";
 import { SphereInput } from "./sphere-input.ts";
 import { roomKey } from "./sphere-keys.ts";
 import { CoverLoader } from "./sphere-loader.ts";
@@ -112,7 +112,9 @@ export class SphereController implements StyleSphere {
     globe.setCatalogue(rooms ?? []);
     const growth = sphereRadiusForCount(globe.catalogue.length) / sphereRadiusForCount(before);
     if (isWatched) this.dissolve.start(stage.canvas, growth);
-    this.buildBatch(preferredId);
+    // Somebody may be about to tap one of the rooms.
+    if (isWatched && globe.hasGrown) this.buildBatch(null, globe.islands());
+    else this.buildBatch(preferredId);
   }
 
   async prepare({ width, height }: { width: number; height: number }) {
@@ -277,11 +279,11 @@ export class SphereController implements StyleSphere {
     };
   }
 
-  private buildBatch(preferredId?: string | null) {
+  private buildBatch(preferredId?: string | null, staying?: Island[]) {
     const { state, globe } = this;
     this.suspend();
     this.panels.restart();
-    globe.drawBatch(preferredId);
+    globe.drawBatch(preferredId, staying);
     const preferred = globe.islandOf(preferredId);
     if (preferred) state.motion = motionFacing(preferred.cell.normal);
     this.stage?.stars.anchor(state.motion.quaternion);

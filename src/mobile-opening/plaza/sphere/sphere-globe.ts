@@ -96,19 +96,32 @@ export class Globe {
     this.deck = createRoomBag(this.catalogue, Math.random, this.sources.rankRooms);
   }
 
-  /** Draws and places the next batch. Photographs that the atlas holds are moved, not read again. */
-  drawBatch(preferredId?: string | null) {
+  /** Whether the catalogue still has every room that lies on the globe. */
+  get hasGrown() {
+    const listed = new Set(this.catalogue.map(roomKey));
+    return this.batch.length > 0 && this.batch.every((room) => listed.has(roomKey(room)));
+  }
+
+  /**
+   * Draws and places the next batch, beside the rooms that stay. Photographs that the atlas holds are
+   * moved, not read again.
+   */
+  drawBatch(preferredId?: string | null, staying: readonly Island[] = []) {
     const painted = this.islands().filter(({ id }) => this.thumbnails.get(id) === "loaded");
     const { detail, capacity } = chooseSphereCapacity(this.catalogue.length);
     if (capacity > 0 && this.topology?.detail !== detail) this.buildShell(detail);
     this.batchVersion++;
-    this.batch = this.deck.next(capacity, preferredId);
+    const kept = staying.flatMap(({ id }) => this.deck.next(1, id));
+    const others = Math.min(capacity, this.catalogue.length) - kept.length;
+    this.batch = [...kept, ...this.deck.next(others, preferredId)];
     this.thumbnails.clear();
     for (const room of this.batch) this.thumbnails.set(roomKey(room), "pending");
     this.mesh.visible = capacity > 0;
     this.tileRooms = [];
     if (capacity === 0) return;
-    this.tileRooms = distributeSphereRooms(this.topology!, this.batch, this.batchVersion);
+    const placed: TileRooms = [];
+    for (const [at, { cell }] of staying.entries()) placed[cell.index] = kept[at];
+    this.tileRooms = distributeSphereRooms(this.topology!, this.batch, this.batchVersion, placed);
     this.buildColony();
     this.paintBatch(new Map(painted.map(({ id, cell }) => [id, cell])));
   }

@@ -149,13 +149,17 @@ export function buildRoomHeat(rooms: readonly SphereRoom[]): Map<string, RoomHea
   );
 }
 
-/** Each room goes to the cell farthest from those before it, so the best spread over the globe. */
+/**
+ * Each room goes to the cell farthest from those before it, so the best spread over the globe. Those
+ * that are placed already stay where they are.
+ */
 export function distributeSphereRooms(
   { cells }: Pick<SphereTopology, "cells">,
   batch: readonly SphereRoom[],
   seed: number,
+  placed: TileRooms = [],
 ): TileRooms {
-  const tileRooms: TileRooms = cells.map(() => null);
+  const tileRooms: TileRooms = cells.map(({ index }) => placed[index] ?? null);
   const distances = cells.map(() => Infinity);
   const tieBreaks = cells.map(({ index }) => phaseFor(`${seed}-${index}`) * 0.006);
 
@@ -176,7 +180,9 @@ export function distributeSphereRooms(
   }
 
   let chosen = Math.floor(phaseFor(`${seed}-${roomKey(batch[0])}`) * cells.length);
+  for (const cell of cells) if (placed[cell.index]) chosen = settle(cell);
   for (const room of batch.slice(0, cells.length)) {
+    if (placed.includes(room)) continue;
     tileRooms[chosen] = room;
     chosen = settle(cells[chosen]);
   }

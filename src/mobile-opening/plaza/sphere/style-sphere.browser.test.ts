@@ -120,6 +120,13 @@ it("stays in the picture while its canvas changes size, also in a window without
   }
 });
 
+it("stays sharp when the browser's zoom brings finer pixels", () => {
+  show(5);
+  vi.stubGlobal("devicePixelRatio", 2);
+  sphere.resize();
+  expect(canvas().width).toBe(2 * SIZE);
+});
+
 it("takes a longer list without a jump of its size, but stands exactly for an unfold", () => {
   const drawnRadius = () =>
     (Number.parseFloat(getComputedStyle(canvas()).getPropertyValue("--sphere-radius")) *
@@ -135,6 +142,17 @@ it("takes a longer list without a jump of its size, but stands exactly for an un
   expect(data.filter((value) => value > 200).length).toBeGreaterThan(50);
   sphere.setUnfold(0.1);
   expect(drawnRadius()).toBeCloseTo(before / 0.65, 1);
+});
+
+it("leaves the rooms in sight where they are when more are listed", () => {
+  show(20);
+  run(100);
+  const before = sphere.getProjectedTiles();
+  sphere.setRooms(rooms(300), "r0");
+  const { tileRoomIds } = sphere.status;
+  expect(before.map(({ cellIndex }) => tileRoomIds[cellIndex])).toEqual(before.map(({ id }) => id));
+  expect(sphere.getCenterRoom()?.id).toBe(before[0].id);
+  expect(new Set(tileRoomIds).size).toBe(252);
 });
 
 it("turns what is left of a list in sight: few rooms might all lie behind", () => {
@@ -207,8 +225,8 @@ it("takes a tap for the photograph under the finger or right beside it, unless t
     run(64);
   }
   const staying = new Set(sphere.getProjectedTiles().map(({ id }) => id));
-  const fading = tiles.find(({ id }) => !staying.has(id))!;
-  expect([-12, 0, 12].map((aside) => tap(fading.x + aside, fading.y))).toEqual(Array(3));
+  const fading = tiles.filter(({ id }) => !staying.has(id));
+  expect(fading.map(({ x, y }) => tap(x, y))).toEqual(Array(3));
   const offsets = Array.from({ length: 200 }, (_, at) => around(10.5 * Math.sqrt(at), 2.4 * at));
   expect(offsets.filter((offset) => Number(offset) < 24).length).toBeGreaterThan(180);
   expect(offsets).not.toContain(Infinity);
@@ -252,6 +270,17 @@ it("never unfolds an author's few bytes to a picture that ends the page on a pho
   });
   await loaded();
   expect(sphere.status).toMatchObject({ loadedCount: 1, failedCount: 1 });
+});
+
+it("shows covers as they are where the browser answers white for what a page reads of a canvas", async () => {
+  const white = (_x: number, _y: number, width: number, height: number) =>
+    new ImageData(new Uint8ClampedArray(4 * width * height).fill(255), width, height);
+  vi.spyOn(CanvasRenderingContext2D.prototype, "getImageData").mockImplementation(white);
+  show(5);
+  await loaded();
+  run(640);
+  const [red, green] = pixelAt(150, 144);
+  expect(green).toBeLessThan(red / 2);
 });
 
 it("reads a cover past the browser's cache, which may hold it without access rights", async () => {
