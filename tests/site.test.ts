@@ -2,7 +2,7 @@ import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import sharp from "sharp";
 import { expect, inject, test } from "vitest";
-import { hashedFolder } from "../build/site.ts";
+import { hashedFolder, licencesFile } from "../build/site.ts";
 import { product } from "../src/branding/product.ts";
 
 const siteDir = inject("siteDir");
@@ -34,6 +34,22 @@ test("every page has an icon, and finds the scripts and styles that it names", (
   // Browsers ask for one in any case.
   const bare = pages.filter((page) => !resources(page).some((path) => /icon-64\.png$/.test(path)));
   expect(bare).toEqual([]);
+});
+
+test("the terms of every library in the scripts come along", () => {
+  const names = readdirSync(siteDir, { recursive: true, encoding: "utf8" });
+  const libraries = names
+    .filter((name) => name.endsWith(".js.map"))
+    .flatMap((name) => JSON.parse(readFileSync(join(siteDir, name), "utf8")).sources as string[])
+    // Some libraries carry others, a file for each.
+    .map((path) => /.*(?:\/libs\/|\/node_modules\/)((?:@[^/]+\/)?[^/.]+)/.exec(path)?.[1]);
+  const terms = [licencesFile, "decoder-licences.txt"].map((name) =>
+    readFileSync(join(siteDir, name), "utf8"),
+  );
+  const held = new Set(libraries.filter((name) => name !== undefined));
+  expect(held).toContain("three");
+  expect(held).toContain("zstddec");
+  expect([...held].filter((name) => !terms.join().match(`\n(## )?${name} `))).toEqual([]);
 });
 
 test("just the scripts and styles that may be kept for good look so to the usual cache rule", () => {
