@@ -25,7 +25,8 @@ export default defineConfig({
   plugins: [localization()],
   test: {
     expect: process.env.WHOLE_RUN ? PATIENT : QUICK,
-    testTimeout: 600_000,
+    // Nothing is told of a file before its last test has ended, be it one that waits for what never comes.
+    testTimeout: process.env.WHOLE_RUN ? 600_000 : 120_000,
     hookTimeout: 600_000,
     sequence: { sequencer: LongestFirst },
     // Vitest reads this one here and nowhere else.
@@ -72,6 +73,7 @@ export default defineConfig({
           name: "page",
           environment: "node",
           expect: PATIENT,
+          testTimeout: 600_000,
           include: ["tests/**/*.test.ts"],
           env: { CHROMIUM: browserPath },
           globalSetup: "tests/harness/global-setup.ts",

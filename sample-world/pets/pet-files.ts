@@ -9,7 +9,7 @@ import type { Figure } from "../figures/figure.ts";
 import { type Clip, clipsGlb, figureGlb, rawImage } from "../figures/figure-glb.ts";
 import { localTransform } from "../figures/rig.ts";
 import { photograph } from "../figures/snapshot.ts";
-import { COATS } from "./coat/coats.ts";
+import { coatOf } from "./coat/coats.ts";
 import { motionClip, petLocomotion } from "./motion/clips.ts";
 import { sitting } from "./motion/postures.ts";
 import { solve } from "./motion/solve.ts";
@@ -66,7 +66,7 @@ const isFirstWith = (motion: string, pet: PetChoice) =>
 async function modelFiles(id: string): Promise<PetFiles> {
   const pet = findPetChoice(id)!;
   const animal = await sculptAnimal(pet);
-  const figure = animal.wearing(COATS[id]!);
+  const figure = animal.wearing(coatOf(id));
   const motions = motionsForPet(id).map((motion) => ({
     ...motion,
     clip: motionClip(motion, pet, animal),
@@ -89,7 +89,7 @@ async function modelFiles(id: string): Promise<PetFiles> {
   }
 
   for (const wearer of petCatalog.filter(({ url }) => url === pet.url)) {
-    const dressed = wearer === pet ? figure : animal.wearing(COATS[wearer.id]!);
+    const dressed = wearer === pet ? figure : animal.wearing(coatOf(wearer.id));
     files[wearer.thumbnail] = await portrait(wearer, animal, dressed);
     if (wearer.coat)
       files[wearer.coat] = await rawImage(dressed.image)

@@ -47,7 +47,7 @@ const husky = (fur: string, dark: string): Coat => ({
   innerEar: "#f7e2dc",
 });
 
-export const COATS: Record<string, Coat> = {
+const COATS: Record<string, Coat> = {
   "red-deer-husky": husky("#9a9fab", "#70737f"),
   "cat-orange": tabby("#f3bc7c", "#dc9552", CREAM, "#a9c650"),
   "cat-tabby": tabby("#b8aa98", "#74675e", "#f1e6d4", "#b9c95a"),
@@ -193,3 +193,9 @@ export const COATS: Record<string, Coat> = {
     innerEar: "#fbdcc4",
   },
 };
+
+export function coatOf(id: string): Coat {
+  const coat = COATS[id];
+  if (!coat) throw new Error(`sample-world/pets/coat/coats.ts has no coat for ${id}`);
+  return coat;
+}
