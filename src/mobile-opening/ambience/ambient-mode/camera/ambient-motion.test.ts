@@ -63,6 +63,18 @@ test("a first composition that looks back to the camera is cut to: a flight woul
   ]);
 });
 
+test("a hold that ends before its time is cut like any other, and the schedule goes on from there", () => {
+  const { run, camera, motion, cuts, fades } = setUp();
+  run(7);
+  motion.hasten();
+  run(0.17);
+  expect(camera.position.x).toBeCloseTo(1, 1);
+  run(0.5);
+  expect([cuts.at(-1), fades.at(-1), Math.max(...fades) > 0.8]).toEqual([[10, 2], 0, true]);
+  run(5);
+  expect(cuts.at(-1)).toEqual([15, 3]);
+});
+
 test("a chosen composition is cut to under cover, and then costs no frames", () => {
   const { run, camera, motion, waiting, fades } = setUp();
   run(2);

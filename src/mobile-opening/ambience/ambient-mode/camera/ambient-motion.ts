@@ -63,7 +63,8 @@ export function createAmbientMotion(options: AmbientMotionOptions) {
   let selected = 0;
   let shown = -1;
   let fade = -1;
-  let dissolve = cutsIn ? { time: 0 } : undefined;
+  /** `next` is the automatic clock's time once the picture is covered. */
+  let dissolve: { time: number; next?: number } | undefined = cutsIn ? { time: 0 } : undefined;
   let blend: { time: number; flight: Flight } | undefined;
   /** The hold that begins without a cut, and so without a fade: the first, or a resumed one. */
   let uncutSequence = 0;
@@ -108,6 +109,10 @@ export function createAmbientMotion(options: AmbientMotionOptions) {
 
   function render() {
     if (options.onFrame?.(elapsed) === false) return;
+    if (dissolve?.next && dissolve.time >= DISSOLVE) {
+      elapsed = dissolve.next;
+      dissolve.next = undefined;
+    }
     const chosen = mode === "shot";
     const timing = chosen
       ? { sequence: selected, phase: 0, duration: LONG_HOLD }
@@ -166,6 +171,13 @@ export function createAmbientMotion(options: AmbientMotionOptions) {
     cut() {
       blend = undefined;
       if (!stopped && !reduced) dissolve = { time: 0 };
+    },
+    /** Goes on with the tour before its time. */
+    hasten() {
+      if (stopped || reduced || mode !== "auto" || dissolve || shots.length < 2) return;
+      const { sequence } = ambientShotAt(elapsed);
+      // The dissolve takes the place of the fade with which a hold begins.
+      dissolve = { time: 0, next: holdStart(sequence + 1) + CUT_FADE };
     },
     takeOver() {
       if (!stopped) switchTo("free");

@@ -6,7 +6,7 @@ import type { Stay } from "../stay.ts";
 import { bindAmbientJoystick } from "./ambient-joystick.ts";
 import { createAmbientMotion, ENTRANCE } from "./ambient-motion.ts";
 import { bindAmbientCamera } from "./look-around.ts";
-import type { ShotTiming } from "./shot-schedule.ts";
+import { ambientShotAt, type ShotTiming } from "./shot-schedule.ts";
 
 /** A portrait is reached quickly, and taken up again after the visitor has looked around. */
 const PORTRAIT_ENTRANCE = 0.65;
@@ -31,6 +31,8 @@ export function createCameraDirector(stay: Stay, options: DirectorOptions) {
   const { camera, bounds } = context;
   const { signal } = stay.life;
   let returnTimer: ReturnType<typeof setTimeout> | undefined;
+  /** How much of the picture a cut covers now. */
+  let cover = 0;
 
   camera.clearViewOffset();
   const motion = createAmbientMotion({
@@ -42,15 +44,19 @@ export function createCameraDirector(stay: Stay, options: DirectorOptions) {
     trackSubject: focus !== undefined,
     reduced: prefersReducedMotion(),
     onShot,
-    onFade: (value) => overlay.element.style.setProperty("--ambient-cut", String(value)),
+    onFade(value) {
+      cover = value;
+      overlay.element.style.setProperty("--ambient-cut", String(value));
+    },
     onSettled() {
       overlay.arrived();
       focus?.settle();
     },
     onFrame(elapsed) {
       const present = focus ? focus.current() : stay.current();
-      if (present) focus?.frame(elapsed);
-      else options.onLost();
+      if (!present) options.onLost();
+      else if (focus) focus.frame(elapsed);
+      else followFace(elapsed);
       return present;
     },
   });
@@ -66,7 +72,17 @@ export function createCameraDirector(stay: Stay, options: DirectorOptions) {
   const canLook = () => !controls.open && !(request.performance && focus?.settling);
   if (viewport) inputs.push(bindAmbientCamera(viewport, { ...shared, canInteract: canLook }));
 
+  /** Whoever is looked at may turn away meanwhile. */
+  function followFace(elapsed: number) {
+    const { phase, duration } = ambientShotAt(elapsed);
+    if (motion.mode !== "auto" || elapsed < ENTRANCE || cover > 0) return;
+    const wish = stay.shots[motion.currentShotIndex]?.face?.watch(elapsed, duration - phase);
+    if (wish === "cut") motion.cut();
+    else if (wish === "leave") motion.hasten();
+  }
+
   function onShot(shot: AmbientShot, index: number, { sequence, duration }: ShotTiming) {
+    shot.face?.begin(motion.elapsed, cover > 0.5);
     host.dataset.ambientShot = `${index + 1}:${shot.kind}`;
     if (motion.mode === "auto" && !focus) {
       const { sceneMinutes, presenceActivity: activity } = viewport?.dataset ?? {};

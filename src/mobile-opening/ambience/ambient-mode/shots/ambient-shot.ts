@@ -1,4 +1,5 @@
 import type { Vector3 } from "three";
+import type { FaceWatch } from "./face-watch.ts";
 
 /** One composition. Points are in world metres. */
 export interface AmbientShot {
@@ -22,6 +23,8 @@ export interface AmbientShot {
   /** Fits the shot again, in place, after its subject has moved. */
   refreshFrame?(elapsed: number, force?: boolean): boolean;
   replan?(): AmbientShot | undefined;
+  /** Of the tour's look at the resident. */
+  face?: FaceWatch;
 }
 
 export const DEFAULT_FOV = 58;

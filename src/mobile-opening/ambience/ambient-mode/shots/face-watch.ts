@@ -1,0 +1,143 @@
+/** Keeps the face of somebody who walks about in the tour's picture. Metres, world space. */
+import { Object3D, Vector3 } from "three";
+import type { ReadyContext } from "../ambient-context.ts";
+import { facing, geometryOf } from "./actor-shot.ts";
+import { eyeOver, raised, wallTop } from "./room-views.ts";
+import { isObstructed } from "./vantage.ts";
+
+/** From nearer than this a head is cut off. */
+export const WHOLE_HEAD = 1.3;
+/** Shows a whole person on an upright phone, not too small. */
+const IDEAL = 2.4;
+/** Hair and all above the joint of the head, as a share of the body's height. */
+const HEAD = 0.2;
+/** An eye stays this far from the room's walls. */
+const WALL = 0.3;
+/** Each eye that is tried costs some thirty rays. */
+const TRIED = 12;
+
+/** Seconds without a face before another eye is looked for, and with a back alone before one leaves. */
+const PATIENCE = 1.2;
+const BACK_PATIENCE = 2.5;
+/** Seconds between two cuts, and between two searches that find nothing. */
+const CALM = 3;
+const RETRY = 0.5;
+
+/** What is seen of somebody, the best last. */
+enum Sight {
+  headless,
+  back,
+  profile,
+  face,
+}
+
+/** Before a person who looks along +z. */
+const BEFORE = [0, 0.45, -0.45, 0.9, -0.9].flatMap((turn) =>
+  [1.5, 2.1, 2.7].map((way) => new Vector3(0, 0, way).applyAxisAngle(Object3D.DEFAULT_UP, turn)),
+);
+
+export interface FaceWatch {
+  /** The look begins. Under the cover of a cut the eye moves, unless it sees the face. */
+  begin(elapsed: number, isCovered: boolean): void;
+  /**
+   * In every frame between cuts, with the seconds to the next. "cut" when the eye has moved, "leave"
+   * when no eye would see more than a back.
+   */
+  watch(elapsed: number, left: number): "cut" | "leave" | undefined;
+}
+
+/**
+ * Moves `eye` in place. It looks where the resident could walk, which is known to be clear, and right
+ * before them, also over a table: with places to stand alone, who looks at a sofa is seen from behind.
+ */
+export function watchFace(
+  context: ReadyContext,
+  actor: Object3D,
+  eye: Vector3,
+  look: () => Vector3,
+  fov: number,
+): FaceWatch {
+  const { bounds, resident, geometryRoot } = context;
+  const { actorHeight: height = 1.7, actorBones } = resident ?? {};
+  // At any height: the root of whoever sits lies below the floor.
+  const inside = bounds.clone().expandByVector(new Vector3(-WALL, Infinity, -WALL));
+  const [at, head, way] = [new Vector3(), new Vector3(), new Vector3()];
+  let ahead = new Vector3();
+  let [tried, faced, moved] = [0, 0, 0];
+
+  function locate() {
+    actor.getWorldPosition(at);
+    ahead = facing(actor);
+    if (actorBones?.Head) actorBones.Head.getWorldPosition(head);
+    else head.copy(raised(at, (1 - HEAD) * height));
+  }
+
+  function rate(from: Vector3) {
+    const distance = way.subVectors(from, head).setY(0).length();
+    const towards = way.dot(ahead) / distance;
+    const top = Math.atan2(head.y + HEAD * height - from.y, distance);
+    // The picture ends below the walls' tops, even if that cuts a head off.
+    const isWhole = distance >= WHOLE_HEAD && top < wallTop(bounds, from, -way.x, -way.z);
+    const turned = towards >= 0.5 ? Sight.face : towards >= -0.2 ? Sight.profile : Sight.back;
+    const sight = isWhole ? turned : Sight.headless;
+    return { from, sight, value: sight + 0.3 * towards - 0.1 * Math.abs(distance - IDEAL) };
+  }
+
+  function isClear(from: Vector3): boolean {
+    const room = geometryOf(geometryRoot);
+    const points = [raised(head, 0.05 * height), raised(head, -0.35 * height)];
+    return (
+      room.batch(() => points.every((point) => room.rayDistance(from, point) === null)) &&
+      !isObstructed(context, from, look(), fov)
+    );
+  }
+
+  function places(): Vector3[] {
+    const right = new Vector3(ahead.z, 0, -ahead.x);
+    const before = BEFORE.map(({ x, z }) =>
+      at.clone().addScaledVector(ahead, z).addScaledVector(right, x),
+    );
+    const nodes = resident?.room?.graph?.nodes ?? [];
+    return [...nodes.map(({ point }) => point), ...before.filter((p) => inside.containsPoint(p))];
+  }
+
+  /** True when there is an eye that sees more than `least`, to which the shot's own then moves. */
+  function improve(least: Sight, elapsed: number): boolean {
+    tried = elapsed;
+    const better = places()
+      .map((place) => rate(eyeOver(bounds, place)))
+      .filter(({ sight }) => sight > least)
+      .sort((a, b) => b.value - a.value)
+      .slice(0, TRIED)
+      .find(({ from }) => isClear(from));
+    if (!better) return false;
+    eye.copy(better.from);
+    faced = moved = elapsed;
+    return true;
+  }
+
+  /** Whoever lies has their own place to be seen from. */
+  const lies = () => ahead.lengthSq() === 0;
+
+  return {
+    begin(elapsed, isCovered) {
+      faced = moved = tried = elapsed;
+      if (!isCovered) return;
+      locate();
+      if (lies() || (rate(eye).sight === Sight.face && isClear(eye))) return;
+      improve(Sight.headless, elapsed);
+    },
+    watch(elapsed, left) {
+      locate();
+      const { sight } = rate(eye);
+      if (lies() || sight === Sight.face) faced = elapsed;
+      const lost = elapsed - faced;
+      if (lost === 0 || (sight > Sight.headless && (lost < PATIENCE || left < CALM)))
+        return undefined;
+      const mayCut = left >= CALM && elapsed - moved >= CALM && elapsed - tried >= RETRY;
+      if (mayCut && improve(sight, elapsed)) return "cut";
+      const isBearable = sight === Sight.profile || (sight === Sight.back && lost < BACK_PATIENCE);
+      return isBearable ? undefined : "leave";
+    },
+  };
+}
