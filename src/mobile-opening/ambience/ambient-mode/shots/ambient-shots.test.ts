@@ -40,15 +40,20 @@ function furnished(key: "bedroom" | "living" | "studio" | "cafe") {
   return { root, bounds, context: contextOf(root, { room: { furniture } }, bounds) };
 }
 
-test.each(["bedroom", "living", "studio"] as const)(
-  "in the %s the furniture's views keep the void above the walls out of the picture",
-  async (key) => {
+test.each([
+  ["bedroom", ["桌边", "窗边与光", "房间一角"]],
+  ["living", ["桌边", "窗边与光", "房间一角"]],
+  // Its sofa stands beside the lamp.
+  ["studio", ["桌边", "窗边与光"]],
+] as const)(
+  "in the %s the furniture's views differ, and keep the void above the walls out of the picture",
+  async (key, kinds) => {
     const { root, bounds, context } = furnished(key);
     const subject = (await findPresencePosition(root, bounds, context.camera))!;
     const avoidPoints = [{ point: subject, radius: 1.15 }];
     const floor = (await findPresencePosition(root, bounds, context.camera, { avoidPoints }))!;
     const shots = await planAmbientShots(context, subject, floor, findPresencePosition);
-    expect(shots.map(({ kind }) => kind)).toEqual(["空间", "桌边", "窗边与光", "房间一角"]);
+    expect(shots.map(({ kind }) => kind)).toEqual(["空间", ...kinds]);
     for (const shot of shots) {
       const camera = new PerspectiveCamera(shot.fov, 2.2);
       camera.position.copy(shot.eye);
