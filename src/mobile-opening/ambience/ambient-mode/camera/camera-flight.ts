@@ -14,11 +14,11 @@ export interface Pose {
 
 const sight = new Vector3();
 
-/** Whether the goal looks back to where the camera is: on the way there the room would turn over. */
+/** Whether the goal looks back, by a quarter turn or more: on the way there the room would tip over. */
 export function looksBack(camera: PerspectiveCamera, goal: FlightGoal): boolean {
   const now = camera.getWorldDirection(new Vector3()).setY(0).normalize();
   const then = sightPoint(goal).clone().sub(goal.eye).setY(0).normalize();
-  return now.dot(then) < -0.5;
+  return now.dot(then) < 0;
 }
 
 /** A flight from where the camera is now. Its end may move while it is under way. */
