@@ -1,4 +1,5 @@
-import { Box3 } from "three";
+import { Box3, Vector3 } from "three";
+import { displayError } from "../../../localization/display-errors.ts";
 import { setUiAttribute } from "../../../localization/ui-text.ts";
 import { forgetLoadedRoomIdentity } from "../../room-files/loaded-room-identity.ts";
 import type { RoomCutaway } from "../../room-files/room-manifest.ts";
@@ -42,7 +43,11 @@ export function createAttachedRoom(
     Object.assign(attached, room, { cutaway });
     home.stage.scene?.add(root);
     refreshStaticRoom();
-    ops.frameRoom({ bounds: new Box3().setFromObject(root), modelUrl: result.model_url });
+    const bounds = new Box3().setFromObject(root);
+    // No camera could be placed before it, and nothing would be seen.
+    if (!Number.isFinite(bounds.getSize(new Vector3()).length()))
+      throw displayError("空间暂时无法加载，请重试");
+    ops.frameRoom({ bounds, modelUrl: result.model_url });
     const report = root.userData.bakedRoomIntegrity;
     viewport.dataset.roomIntegrity = JSON.stringify(
       report ?? { version: 1, status: "unchanged-or-unchecked" },
