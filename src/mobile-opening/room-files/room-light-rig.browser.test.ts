@@ -1,5 +1,6 @@
 import { Group, Vector3 } from "three";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { deploymentOrigins } from "../../distribution/deployment-origins.ts";
 import { onPageEvent } from "../../lib/page-events.ts";
 import {
   disposeRoomCharacterLighting,
@@ -79,6 +80,25 @@ test.each([
   sync();
   expect(viewport.dataset.presenceLightRigStatus).toBe(status);
   expect(sample.direction.toArray()).toEqual([0, 1, 0]);
+});
+
+test.each([
+  ["ready", "lights.json"],
+  ["unavailable", "https://elsewhere.example/lights.json"],
+  ["unavailable", `../${"f".repeat(24)}/lights.json`],
+])("a published room's rig is %s at %s", async (status, url) => {
+  const revision = `${deploymentOrigins.cnRoomBakeStore}/room-bake/${"0".repeat(32)}/${"a".repeat(24)}/`;
+  const answers = vi
+    .spyOn(window, "fetch")
+    .mockImplementation(async (asked) =>
+      Response.json(
+        String(asked).endsWith("results.json") ? { lighting: { status: "available", url } } : rig,
+      ),
+    );
+  onTestFinished(() => answers.mockRestore());
+  const { root, settled } = lit(`${revision}results.json`);
+  await settled();
+  expect(getRoomCharacterLightingDiagnostics(root)?.status).toBe(status);
 });
 
 test("a rig without a light for the state says so; a left room asks for no draw", async () => {

@@ -3,7 +3,11 @@ import { transportUrl } from "../../distribution/deployment-config.ts";
 import { isAbortError, type LinkedAbort, linkAbort } from "../../lib/abort.ts";
 import { sendPageEvent } from "../../lib/page-events.ts";
 import { sameItems } from "../../lib/same-items.ts";
-import type { RoomBakeExportIndex } from "./baked-revisions.ts";
+import {
+  bakedIndexRevision,
+  bakedRevisionAsset,
+  type RoomBakeExportIndex,
+} from "./baked-revisions.ts";
 import {
   type ExportedLightDirections,
   isRoomLightRig,
@@ -151,6 +155,8 @@ async function readRig(record: RigRecord): Promise<RigStatus> {
   const index = (await readJson(resultsUrl, reading.signal)) as Partial<RoomBakeExportIndex> | null;
   const { status, url } = index?.lighting ?? {};
   if (status !== "available" || !url) return "not-exported";
+  const revision = bakedIndexRevision(resultsUrl);
+  if (revision && !bakedRevisionAsset(url, revision)) throw new Error("Light rig of another room");
   record.lightingUrl = new URL(url, resultsUrl).href;
   const rig = await readJson(record.lightingUrl, reading.signal);
   if (!isRoomLightRig(rig)) throw new Error("Unsupported light rig");
