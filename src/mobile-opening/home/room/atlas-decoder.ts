@@ -2,8 +2,8 @@ import { Texture, type WebGLRenderer } from "three";
 import { AS_BAKED, decodeAtlas } from "./atlas-images.ts";
 import type { AtlasReply, AtlasRequest } from "./atlas-worker.ts";
 
-/** Longer than any phone takes for one atlas. */
-const PATIENCE_MS = 10_000;
+/** Longer than one atlas takes, however large: the page would stand still for as long, and has to begin anew. */
+const PATIENCE_MS = 30_000;
 
 const startWorker = () =>
   new Worker(new URL("./atlas-worker.ts", import.meta.url), { type: "module" });
