@@ -34,8 +34,15 @@ export default defineConfig({
     projects: [
       {
         extends: true,
-        // Loading modules anew for each file would take a third of the time.
-        test: { ...unitTests, name: "node", isolate: false, exclude: [browserTests, ...mocking] },
+        test: {
+          ...unitTests,
+          name: "node",
+          // Loading modules anew for each file would take a third of the time.
+          isolate: false,
+          exclude: [browserTests, ...mocking],
+          // Residents go about their tasks there, which takes two minutes where all cores are busy.
+          testTimeout: process.env.WHOLE_RUN ? 600_000 : 300_000,
+        },
       },
       {
         extends: true,
