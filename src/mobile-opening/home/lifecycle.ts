@@ -188,7 +188,7 @@ export function createLifecycle(
     if ((panelActive(home) && !productSceneRetained) || plazaActive(home)) return;
     if (continueReturn() || roaming(home)) return;
     if (panelActive(home)) ops.loadRoom();
-    else resume.resume();
+    else void resume.resume();
   }
 
   function continueReturn(): boolean {

@@ -41,7 +41,7 @@ function bindExits(view: ObjectView, signal: AbortSignal) {
     if (event.key !== "Escape" || event.isComposing || !view.open) return;
     event.preventDefault();
     event.stopPropagation();
-    requestClose();
+    void requestClose();
   };
   elements.back?.addEventListener("click", () => requestClose(), { signal });
   elements.panel.addEventListener("keydown", closeByKey, { signal });

@@ -29,7 +29,7 @@ export function startRoomCovers(home: Home): () => void {
     const bounds = state.view.roomBounds;
     const canCapture = root && bounds && renderer && scene && camera;
     if (!canCapture || !isWanted() || !(locator.id || locator.p)) return publisher.clear();
-    publisher.publish({
+    void publisher.publish({
       scene: { ...locator, env: config.shareEnvironment },
       key: `${JSON.stringify(locator)}|${fingerprint}|${revision}`,
       active: isWanted,

@@ -185,11 +185,11 @@ export function createLighting(
       animation = 0;
       lighting.targetTime = target;
       home.ops.renderTimeUI(target, true);
-      renderLighting(target);
+      void renderLighting(target);
     } else if (matchMedia("(prefers-reduced-motion: reduce)").matches) {
       stopLightingAnimation();
       lighting.targetTime = target;
-      renderLighting(target);
+      void renderLighting(target);
     } else {
       lighting.targetTime = target;
       if (!animation) animate(performance.now());
