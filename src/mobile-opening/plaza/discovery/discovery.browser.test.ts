@@ -226,3 +226,19 @@ test.each([
     expect(panels[1].inert).toBe(false);
   },
 );
+
+test("a word that never ends stays within the list of found rooms, on three lines", async () => {
+  const sheet = await fetch(new URL("../search/search.css?direct", import.meta.url));
+  const rooms = testRooms(3);
+  rooms[0].title = "W".repeat(400);
+  const { plaza, host, find, openPanel, pass } = startTestPlaza({ rooms });
+  host.append(Object.assign(document.createElement("style"), { textContent: await sheet.text() }));
+  plaza.open();
+  await openPanel(".hex-search");
+  find<HTMLInputElement>(".hex-search-box input").value = "www";
+  find<HTMLFormElement>(".hex-search-header").requestSubmit();
+  await pass(1000);
+  const title = find(".hex-search-result strong");
+  expect(title.getBoundingClientRect().right).toBeLessThan(host.getBoundingClientRect().right + 1);
+  expect(title.clientHeight).toBeLessThan(100);
+});
