@@ -1,6 +1,8 @@
 /** What somebody has begun to write in one room. */
 export interface CommentDraft {
   text: string;
+  /** A send of it that may have arrived. The same words go out under the same id, so that they are kept once. */
+  unsettled?: { text: string; requestId: string };
   /** The draft of the same visitor that has taken these words in. */
   joined?: CommentDraft;
 }

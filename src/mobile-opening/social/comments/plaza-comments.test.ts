@@ -112,6 +112,23 @@ test.each(["room", "account"])(
   },
 );
 
+test("whoever is announced again after a lost answer sends the same words under the same id", async () => {
+  const { comments, request } = await open();
+  const draft = { text: "hi" };
+  request.mockRejectedValueOnce(accountError("unknown", "lost"));
+  await comments.send("hi", draft);
+  comments.accountChanged();
+  await comments.load();
+  // Once it has arrived, the same words are another comment.
+  for (const id of ["1", "2"]) {
+    request.mockResolvedValueOnce(wire(id, "hi"));
+    await comments.send("hi", draft);
+  }
+  const sent = request.mock.calls.filter(([operation]) => operation === "comment");
+  const ids = sent.map(([, , options]) => options?.body?.clientRequestId);
+  expect(ids).toEqual(["request-1", "request-1", "request-2"]);
+});
+
 test("a read that began before a send doesn't take the comment off the list", async () => {
   const { comments, request, listed } = await open();
   const stale = deferred<unknown>();
