@@ -146,9 +146,10 @@ test("the link that launched the app leads to its room, once in a run", async ()
   expect(page.url()).toContain(other);
 });
 
-test("back and links work in a plain shell that never confirms who hears of taps on notices", async () => {
+test("back and links work in a plain shell that leaves a listener and its launch link unanswered", async () => {
   const shell = phone("android-cn");
   for (const service of ["BrowserSheet", "Connection"]) delete shell.port.plugins[service];
+  shell.hold("AppLife.launchLink");
   const page = await startApp(shell, `/mobile-opening/index.html?room=${roomId(0)}`, () => {
     const port = window.__MARQUIL_SHELL__;
     const listen = port?.listen;

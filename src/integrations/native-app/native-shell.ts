@@ -54,12 +54,10 @@ export function shellPlugin<Name extends keyof ShellPlugins>(name: Name): ShellP
   return plugin as unknown as ShellPlugins[Name];
 }
 
-/** A shell that never confirms a listener may call it all the same. */
-const LISTEN_PATIENCE_MS = 5000;
+/** A shell that never confirms a listener may call it all the same, and one silent answer mustn't cost the others. */
+const ANSWER_PATIENCE_MS = 5000;
 
-/** Waits until the shell has taken on all of these listeners, or is silent about one; rejects if it refuses one. */
-export async function untilListening(
-  ...registrations: (Promise<unknown> | undefined)[]
-): Promise<void> {
-  await Promise.race([Promise.all(registrations), abortableDelay(LISTEN_PATIENCE_MS)]);
+/** Waits until the shell has answered all of these, or for as long as the patience lasts; rejects if one fails. */
+export async function untilAnswered(...answers: (Promise<unknown> | undefined)[]): Promise<void> {
+  await Promise.race([Promise.all(answers), abortableDelay(ANSWER_PATIENCE_MS)]);
 }

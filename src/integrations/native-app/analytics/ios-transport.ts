@@ -2,7 +2,7 @@
 import type { NativeIosApiDeployment } from "../../../distribution/native-ios-api-deployment.ts";
 import { agreesWith } from "../../../lib/record-forms.ts";
 import type { Listeners } from "../listeners.ts";
-import { type Registration, untilListening } from "../native-shell.ts";
+import { type Registration, untilAnswered } from "../native-shell.ts";
 import type { Answer, AppIdentity, NativeTransportPlugin } from "../shell-plugins.ts";
 import { isInstalled } from "./host-options.ts";
 
@@ -115,7 +115,7 @@ async function verify(transport: Transport): Promise<NativeTransportPlugin> {
   const listening = plugin.addListener?.("nativeTransportStateChanged", (next) =>
     hearState(transport, next),
   );
-  await untilListening(listening?.then((made) => (transport.registration = made)));
+  await untilAnswered(listening?.then((made) => (transport.registration = made)));
   publish(transport);
   return plugin;
 }

@@ -3,7 +3,7 @@ import { sendPageEvent } from "../../../lib/page-events.ts";
 import { canonicalContentLocale } from "../../../localization/catalog-locales.ts";
 import { committedRequestLocale } from "../../../localization/request-locale.ts";
 import { createListeners } from "../listeners.ts";
-import { nativePlatform, shellPlugin, untilListening } from "../native-shell.ts";
+import { nativePlatform, shellPlugin, untilAnswered } from "../native-shell.ts";
 import { createSerialQueue } from "../serial-queue.ts";
 import type { HostPlugin, Notice, NoticesPlugin, PushPlugin } from "../shell-plugins.ts";
 import { type NotificationEvent, notificationEvent, notificationId } from "./notification-event.ts";
@@ -130,7 +130,7 @@ export async function createNativeNotifications(
   );
   const [remote] = await Promise.all([
     pushRegistration(platform, dependencies, capture),
-    untilListening(tapped),
+    untilAnswered(tapped),
   ]);
 
   return {

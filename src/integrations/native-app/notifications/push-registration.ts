@@ -3,7 +3,7 @@ import { agreesWith, integer, matching } from "../../../lib/record-forms.ts";
 import { isRecord } from "../../../lib/strict-records.ts";
 import { parsedJson } from "../../../mobile-opening/social/outside-text.ts";
 import { createListeners } from "../listeners.ts";
-import { untilListening } from "../native-shell.ts";
+import { untilAnswered } from "../native-shell.ts";
 import { createSerialQueue } from "../serial-queue.ts";
 import type { HostPlugin, PushPlugin } from "../shell-plugins.ts";
 import { type NotificationEvent, notificationEvent } from "./notification-event.ts";
@@ -51,7 +51,7 @@ export async function createRemoteNotifications(
 ) {
   const tokenListeners = createListeners();
   const inTurn = createSerialQueue();
-  await untilListening(
+  await untilAnswered(
     push.addListener("pushOpen", (payload) => {
       const event = notificationEvent(payload);
       if (event) onTap(event);
