@@ -28,7 +28,8 @@ import {
 } from "../sound/signal.ts";
 import type { Sound, Tune } from "./tunes.ts";
 
-const LUFS = -16;
+/** As dances are heard, a little above the rooms' songs. */
+const LUFS = -23;
 
 /** A string with so many overtones, each `1 / n ** dullness` as loud and dying sooner than the last. */
 const plucked =
