@@ -204,6 +204,43 @@ test("a pause from outside is told, and outlives touches of the page but not who
   }
 });
 
+const WISHES: Record<string, (player: Player) => void> = {
+  touch: ({ music }) => music.unlock(),
+  "next song": ({ music }) => music.select({ url: "b" }),
+  owner: ({ music }) => music.resume(),
+  switch({ music }) {
+    music.toggle();
+    music.toggle();
+  },
+};
+
+test.each<[string, (player: Player) => void, string[]]>([
+  [
+    "a headset",
+    ({ elements: [element] }) => {
+      element.pause();
+      element.onpause?.();
+    },
+    ["next song", "owner", "switch"],
+  ],
+  ["a call", ({ engine }) => engine.become("interrupted"), Object.keys(WISHES)],
+  ["its owner", ({ music }) => music.pause(), ["owner"]],
+])("only some wishes end a silence that %s began", async (_, silence, expected) => {
+  const heeded = [];
+  for (const [name, wish] of Object.entries(WISHES)) {
+    const player = setUp();
+    player.music.unlock();
+    await settle();
+    silence(player);
+    await settle(200);
+    expect(player.states.at(-1)).toBe("paused");
+    wish(player);
+    await settle(200);
+    if (player.states.at(-1) === "playing") heeded.push(name);
+  }
+  expect(heeded).toEqual(expected);
+});
+
 test("the next tracks are warmed one at a time after the current one, and a stalled one is given up", async () => {
   const { music, elements, sources } = setUp();
   music.preload(["a", "b", "b", "c", "d"].map((url) => ({ url })));
