@@ -52,6 +52,7 @@ function safePath(path: string): string | undefined {
 }
 
 const contentType = (name: string) => types[extname(name)] ?? "application/octet-stream";
+export const isPicture = (name: string) => contentType(name).startsWith("image/");
 
 /** The file, or the one range of it that the request asks for: players seek by ranges. */
 function fileResponse(request: Request, name: string, bytes: Uint8Array<ArrayBuffer>): Response {

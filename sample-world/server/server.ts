@@ -16,7 +16,7 @@ import { selfSignedCertificate } from "./certificate.ts";
 import { packageReleases, sceneCatalog, startupArt } from "./content.ts";
 import { faultyAnswer, preflight, readRequest, send } from "./exchange.ts";
 import { createFaults, type FaultSwitches } from "./faults.ts";
-import { findFile, networkFileResponse } from "./files.ts";
+import { findFile, isPicture, networkFileResponse } from "./files.ts";
 import { inLanguageOf } from "./language.ts";
 import { localOrigins } from "./origins.ts";
 import { pinnedFiles } from "./pinned-files.ts";
@@ -214,9 +214,14 @@ function storeFiles(worldDir: string, origins: DeploymentOrigins): Handler {
     const file = await findFile([join(worldDir, "store"), MUSIC_STORE], pathname);
     // Whoever may not list the files isn't told either which there are.
     if (!file) return new Response(null, { status: 403 });
-    if (!file.name.endsWith(".json")) return networkFileResponse(request, file.name, file.bytes);
-    const text = withStores(new TextDecoder().decode(file.bytes), origins);
-    return networkFileResponse(request, file.name, new TextEncoder().encode(text));
+    const { name, bytes } = file;
+    if (name.endsWith(".json")) {
+      const text = withStores(new TextDecoder().decode(bytes), origins);
+      return networkFileResponse(request, name, new TextEncoder().encode(text));
+    }
+    const response = networkFileResponse(request, name, bytes);
+    if (isPicture(name)) response.headers.set("cache-control", "max-age=600");
+    return response;
   };
 }
 
