@@ -7,6 +7,10 @@ export interface CommentDraft {
   joined?: CommentDraft;
 }
 
+/** Where a draft's words are by now. */
+export const presentDraft = (draft: CommentDraft): CommentDraft =>
+  draft.joined ? presentDraft(draft.joined) : draft;
+
 /**
  * Keeps what visitors haven't sent, so that each finds their own words and nobody else's. A writer is "guest",
  * an account's scope, or nothing until the page is told who is there.
@@ -43,13 +47,14 @@ export function createCommentDrafts(writer: string | undefined) {
       left.delete(roomId);
       const begun = at(roomId);
       begun.text = [begun.text, draft.text].filter(Boolean).join("\n");
+      begun.unsettled ??= draft.unsettled;
       draft.joined = begun;
     }
   }
 
   /** Takes out what was sent from a draft, and leaves what has been written besides. */
-  function settle(draft: CommentDraft, sent: string) {
-    if (draft.joined) return settle(draft.joined, sent);
+  function settle(from: CommentDraft, sent: string) {
+    const draft = presentDraft(from);
     const lines = `\n${draft.text.trim()}\n`;
     if (lines.includes(`\n${sent}\n`)) draft.text = lines.replace(`\n${sent}\n`, "\n").trim();
   }

@@ -2,6 +2,7 @@ import { expect, test, vi } from "vitest";
 import { deferred } from "../../../lib/testing/deferred.ts";
 import { accountError, type PlazaAccountOptions } from "../plaza-account.ts";
 import { publishedRoom } from "../test-rooms.ts";
+import { createCommentDrafts } from "./comment-drafts.ts";
 import { createPlazaComments, noLiveComments } from "./plaza-comments.ts";
 
 const wire = (id: string, content = id) => ({ id, content, is_sample: false, can_delete: true });
@@ -112,21 +113,29 @@ test.each(["room", "account"])(
   },
 );
 
-test("whoever is announced again after a lost answer sends the same words under the same id", async () => {
+test("whoever is named or announced again after a lost answer sends the same words under the same id", async () => {
   const { comments, request } = await open();
-  const draft = { text: "hi" };
-  request.mockRejectedValueOnce(accountError("unknown", "lost"));
-  await comments.send("hi", draft);
+  const drafts = createCommentDrafts(undefined);
+  const send = () => comments.send("hi", drafts.at("a"));
+  drafts.at("a").text = "hi";
+  request.mockImplementationOnce(async () => {
+    drafts.follow("guest");
+    throw accountError("unknown", "lost");
+  });
+  await send();
   comments.accountChanged();
   await comments.load();
+  request.mockRejectedValueOnce(accountError("login", "sign in"));
+  await send();
+  drafts.follow("A", "a");
   // Once it has arrived, the same words are another comment.
   for (const id of ["1", "2"]) {
     request.mockResolvedValueOnce(wire(id, "hi"));
-    await comments.send("hi", draft);
+    await send();
   }
   const sent = request.mock.calls.filter(([operation]) => operation === "comment");
   const ids = sent.map(([, , options]) => options?.body?.clientRequestId);
-  expect(ids).toEqual(["request-1", "request-1", "request-2"]);
+  expect(ids).toEqual(["request-1", "request-1", "request-1", "request-2"]);
 });
 
 test("a read that began before a send doesn't take the comment off the list", async () => {

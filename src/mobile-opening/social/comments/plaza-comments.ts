@@ -16,7 +16,7 @@ import {
   decodeCommentPage,
   mergeComments,
 } from "./comment-answers.ts";
-import type { CommentDraft } from "./comment-drafts.ts";
+import { type CommentDraft, presentDraft } from "./comment-drafts.ts";
 import { isCommentText, type PlazaComment } from "./comment-rows.ts";
 
 export { plazaCommentDisplay } from "./comment-answers.ts";
@@ -228,7 +228,7 @@ function settleByReceipt(thread: Thread, publicationId: string, receipt: Record<
 }
 
 function confirm(thread: Thread, publicationId: string, { text, draft }: Submission): void {
-  if (draft) draft.unsettled = undefined;
+  if (draft) presentDraft(draft).unsettled = undefined;
   thread.onConfirmed({ publicationId, content: text, draft });
 }
 
@@ -302,9 +302,10 @@ async function submit(thread: Thread, id: string, submission: Submission): Promi
       throw accountError("unknown", "发送结果尚未确认，请刷新评论核对");
   } catch (error) {
     const code = accountErrorCode(error);
-    const mayHaveArrived = code === "unknown" && clientRequestId !== undefined;
-    if (draft)
-      draft.unsettled = mayHaveArrived ? { text: content, requestId: clientRequestId } : undefined;
+    // Who must sign in first may have sent the same words before, under the same id.
+    const mayHaveArrived = code !== "rejected" && clientRequestId !== undefined;
+    const unsettled = mayHaveArrived ? { text: content, requestId: clientRequestId } : undefined;
+    if (draft) presentDraft(draft).unsettled = unsettled;
     if (thread.account !== account) return readAnew(thread, id);
     report(code === "rejected" ? "rejected" : "unknown");
     if (code === "unknown") account.unknown.set(id, submission);
