@@ -103,7 +103,9 @@ test("what people wrote about themselves takes nobody else from the answer", () 
     avatar_url: "http://a.example/p.png",
     city: "\u202eHaifa",
   };
-  const answer = readNearbyResponse({ ...people, items: [...items, abroad] });
+  const { city } = abroad;
+  const answer = readNearbyResponse({ ...people, city, items: [...items, abroad] });
+  expect(answer.city).toBeNull();
   expect(answer.items.map(({ nickname }) => nickname)).toEqual([...names.map(() => null), "阿布"]);
   expect(answer.items[5]).toMatchObject({ avatarUrl: null, city: null });
   const withItem = (change: object) =>

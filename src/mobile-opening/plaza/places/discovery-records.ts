@@ -233,5 +233,5 @@ export function readNearbyResponse(answer: unknown): NearbyResult {
   demand(Array.isArray(wire.items) && wire.items.length <= MAX_PEOPLE);
   const items = wire.items.map(readPerson);
   demand(new Set(items.map((person) => person.userId)).size === items.length, "附近发现重复用户");
-  return { locationMode, city: optionalText(wire.city, 200), items };
+  return { locationMode, city: writtenText(wire.city, 200), items };
 }

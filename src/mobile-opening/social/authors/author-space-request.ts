@@ -7,7 +7,7 @@ import {
   type RoomEntry,
   type RoomProfile,
 } from "../../feed/plaza-rooms.ts";
-import { httpsUrl, httpUrl, isSceneId } from "../../reads/share-locator.ts";
+import { httpsUrl, isSceneId } from "../../reads/share-locator.ts";
 import { hasControl, isPlainId, isVisibleText } from "../outside-text.ts";
 
 export interface AuthorSpaceRequest {
@@ -38,12 +38,12 @@ function isRoomOf(userId: string, room: unknown): room is RoomEntry {
   );
 }
 
-/** Nothing where the author's name can't be shown: they may call themselves what they like. */
+/** What authors say of themselves doesn't close their rooms: what can't be shown counts as none. */
 function readOwnerProfile({ nickname, avatarUrl }: Partial<RoomProfile>): RoomProfile | undefined {
-  const hasPortrait = isVisibleText(avatarUrl, 4096) && httpUrl(avatarUrl) !== null;
-  if (typeof nickname !== "string" || (avatarUrl != null && !hasPortrait)) throw incomplete();
+  if (typeof nickname !== "string" || typeof (avatarUrl ?? "") !== "string") throw incomplete();
   if (!isVisibleText(nickname, 200) || hasControl(nickname)) return undefined;
-  return { nickname: nickname.trim(), avatarUrl: httpsUrl(avatarUrl) };
+  const portrait = isVisibleText(avatarUrl, 4096) ? httpsUrl(avatarUrl) : null;
+  return { nickname: nickname.trim(), avatarUrl: portrait };
 }
 
 /** The source is built anew, so that no address of a room's files is taken on trust. */

@@ -21,25 +21,26 @@ test.each([
   [{ token: " t" }, "资料不完整"],
   [{ rooms: [room("b"), room("b")] }, "归属或目录异常"],
   [{ rooms: [room("b", { ownerUserId: "bob" })] }, "归属或目录异常"],
-  [
-    { rooms: [room("b", { ownerProfile: { nickname: "A", avatarUrl: "javascript:1" } })] },
-    "不完整",
-  ],
+  [{ rooms: [room("b", { ownerProfile: { nickname: "A", avatarUrl: 1 } })] }, "不完整"],
   [{ rooms: [room("a")] }, "已不在作者的公开列表中"],
 ])("a request is refused (%#)", (change, message) => {
   expect(() => readAuthorSpaceRequest(request("t", change))).toThrow(message);
 });
 
 test("what authors say of themselves doesn't close their rooms", () => {
-  const by = (nickname: string) => ({
-    ownerProfile: { nickname, avatarUrl: "http://a.example/p.png" },
-  });
-  const rooms = [room("a", { title: "\u3000" }), room("b", by("A\nB")), room("c", by("Ann"))];
+  const by = (nickname: string, avatarUrl = "") => ({ ownerProfile: { nickname, avatarUrl } });
+  const rooms = [
+    room("a", { title: "\u3000" }),
+    room("b", by("A\nB")),
+    room("c", by("Ann", "http://a.example/p.png")),
+    room("d", by("Ann", "javascript:1")),
+    room("e", by("Ann")),
+  ];
   const read = readAuthorSpaceRequest(request("t", { rooms }));
   expect(read.index).toBe(0);
   expect(read.rooms.map(({ ownerProfile }) => ownerProfile)).toEqual([
     undefined,
-    { nickname: "Ann", avatarUrl: null },
+    ...Array(3).fill({ nickname: "Ann", avatarUrl: null }),
   ]);
 });
 
