@@ -83,6 +83,18 @@ test("a dialog that opened during the swipe keeps the room", () => {
   expect(ops.loadRoom).not.toHaveBeenCalled();
 });
 
+test("nobody is taken for the last viewer while the account shell finds out who has come", async () => {
+  const { ops, list } = openList();
+  const viewer = () => [list.recordingViewerScope, list.recommendationIdentityReady];
+  const scope = `account:${"a".repeat(64)}` as const;
+  ops.startRecommendations();
+  sendPageEvent("marquil:recommendation-scope", { scope });
+  expect(viewer()).toEqual([scope, true]);
+  sendPageEvent("marquil:plaza-account-changed");
+  await Promise.resolve();
+  expect(viewer()).toEqual([undefined, false]);
+});
+
 test("a filter changes the way through the rooms, not the room", () => {
   const { ops, list } = openList();
   const sunlit = { community: { elements: { element_ids: ["sunlit"] } } };

@@ -1,5 +1,6 @@
-import { onPageEvent, sendPageEvent } from "../../../lib/page-events.ts";
+import { sendPageEvent } from "../../../lib/page-events.ts";
 import { reachableStorage } from "../../../lib/storage.ts";
+import { followViewer } from "../../../lib/viewer-scope.ts";
 import { yieldTask } from "../../../lib/yielding.ts";
 import {
   createRoomRecommendations,
@@ -16,8 +17,6 @@ import type { ReportProgress, RoomListOperations, StopSound } from "../operation
 import type { ListState } from "../state.ts";
 import { createCatalogReading } from "./catalog-reading.ts";
 import { createNextRooms } from "./next-rooms.ts";
-
-const ACCOUNT_SCOPE = /^account:[0-9a-f]{64}$/;
 
 /** The ordered list of rooms, the one that is shown, and every step from one to another. */
 export function createRoomList(
@@ -65,13 +64,11 @@ export function createRoomList(
 
   function startRecommendations() {
     peers.recommendations = createRoomRecommendations({ storage: reachableStorage() });
-    onPageEvent("marquil:recommendation-scope", (detail) => {
-      const scope = detail?.scope;
-      const account = typeof scope === "string" && ACCOUNT_SCOPE.test(scope) ? scope : undefined;
-      list.recordingViewerScope = account;
-      list.recommendationIdentityReady = scope === "guest" || account !== undefined;
+    followViewer((scope) => {
+      list.recordingViewerScope = scope === "guest" ? undefined : scope;
+      list.recommendationIdentityReady = scope !== undefined;
       peers.exposure.reset();
-      if (list.recommendationIdentityReady) peers.recommendations?.setScope(scope as string);
+      if (scope) peers.recommendations?.setScope(scope);
       peers.exposure.refresh();
     });
     sendPageEvent("marquil:recommendation-scope-request");
