@@ -106,14 +106,15 @@ export class SphereController implements StyleSphere {
     this.endUnfold();
     const { state, globe, stage } = this;
     const before = globe.catalogue.length;
-    const isWatched = stage?.renders && state.active && state.motionAllowed && state.unfold === 0;
+    const isSeen = stage?.renders && state.visible && state.unfold === 0;
+    const isWatched = isSeen && state.active && state.motionAllowed;
     // The browser has cleared the last frame's buffer by now.
     if (isWatched) this.draw(performance.now());
     globe.setCatalogue(rooms ?? []);
     const growth = sphereRadiusForCount(globe.catalogue.length) / sphereRadiusForCount(before);
     if (isWatched) this.dissolve.start(stage.canvas, growth);
     // Somebody may be about to tap one of the rooms.
-    if (isWatched && globe.hasGrown) this.buildBatch(null, globe.islands());
+    if (isSeen && globe.hasGrown) this.buildBatch(null, globe.islands());
     else this.buildBatch(preferredId);
   }
 

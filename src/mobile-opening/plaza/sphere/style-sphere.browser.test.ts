@@ -144,16 +144,22 @@ it("takes a longer list without a jump of its size, but stands exactly for an un
   expect(drawnRadius()).toBeCloseTo(before / 0.65, 1);
 });
 
-it("leaves the rooms in sight where they are when more are listed", () => {
-  show(20);
-  run(100);
-  const before = sphere.getProjectedTiles();
-  sphere.setRooms(rooms(300), "r0");
-  const { tileRoomIds } = sphere.status;
-  expect(before.map(({ cellIndex }) => tileRoomIds[cellIndex])).toEqual(before.map(({ id }) => id));
-  expect(sphere.getCenterRoom()?.id).toBe(before[0].id);
-  expect(new Set(tileRoomIds).size).toBe(252);
-});
+it.each([false, true])(
+  "leaves the rooms in sight where they are when more are listed",
+  (isStill) => {
+    vi.stubGlobal("matchMedia", () => Object.assign(new EventTarget(), { matches: isStill }));
+    show(20);
+    run(100);
+    const before = sphere.getProjectedTiles();
+    sphere.setRooms(rooms(300), "r0");
+    const { tileRoomIds } = sphere.status;
+    expect(before.map(({ cellIndex }) => tileRoomIds[cellIndex])).toEqual(
+      before.map(({ id }) => id),
+    );
+    expect(sphere.getCenterRoom()?.id).toBe(before[0].id);
+    expect(new Set(tileRoomIds).size).toBe(252);
+  },
+);
 
 it("turns what is left of a list in sight: few rooms might all lie behind", () => {
   show(252);
