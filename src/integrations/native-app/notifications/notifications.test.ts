@@ -1,7 +1,10 @@
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { loadPublishedUiMessages } from "../../../localization/published-language-settings.ts";
 import { shellPlugin } from "../native-shell.ts";
-import { inPhoneShell } from "../test-shell.ts";
+import { inPhoneShell, settle } from "../test-shell.ts";
 import { createNativeNotifications } from "./notifications.ts";
+
+vi.mock("../../../localization/published-language-settings.ts", { spy: true });
 
 const ready = {
   version: 1,
@@ -51,6 +54,22 @@ test.each(["is silent", "isn't there"])(
     expect(shell.device.notices).toMatchObject([{ extra: { ownerUserId: "u2" } }]);
   },
 );
+
+test("a notice whose texts never come holds up those after it, and a sign-out, for 10 s at most", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { shell, host } = await open();
+  await host.requestPermission();
+  await host.deliver(ready);
+  vi.mocked(loadPublishedUiMessages).mockReturnValueOnce(new Promise(() => {}));
+  const late = host.deliver({ ...ready, eventId: "e2" }).catch(String);
+  const cleared = host.clear();
+  await settle();
+  vi.advanceTimersByTime(10_000);
+  expect(await late).toContain("NOTIFICATION_UNAVAILABLE");
+  await cleared;
+  expect(shell.device.notices).toEqual([]);
+});
 
 test("nothing is posted while the language keeps changing", async () => {
   let reads = 0;

@@ -1,4 +1,5 @@
 /** Tells the visitor that a space is ready, and keeps a tap on a notice until someone takes it. */
+import { abortableDelay } from "../../../lib/abort.ts";
 import { sendPageEvent } from "../../../lib/page-events.ts";
 import { canonicalContentLocale } from "../../../localization/catalog-locales.ts";
 import { committedRequestLocale } from "../../../localization/request-locale.ts";
@@ -25,6 +26,8 @@ export type NativeNotifications = Awaited<ReturnType<typeof createNativeNotifica
 
 const CHANNEL = "space-ready";
 const LOCALE_TRIES = 3;
+/** Later notices and a sign-out's clearing wait in turn behind one whose texts are still on their way. */
+const TEXTS_PATIENCE_MS = 10_000;
 const HIGH_IMPORTANCE = 4;
 const PRIVATE_ON_LOCK_SCREEN = 0;
 
@@ -56,11 +59,17 @@ async function stableTexts(locale: () => string) {
   throw new Error("NOTIFICATION_LOCALE_CHANGED");
 }
 
+async function textsInTime(locale: () => string) {
+  const texts = await Promise.race([stableTexts(locale), abortableDelay(TEXTS_PATIENCE_MS)]);
+  if (!texts) throw new Error("NOTIFICATION_UNAVAILABLE");
+  return texts;
+}
+
 async function post(input: unknown, { plugin, platform, locale }: Notifier): Promise<void> {
   const event = notificationEvent(input);
   if (event?.kind !== "space_ready" || (await permissionOf(plugin)) !== "granted")
     throw new Error("NOTIFICATION_UNAVAILABLE");
-  const { title, body, language } = await stableTexts(locale);
+  const { title, body, language } = await textsInTime(locale);
   if (platform === "android") {
     await plugin.defineChannel({
       id: CHANNEL,
