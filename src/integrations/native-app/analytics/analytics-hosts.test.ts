@@ -199,7 +199,7 @@ describe("the SDK host", () => {
     expect(shell.callsOf(`${PLUGIN}.clear`)).toHaveLength(1);
   });
 
-  test.each(["3 s", "the app is left"])(
+  test.each(["3 s", "the app is left", "the page is left"])(
     "the kept grant outlives a stop that isn't answered only until %s",
     async (end) => {
       vi.useFakeTimers({ toFake: ["setTimeout"] });
@@ -211,7 +211,8 @@ describe("the SDK host", () => {
       await settle();
       expect(shell.callsOf(`${PLUGIN}.clear`)).toEqual([]);
       if (end === "3 s") vi.advanceTimersByTime(3000);
-      else await setActive(false);
+      else if (end === "the app is left") await setActive(false);
+      else window.dispatchEvent(new Event("pagehide"));
       await settle();
       expect(await shell.port.call(PLUGIN, "runtime")).toMatchObject({ consentGranted: false });
       answer();

@@ -31,20 +31,21 @@ async function answerOf(call: () => Promise<unknown> | undefined): Promise<Answe
 /** How long the grant that the shell keeps may outlive its withdrawal. */
 const STOP_PATIENCE_MS = 3000;
 
-/** Resolves when the app is left, after which it may be closed. */
-const whenLeft = (sdk: SdkState) =>
+/** Resolves when the app is left, after which it may be closed, or the page, whose waits end with it. */
+const whenLeft = (sdk: SdkState, signal: AbortSignal) =>
   new Promise<void>((resolve) => {
-    const unsubscribe = sdk.listeners.subscribe(() => {
-      if (sdk.active) return;
-      unsubscribe();
-      resolve();
-    });
+    window.addEventListener("pagehide", () => resolve(), { signal });
+    const unsubscribe = sdk.listeners.subscribe(() => sdk.active || resolve());
+    signal.addEventListener("abort", unsubscribe);
   });
 
 /** Stops the SDK, then takes the kept grant away, also where the stop fails or isn't answered. */
 async function retract(sdk: SdkState, port: AnalyticsSdkPlugin) {
+  const waiting = new AbortController();
   const stopping = answerOf(() => port.invalidate());
-  await Promise.race([stopping, abortableDelay(STOP_PATIENCE_MS), whenLeft(sdk)]);
+  const left = whenLeft(sdk, waiting.signal);
+  await Promise.race([stopping, left, abortableDelay(STOP_PATIENCE_MS)]);
+  waiting.abort();
   const cleared = await answerOf(() => port.clear());
   return { invalidated: await stopping, cleared };
 }
