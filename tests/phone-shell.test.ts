@@ -135,11 +135,18 @@ test("a video is saved only in a format of the phone's, and never by a direct ca
   expect(shell.device.album).toHaveLength(1);
 });
 
-test("the link that launched the app leads to its room, once in a run", async () => {
+test("the link that launched the app leads to its room, once in a run, and before a copied one", async () => {
   const shell = phone("android-cn");
   shell.device.launchUrl = `marquil://room?room=${roomId(1)}`;
+  shell.device.clipboard = `${site.origins.cnShare}/?id=${roomId(2)}&source=ruskel_tool`;
   const page = await startApp(shell, "/mobile-opening/index.html");
   await page.waitForURL(({ search }) => search === `?room=${roomId(1)}&env=prod`);
+  await waitForRoom(page, "ready");
+  await booted(page);
+  expect(shell.callsOf("MarquilHost.readClipboardText")).toEqual([]);
+  await shell.setActive(false);
+  await shell.setActive(true);
+  await page.waitForURL(new RegExp(`id=${roomId(2)}`));
   const other = `${site.origins.nativeApp}/mobile-opening/index.html?room=${roomId(0)}`;
   await page.goto(other);
   await waitForRoom(page, "ready");

@@ -27,6 +27,7 @@ export * from "./service-language-capabilities.ts";
 
 const OPENING_PAGE = "/mobile-opening/index.html";
 const USED_LAUNCH_LINK = "marquil-used-launch-link";
+const OPENED_LINK = "marquil-opened-link";
 const ANDROID_BACKGROUND = `html[data-native-platform="android"],
 html[data-native-platform="android"] body { background-color: var(--zul-native-background, #0c0d10) }`;
 
@@ -104,6 +105,11 @@ function openRoom(query: string): boolean {
   return true;
 }
 
+/** The page that it loads is told, or a link that was copied earlier would take the room's place there. */
+function openLink(query: string): void {
+  if (openRoom(query)) tabStorage.set(OPENED_LINK, query);
+}
+
 function bindRoomEntry({ native, storage }: NativeAppHost): NativeRoomEntry {
   const profile = nativeProfile();
   const clipboardSupported = native.clipboardRead === true;
@@ -123,8 +129,10 @@ function bindRoomEntry({ native, storage }: NativeAppHost): NativeRoomEntry {
     safety,
     clipboardSupported,
     currentQuery,
-    navigate: openRoom,
+    navigate: openLink,
   });
+  if (tabStorage.get(OPENED_LINK) === location.search) binding.suppressClipboard();
+  tabStorage.remove(OPENED_LINK);
   onPageLeft(binding.dispose);
   return binding;
 }
@@ -159,7 +167,7 @@ async function followShell(bridge: NativeAppHost, google: GoogleOAuth, binding: 
   const openLaunchLink = async () => {
     const url = (await app.launchLink())?.url;
     // Where the tab can't remember, the address still tells that the link has led here.
-    if (url && roomQuery(url) !== location.search && (await isFirstUse(url))) await open(url);
+    if (url && (await isFirstUse(url)) && roomQuery(url) !== location.search) await open(url);
   };
 
   await untilAnswered(
