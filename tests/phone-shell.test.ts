@@ -153,10 +153,10 @@ test("the link that launched the app leads to its room, once in a run, and befor
   expect(page.url()).toContain(other);
 });
 
-test("back and links work in a plain shell that leaves a listener and its launch link unanswered", async () => {
+test("back and links work in a plain shell that leaves a listener, launch link and state unanswered", async () => {
   const shell = phone("android-cn");
   for (const service of ["BrowserSheet", "Connection"]) delete shell.port.plugins[service];
-  shell.hold("AppLife.launchLink");
+  for (const question of ["launchLink", "activity"]) shell.hold(`AppLife.${question}`);
   const page = await startApp(shell, `/mobile-opening/index.html?room=${roomId(0)}`, () => {
     const port = window.__MARQUIL_SHELL__;
     const listen = port?.listen;
