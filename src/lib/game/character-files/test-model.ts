@@ -60,7 +60,7 @@ export function modelFile({ image, hips = [0, 0, 0, 1], changes }: TestModel = {
 }
 
 /** Four by four reddish pixels, in a form that no graphics card reads. */
-const KTX2_PIXELS =
+export const KTX2_PIXELS =
   "q0tUWCAyMLsNChoKAAAAAAEAAAAEAAAABAAAAAAAAAAAAAAAAQAAAAEAAAAAAAAAaAAAACwAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAACgAAAAAAAAABAAAAAAAAAAEAAAAAAAAAAsAAAAAAAAAAIAKACmAQIAAwMAABAAAAAAAAAAAAB/AAAAAAAAAAAA/////wAAAAAAAAAAAAAAABeZTOYfAAAAAAAAAAAAAAA=";
 
 export function ktx2ModelFile(): ArrayBuffer {
