@@ -36,7 +36,11 @@ const storedFiles = (page: Page) =>
   }, root);
 
 test("a second visit asks for no model and no atlas again, unless its copy is damaged", async () => {
-  const page = await site.visit(address, { unseen: true });
+  // Where requests pass through the test, the browser keeps no pictures of its own.
+  const page = await site.visit(address, {
+    unseen: true,
+    before: (tab) => tab.route(`${root}*atlas*`, (route) => route.continue()),
+  });
   await waitForRoom(page, "ready");
   const room = site.world.rooms.find((one) => root.endsWith(one.root))!;
   const files = room.files.filter((file) => /scene|atlas/.test(file)).sort();
