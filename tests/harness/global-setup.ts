@@ -24,7 +24,11 @@ export default async function setup(project: TestProject): Promise<() => Promise
   const folder = await mkdtemp(join(tmpdir(), "page-tests-"));
   const siteDir = join(folder, "site");
   const worldDir = resolve(repository, ".cache/test-world");
-  const world = await generateWorld({ outDir: worldDir, scale: WORLD_SCALE });
+  const world = await generateWorld({
+    outDir: worldDir,
+    scale: WORLD_SCALE,
+    onProgress: console.log,
+  });
   // Generated files may differ by a byte from machine to machine, so this run's own are pinned.
   const __OPTIONAL_ASSETS__ = pinOptionalAssets([join(worldDir, "site")]);
   const { accountShell, constants } = worldSettings(world);
