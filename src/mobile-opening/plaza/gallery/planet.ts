@@ -29,6 +29,9 @@ function keyOf(rooms: readonly RoomEntry[]): string {
   return key;
 }
 
+/** Music waits no longer for covers: on a thin line all of them take minutes. */
+const COVERS_FIRST_MS = 30_000;
+
 /** The planet is 0.7 of its size at the honeycomb's smallest scale, and whole at `SCALE.planet`. */
 const zoomFor = (scale: number) => 0.7 + (scale - 0.06) * 2.5;
 
@@ -44,6 +47,7 @@ export function createPlanet({
   let roomKey: string | undefined;
   let isShown = false;
   let isPaused = false;
+  let shownAt = Infinity;
 
   const sphere = () => (made ??= createSphere(mirror));
 
@@ -73,6 +77,7 @@ export function createPlanet({
   const replacesTiles = () => comb.atPlanet && panel.dataset.sphereAvailable === "true";
 
   function setShown(shown: boolean) {
+    if (shown && !isShown) shownAt = performance.now();
     isShown = shown;
     isPaused = false;
     sphere().setVisible(shown);
@@ -115,7 +120,8 @@ export function createPlanet({
     /** From the first, when it has told nothing yet. */
     get awaitsCovers() {
       const { sphereAvailable, spherePending } = panel.dataset;
-      return comb.atPlanet && sphereAvailable !== "false" && spherePending !== "0";
+      const mayCome = sphereAvailable !== "false" && spherePending !== "0";
+      return comb.atPlanet && mayCome && performance.now() - shownAt < COVERS_FIRST_MS;
     },
     /** The sphere is drawn in the tiles' place. */
     get covers() {
