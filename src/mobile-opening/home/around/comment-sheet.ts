@@ -64,6 +64,7 @@ export function createCommentSheet(
   const drafts = createCommentDrafts(
     recordingViewerScope ?? (recommendationIdentityReady ? "guest" : undefined),
   );
+  const roomDraft = () => drafts.at(room()?.id ?? "");
   /** The one in the field. */
   let draft = drafts.at("");
   let live = noLiveComments;
@@ -77,6 +78,7 @@ export function createCommentSheet(
 
   const comments = createPlazaComments({
     getRoom: room,
+    getDraft: roomDraft,
     onChange: takeLiveComments,
     onConfirmed({ draft, content }) {
       if (draft) drafts.settle(draft, content);
@@ -121,16 +123,17 @@ export function createCommentSheet(
       interruptedRoom = undefined;
     };
     phone.addEventListener("click", forgetInterruption, { capture: true });
+    // First, so that the comments are read for whoever has come.
+    followViewer((scope) => {
+      const signsInHere = dialog.open || interruptedRoom === room();
+      drafts.follow(scope, signsInHere ? room()?.id : undefined);
+      showDraft();
+    });
     onPageEvent("marquil:plaza-account-changed", () => {
       translations.reset();
       comments.accountChanged();
       readOpenList();
       returnFromSignIn();
-    });
-    followViewer((scope) => {
-      const signsInHere = dialog.open || interruptedRoom === room();
-      drafts.follow(scope, signsInHere ? room()?.id : undefined);
-      showDraft();
     });
     onPageEvent("marquil:opening-panel", returnFromSignIn);
     onPageEvent("marquil:opening-shell-error", (failure) => {
@@ -211,7 +214,7 @@ export function createCommentSheet(
   }
 
   function showDraft() {
-    draft = drafts.at(room()?.id ?? "");
+    draft = roomDraft();
     // Written anew, even the same words would lose the caret's place.
     if (sheet.text.value !== draft.text) sheet.text.value = draft.text;
     onInput();

@@ -2,7 +2,7 @@ import { expect, test, vi } from "vitest";
 import { deferred } from "../../../lib/testing/deferred.ts";
 import { accountError, type PlazaAccountOptions } from "../plaza-account.ts";
 import { publishedRoom } from "../test-rooms.ts";
-import { createCommentDrafts } from "./comment-drafts.ts";
+import { type CommentDraft, createCommentDrafts } from "./comment-drafts.ts";
 import { createPlazaComments, noLiveComments } from "./plaza-comments.ts";
 
 const wire = (id: string, content = id) => ({ id, content, is_sample: false, can_delete: true });
@@ -15,7 +15,7 @@ const page = (items: object[], more: object = {}) => ({
   ...more,
 });
 
-async function open(first: object = page([])) {
+async function open(first: object = page([]), draft?: CommentDraft) {
   const shown = { room: publishedRoom("a"), live: noLiveComments };
   const request = vi.fn(async (_: string, _id: string, _options?: PlazaAccountOptions) => {
     return first as unknown;
@@ -24,6 +24,7 @@ async function open(first: object = page([])) {
   let ids = 0;
   const comments = createPlazaComments({
     getRoom: () => shown.room,
+    getDraft: () => draft,
     onChange: (live) => Object.assign(shown, { live }),
     makeRequestId: () => `request-${++ids}`,
     onConfirmed,
@@ -136,6 +137,24 @@ test("whoever is named or announced again after a lost answer sends the same wor
   const sent = request.mock.calls.filter(([operation]) => operation === "comment");
   const ids = sent.map(([, , options]) => options?.body?.clientRequestId);
   expect(ids).toEqual(["request-1", "request-1", "request-1", "request-2"]);
+});
+
+test("a comment that arrived is found and taken from its draft, though its writer was announced again", async () => {
+  const draft = { text: "hi" };
+  const { comments, request, onConfirmed, lastBody, shown } = await open(page([]), draft);
+  request.mockRejectedValueOnce(accountError("unknown", "lost"));
+  await comments.send("hi", draft);
+  comments.accountChanged();
+  const receipt = { client_request_id: "request-1", state: "not_found" };
+  request.mockResolvedValueOnce(page([], { submission: receipt }));
+  await comments.load();
+  // Nobody else is held to words that they haven't written.
+  expect([shown.live.notice, onConfirmed.mock.calls]).toEqual(["", []]);
+  const submission = { ...receipt, state: "accepted", comment: wire("1", "hi") };
+  request.mockResolvedValueOnce(page([wire("1", "hi")], { submission }));
+  await comments.load();
+  expect(lastBody()).toEqual({ page: 1, clientRequestId: "request-1" });
+  expect(onConfirmed.mock.lastCall?.[0].draft).toBe(draft);
 });
 
 test("a read that began before a send doesn't take the comment off the list", async () => {

@@ -73,6 +73,8 @@ export interface PlazaCommentsOptions {
    * in their draft would be sent a second time.
    */
   onConfirmed(comment: { publicationId: string; content: string; draft?: CommentDraft }): void;
+  /** What the visitor hasn't sent in the shown room. */
+  getDraft?(): CommentDraft | undefined;
   request?: typeof requestPlazaAccount;
   makeRequestId?(): string;
 }
@@ -107,6 +109,7 @@ interface Thread extends Required<PlazaCommentsOptions> {
 
 export function createPlazaComments(options: PlazaCommentsOptions) {
   const thread: Thread = {
+    getDraft: () => undefined,
     request: requestPlazaAccount,
     makeRequestId: plazaRequestId,
     ...options,
@@ -187,7 +190,7 @@ async function load(thread: Thread, more: boolean): Promise<void> {
   thread.reading = reading;
   const isCurrent = () => thread.reading === reading && shownId(thread) === id;
   const page = more ? thread.list.page + 1 : 1;
-  const clientRequestId = thread.account.unknown.get(id)?.requestId;
+  const clientRequestId = lostSend(thread, id)?.requestId;
   update(thread, { ...NO_FEEDBACK, phase: "loading" });
   publish(thread);
   try {
@@ -209,12 +212,18 @@ async function load(thread: Thread, more: boolean): Promise<void> {
   }
 }
 
+/** A send whose answer was lost. Its writer may have been announced again since, or be back. */
+function lostSend({ account, getDraft }: Thread, publicationId: string): Submission | undefined {
+  const draft = getDraft();
+  return account.unknown.get(publicationId) ?? (draft?.unsettled && { ...draft.unsettled, draft });
+}
+
 function settleByReceipt(thread: Thread, publicationId: string, receipt: Record<string, unknown>) {
   const { unknown, retries } = thread.account;
-  const lost = unknown.get(publicationId);
+  const lost = lostSend(thread, publicationId);
   if (!lost?.requestId || receipt.client_request_id !== lost.requestId) return;
   if (receipt.state === "not_found") {
-    unknown.delete(publicationId);
+    if (!unknown.delete(publicationId)) return;
     retries.set(publicationId, lost);
     return update(thread, { notice: "暂未查到这条评论，点击发送可安全重试" });
   }
@@ -302,10 +311,10 @@ async function submit(thread: Thread, id: string, submission: Submission): Promi
       throw accountError("unknown", "发送结果尚未确认，请刷新评论核对");
   } catch (error) {
     const code = accountErrorCode(error);
-    // Who must sign in first may have sent the same words before, under the same id.
-    const mayHaveArrived = code !== "rejected" && clientRequestId !== undefined;
+    const mayHaveArrived = code === "unknown" && clientRequestId !== undefined;
     const unsettled = mayHaveArrived ? { text: content, requestId: clientRequestId } : undefined;
-    if (draft) presentDraft(draft).unsettled = unsettled;
+    // Who must sign in first may have sent the same words before.
+    if (draft && code !== "login") presentDraft(draft).unsettled = unsettled;
     if (thread.account !== account) return readAnew(thread, id);
     report(code === "rejected" ? "rejected" : "unknown");
     if (code === "unknown") account.unknown.set(id, submission);
