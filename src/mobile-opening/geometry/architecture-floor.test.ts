@@ -136,6 +136,14 @@ describe("floor", () => {
       expect(floor(shell(-0.5), box(4.6, thickness, 3.9, -thickness, {}))).toBeCloseTo(0);
     for (const margin of [0.4, 8])
       expect(floor(shell(0), box(5 + margin, 0.05, 4 + margin, -0.05, {}))).toBeCloseTo(0.3);
+    // A platform over half of the floor, and a sunken half on which the chairs stand.
+    const chairs = (y: number) => [0.6, 1.2, 1.8].map((x) => box(0.5, 0.8, 0.5, y, {}, x));
+    const platform = box(2.75, 0.3, 4, 0.3, {}, -1.1);
+    expect(floor(merge(shell(0), platform), ...chairs(0.3))).toBeCloseTo(0.3);
+    const upper = box(2.7, 0.7, 4, 0, {}, -1.15);
+    const sunken = box(2.3, 0.3, 4, 0, {}, 1.35);
+    const walls = [-2.4, 2.4].map((x) => box(0.2, 2.8, 4, 0, {}, x));
+    expect(floor(merge(upper, sunken, ...walls), ...chairs(0.3))).toBeCloseTo(0.3);
   });
 
   test("is as large as all of its boards", () => {

@@ -9,7 +9,8 @@ const FOOT_TOLERANCE = 0.08;
 const LARGEST_SHARE = 0.7;
 /** A level that bears this share of all things is the floor. */
 const NEARLY_ALL = 0.8;
-/** Mostly covered by a level so little higher, a level only carries it, as a foundation does the parquet. */
+/** A level carries another, as a foundation does the parquet, that covers so much of it so little higher. */
+const COVERING = 0.75;
 const THICKEST_FLOOR = 0.5;
 /** Farther from the level on which things stand is a ceiling, a ledge or a garden. */
 const ELSEWHERE = 0.035;
@@ -121,10 +122,17 @@ function houseAmong({ building, home, things }: Household): Box3 | undefined {
 const canBeFloorOf = ({ min, max }: Box3, { y, box }: Level, home: Box3) =>
   y < (min.y + max.y) / 2 && home.clone().expandByScalar(GARDEN_MARGIN).containsBox(box);
 
-const isCovered = (level: FlatLevel, levels: readonly FlatLevel[]) =>
-  levels.some(
-    ({ y, area }) => y > level.y && y - level.y < THICKEST_FLOOR && area > level.area / 2,
+/** Beds and platforms leave some of the floor, and what lies beside a sunken room covers none of it. */
+function isCovered(level: FlatLevel, levels: readonly FlatLevel[]): boolean {
+  const middle = level.box.getCenter(new Vector3());
+  return levels.some(
+    ({ y, area, box }) =>
+      y > level.y &&
+      y - level.y < THICKEST_FLOOR &&
+      area > COVERING * level.area &&
+      planOf(box).containsPoint(middle),
   );
+}
 
 /** The likely floor, unless more stands on a larger level elsewhere. */
 export function inhabitedLevel(
