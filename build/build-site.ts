@@ -41,6 +41,8 @@ export interface SiteOptions extends BundleSettings {
   outDir?: string;
   /** What the pages call beside the services of `origins`; the policy allows it. */
   otherOrigins?: readonly string[];
+  /** What else the policy allows, by directive. */
+  otherSources?: Readonly<Record<string, readonly string[]>>;
   /** The text of the last release's `policyFile`, for the policy under which both work. */
   lastPolicy?: string;
 }

@@ -8,6 +8,7 @@ import {
 interface PolicyOrigins {
   origins?: Partial<DeploymentOrigins>;
   otherOrigins?: readonly string[];
+  otherSources?: Readonly<Record<string, readonly string[]>>;
 }
 
 /** The texts of all scripts that stand in the page itself. */
@@ -22,15 +23,15 @@ export function inlineScripts(page: string): string[] {
  */
 export function contentSecurityPolicy(
   pages: readonly string[],
-  { origins = {}, otherOrigins = [] }: PolicyOrigins,
+  { origins = {}, otherOrigins = [], otherSources = {} }: PolicyOrigins,
 ): string {
   const { miniProgramSdk, nativeApp, ...services } = { ...deploymentOrigins, ...origins };
-  const given = [...Object.values(origins), ...otherOrigins];
+  const given = [...Object.values(origins), ...otherOrigins, ...Object.values(otherSources).flat()];
   const isNamed = (source: string) => !isReserved(source) || given.includes(source);
   const hashes = pages
     .flatMap(inlineScripts)
     .map((script) => `'sha256-${createHash("sha256").update(script).digest("base64")}'`);
-  const directives = {
+  const directives: Record<string, string[]> = {
     "default-src": ["'self'"],
     "base-uri": ["'self'"],
     "object-src": ["'none'"],
@@ -44,6 +45,9 @@ export function contentSecurityPolicy(
     "media-src": ["'self'", "blob:", "data:", "https:"],
     "connect-src": ["'self'", "blob:", "data:", ...Object.values(services), ...otherOrigins],
   };
+  for (const [name, sources] of Object.entries(otherSources)) {
+    directives[name] = [...(directives[name] ?? directives["default-src"]), ...sources];
+  }
   return Object.entries(directives)
     .map(([name, sources]) => [name, ...sources.filter(isNamed)].join(" "))
     .join("; ");
