@@ -14,7 +14,7 @@ function resources(page: string): string[] {
     .replace(/(<script[^>]*>).*?<\/script>/gs, "$1")
     .replace(/<style.*?<\/style>/gs, "");
   const base = markup.match(/<base href="([^"]+)"/)?.[1] ?? `/${dirname(page)}/`;
-  const named = markup.matchAll(/<(?:script|link)\b[^>]*\b(?:src|href)="([^"]+)"/g);
+  const named = markup.matchAll(/<(?:script|link|a)\b[^>]*\b(?:src|href)="([^"]+)"/g);
   const imported = text.matchAll(/\bimport\(new URL\(["'`]([^"'`]+)/g);
   return [...named, ...imported].map(
     ([, address]) => new URL(address, `https://site.example${base}`).pathname,
