@@ -1,6 +1,7 @@
 import { PerspectiveCamera } from "three";
 import { afterEach, expect, test, vi } from "vitest";
 import { sendPageEvent } from "../../../lib/page-events.ts";
+import type { MusicSheet, MusicSheetOptions } from "../../ambience/music-sheet/music-sheet.ts";
 import { createSceneMusic, type SceneMusicState } from "../../ambience/sound/scene-music.ts";
 import { createTestHome } from "../test-home.ts";
 import { createAmbient } from "./ambient.ts";
@@ -77,13 +78,19 @@ test("a song that fails is told of once, until it has played again", () => {
   expect(told("b", "playing", "error")).toBe(1);
 });
 
-test("the phone shell's return starts no room music over a record or a dance, only after it", () => {
+test("neither the phone shell's return nor the sheet starts room music over a record or a dance, only after it", async () => {
   const { home, ops } = createTestHome(createAudio, createAmbient, createFurnitureHooks);
   const renderer = { domElement: document.createElement("canvas") };
   Object.assign(home.stage, { renderer, camera: new PerspectiveCamera() });
   const makeDance = vi.spyOn(home.make, "createHomeDance");
   const makeFurniture = vi.spyOn(home.make, "createRoomInteractions");
+  const createMusicSheet = vi.fn(
+    (_: MusicSheetOptions) => ({ open() {} }) as unknown as MusicSheet,
+  );
+  vi.spyOn(home.make, "importMusicSheet").mockResolvedValue({ createMusicSheet });
   ops.startAudio();
+  home.elements.musicToggle.click();
+  await vi.waitFor(() => expect(createMusicSheet).toHaveBeenCalled());
   ops.startHomeDance();
   ops.startFurniture();
   const resume = vi.spyOn(home.peers.music!, "resume");
@@ -108,6 +115,7 @@ test("the phone shell's return starts no room music over a record or a dance, on
   record(false);
   expect(returns()).toBe(0);
   ops.resumeMusic();
+  createMusicSheet.mock.lastCall![0].onToggle!();
   expect(resume).not.toHaveBeenCalled();
   dance(false);
   record(true);

@@ -112,7 +112,7 @@ export function createAudio(home: Home<"status" | "time-panel">): AudioOperation
       onToggle() {
         if (playing.enabled && /^(paused|error)$/.test(playing.state)) {
           peers.music?.unlock();
-          peers.music?.resume();
+          resumeMusic();
         } else toggleMusic();
         peers.soundscape?.unlock();
       },
