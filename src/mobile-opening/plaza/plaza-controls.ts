@@ -53,7 +53,7 @@ export function bindButtons({
   });
 
   // Browsers differ in which of these they count as leave to make a sound.
-  for (const type of ["pointerdown", "pointerup", "keydown"] as const)
+  for (const type of ["pointerdown", "pointerup", "touchend", "keydown"] as const)
     panel.addEventListener(type, (event) => audio.unlock(event), { capture: true });
   const unbindCues = bindApprovedControls({
     document,

@@ -155,6 +155,15 @@ test("the plaza's music goes on while somebody searches, and ends with the plaza
   expect(silence).toHaveBeenCalled();
 });
 
+test("the end of a drag starts the planet's music, also where a browser counts no pointer", () => {
+  const unlock = vi.fn();
+  const { send } = startTestPlaza({
+    audioFactory: (options) => Object.assign(createPlanetAudio(options), { unlock }),
+  });
+  send(new Event("touchend", { bubbles: true }));
+  expect(unlock).toHaveBeenCalledOnce();
+});
+
 test.each([
   ["that can't come", false],
   ["that is still missing after half a minute", true],
