@@ -116,7 +116,8 @@ export class CoverLoader {
       if (load.aborted || !this.isPending(room)) return;
       globe.thumbnails.set(key, "failed");
       // What `fetch` calls a line that breaks.
-      if (!read.timedOut && !(error instanceof TypeError)) return;
+      const isLost = read.timedOut || error instanceof TypeError;
+      if (!isLost) return void lostOnTheWay.delete(key);
       lostOnTheWay.add(key);
       this.retryLater();
     } finally {

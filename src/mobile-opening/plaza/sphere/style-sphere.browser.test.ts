@@ -321,7 +321,10 @@ it("asks now and then for covers that a dead line lost, but never again for one 
     vi.mocked(fetch).mock.calls.filter(([url]) => String(url).includes(`/${id}.`)).length;
   let answer = () => Promise.reject<Response>(new TypeError("no line"));
   vi.mocked(fetch).mockImplementation(async (url) =>
-    String(url).includes("/r1.") ? new Response(null, { status: 404 }) : answer(),
+    // Lost at first, and then found to be missing.
+    asked("r1") > 1 && String(url).includes("/r1.")
+      ? new Response(null, { status: 404 })
+      : answer(),
   );
   show(3);
   await loaded();
@@ -334,7 +337,7 @@ it("asks now and then for covers that a dead line lost, but never again for one 
   await vi.advanceTimersToNextTimerAsync();
   await loaded();
   expect(sphere.status).toMatchObject({ loadedCount: 2, failedCount: 1 });
-  expect(asked("r1")).toBe(1);
+  expect(asked("r1")).toBe(2);
 });
 
 it("shuffles without reading again, unless a finger stops it before the swap", async () => {
