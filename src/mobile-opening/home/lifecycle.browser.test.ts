@@ -42,6 +42,7 @@ test.each([
   "hidden lost restored visible",
   "hidden lost visible restored",
   "hidden visible lost restored",
+  "hidden lost restored lost restored visible",
 ])("a room survives any number of nights: %s", (night) => {
   const { ops, follow } = watchedRoom();
   for (const _ of "123") {

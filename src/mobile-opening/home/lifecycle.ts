@@ -256,7 +256,7 @@ export function createLifecycle(
     gpu.contextUnavailable = true;
     const { current } = state.list;
     countRoom(current?.id);
-    gpu.losses += 1;
+    if (pageVisible()) gpu.losses += 1;
     resume.invalidate();
     suspendRoom();
     suspendAtlases();
@@ -288,7 +288,8 @@ export function createLifecycle(
 
   /**
    * Phones take the GPU from a page that sleeps, and tell it just before, meanwhile or once it wakes. No room
-   * is to blame for that, so whoever leaves and returns begins a new count. A room that was given up stays so.
+   * is to blame for that, so whoever leaves and returns begins a new count. A room that was given up stays so,
+   * unless the sleep takes the GPU once more: then it is tried again.
    */
   function excuseSleep() {
     if (gpu.contextUnavailable || gpu.losses === 1) gpu.losses = 0;
