@@ -111,10 +111,12 @@ test("only links of the catalogue's own kind read it", async () => {
     expect.stringMatching(/mobile-opening\/scene-catalog\.json$/),
     expect.anything(),
   );
-  const missing = { fetchImpl: async () => new Response(null, { status: 404 }) };
-  await expect(catalogShare({ kind: "algorithm", id: task }, missing)).rejects.toThrow(
-    "空间暂时无法加载，请重试",
-  );
+  for (const status of [404, 403]) {
+    const missing = { fetchImpl: async () => new Response(null, { status }) };
+    await expect(catalogShare({ kind: "algorithm", id: task }, missing)).rejects.toThrow(
+      "空间暂时无法加载，请重试",
+    );
+  }
 });
 
 const bundled = "a5bd9d6368034bd4a8a243cab9548f1c";

@@ -172,8 +172,11 @@ export function createLifecycle(
    * it still lacks will come, and only a new page helps.
    */
   async function leaveOldRelease() {
-    const { status } = await fetch(ownScript, { method: "HEAD", cache: "no-store" });
-    if (status === 404 && pageIdle(home)) location.reload();
+    const ask = (address: string) => fetch(address, { method: "HEAD", cache: "no-store" });
+    const { status } = await ask(ownScript);
+    // Object stores say 403 of a missing file. Whoever is shut out hears it of the page as well.
+    const hasGone = status === 404 || (status === 403 && (await ask(location.href)).ok);
+    if (hasGone && pageIdle(home)) location.reload();
   }
 
   function onHidden() {
