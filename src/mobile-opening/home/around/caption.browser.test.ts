@@ -85,6 +85,11 @@ test("only words that have changed write the caption anew", () => {
   location = { ...location, district: "上城区" };
   make.mock.lastCall![0].onChange(room);
   expect(home.elements.caption.querySelector("#roomLocation")!.textContent).toContain("上城区");
+  // Else a screen reader would say it once more; but it does tell of the next room with that title.
+  expect(title()).toBe(before);
+  Object.assign(home.state.list, { current: { ...room, id: "b" } });
+  ops.renderCaption();
+  expect(title()).not.toBe(before);
 });
 
 test("a shared room without a name yet is named in the visitor's language", async () => {

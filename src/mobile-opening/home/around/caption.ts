@@ -134,12 +134,19 @@ export function createCaption(
   function renderRoomCaption(target: HTMLElement, room: RoomEntry) {
     const isLive = target === caption;
     const location = isLive ? placeOf(room) : room.community?.location;
+    const isSameRoom = target.dataset.room === room.id;
+    target.dataset.room = room.id;
+    /** Written anew, a live region is read out anew, also if it says the same. */
+    const isTold = (region: Element, text: string) => isSameRoom && region.textContent === text;
+
     const heading = target.querySelector("h2")!;
-    const title = document.createElement("span");
-    title.className = "room-title-text";
-    title.textContent = titleOf(room);
-    literalText(heading, "");
-    heading.append(title);
+    if (!isTold(heading, titleOf(room))) {
+      const title = document.createElement("span");
+      title.className = "room-title-text";
+      title.textContent = titleOf(room);
+      literalText(heading, "");
+      heading.append(title);
+    }
 
     const place = () => publicWorkLocation(location, displayLocale());
     const placeText = target.querySelector(".room-location > span")!;
@@ -154,7 +161,8 @@ export function createCaption(
     author.textContent = room.profile?.nickname ?? "";
     author.hidden = !author.textContent;
     const description = target.querySelector(".room-description")!;
-    description.textContent = room.community?.description ?? "";
+    const words = room.community?.description ?? "";
+    if (!isTold(description, words)) description.textContent = words;
     renderElementIcons(room, target.querySelector<HTMLElement>(".room-element-summary")!);
   }
 
