@@ -225,7 +225,7 @@ export function createRoomLoad(
       loading.append(label, share);
     }
     if (label.textContent !== text()) bindText(label, text);
-    share.textContent = percent;
+    if (share.textContent !== percent) share.textContent = percent;
   }
 
   function publishProgress(next: OpeningLoadState) {
