@@ -23,7 +23,7 @@ async function offerSignIn(): Promise<void> {
     ],
   });
   sendPageEvent("marquil:login-visible", { entrance: "startup" });
-  const reason = (await choice) ?? "guest";
+  const reason = (await choice) === "authenticated" ? "authenticated" : "guest";
   if (reason === "authenticated") setSignedIn(true);
   sendPageEvent("marquil:login-hidden", { entrance: "startup" });
   sendPageEvent("marquil:startup-enter", { reason });

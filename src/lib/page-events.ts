@@ -14,9 +14,14 @@ export interface PageEvents {
   "marquil:opening-viewport-commit": unknown;
   "tolvane:opening-recover": undefined;
   "marquil:startup-prepare": unknown;
-  "marquil:startup-session": { status?: string; region?: string; platform?: string };
+  "marquil:startup-session": {
+    status?: "anonymous" | "authenticated" | "unavailable";
+    region?: "CN" | "GLOBAL";
+    /** "desktop" gives the start its wide layout. */
+    platform?: string;
+  };
   "marquil:startup-login-request": unknown;
-  "marquil:startup-enter": { reason: string };
+  "marquil:startup-enter": { reason: "guest" | "authenticated" };
   "marquil:startup-enter-ready": Record<string, unknown>;
   "marquil:startup-enter-complete": Record<string, unknown>;
   "marquil:startup-finished": unknown;
@@ -64,7 +69,7 @@ export interface PageEvents {
   /** A sign-in is about to be shown, for which the comments close. */
   "marquil:plaza-login": undefined;
   "marquil:plaza-account-changed": { passive?: unknown } | undefined;
-  /** Cancelled by the account shell when it takes the request on. */
+  /** Cancelled by the account shell when it takes the request on. Its answer counts for 30 s. */
   "marquil:plaza-account-request": PlazaAccountRequest;
   /** Cancelled by the account shell when it makes the request. */
   "marquil:space-interactions-request": SpaceInteractionsRequest & {
@@ -109,7 +114,7 @@ export interface PageEvents {
   // Companions
   "marquil:companions-change": undefined;
   "marquil:current-character-request": undefined;
-  /** From the account shell; a `choice` of null says that the account has no character. */
+  /** `choice` is a `CharacterChoice` of `feed/room-cast.ts`, or null for an account without a character. */
   "marquil:current-character":
     | { choice?: unknown; ownedChoices?: unknown; status?: string }
     | undefined;

@@ -24,7 +24,7 @@ function start(inside: string, skipLogin: boolean) {
 
 test("a guest has arrived once the choice is made and the landing has gone", async () => {
   const { host, announcements } = start("", false);
-  sendPageEvent("marquil:startup-enter", { reason: "nobody" });
+  sendPageEvent("marquil:startup-enter", { reason: "nobody" as "guest" });
   expect(await announcements()).toBe(0);
   host.innerHTML = '<section class="dravenly-startup-landing"></section>';
   sendPageEvent("marquil:startup-enter", { reason: "guest" });
