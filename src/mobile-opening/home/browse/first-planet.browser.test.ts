@@ -67,6 +67,16 @@ test.each(Object.entries(reasons))("no planet comes by itself when %s", async (_
   expect(visited.openPlanet).not.toHaveBeenCalled();
 });
 
+test("more of the list brings no planet over a room that was chosen since a panel covered the start's end", async () => {
+  const visitor = visit();
+  Object.assign(visitor.page, { productPanelActive: true });
+  await start(visitor);
+  Object.assign(visitor.page, { productPanelActive: false });
+  Object.assign(visitor.list, { socialEntry: "feed" });
+  visitor.ops.offerPlanet();
+  expect(visitor.openPlanet).not.toHaveBeenCalled();
+});
+
 test.each(["its code was lost once", "the visitor has a room by then"])(
   "the first room's song waits for no planet when %s",
   async (reason) => {

@@ -22,7 +22,8 @@ const landing = () => document.querySelector<HTMLElement>(".dravenly-startup-lan
  * 2. before the home's start has ended, whatever rooms have come by then;
  * 3. over the launch film, the sign-in, a panel, the roaming view, or somebody's profile or rooms;
  * 4. after its code was lost at the start: whoever asks for the plaza later brings it;
- * 5. after its code came late, to a visitor who has a room by then or has gone on to another.
+ * 5. after its code came late, to a visitor who has a room by then;
+ * 6. with more of the list, to a visitor who has gone on to another room: a panel may have covered the start's end.
  */
 export function createFirstPlanet(
   home: Home<"room-load" | "audio">,
@@ -127,7 +128,7 @@ export function createFirstPlanet(
   }
 
   function offerPlanet() {
-    if (!isStarted()) return;
+    if (!isStarted() || state.list.socialEntry !== "initial") return;
     peers.planetLaunch?.warm();
     peers.planetLaunch?.flush();
   }
