@@ -209,6 +209,11 @@ test.each([
     camera.aspect = 1;
     play();
     expect(camera.position.x).toBe(x);
+    // A chosen view is kept only while it shows the lamp.
+    camera.rotateY(1.5);
+    camera.aspect = 0.5;
+    play();
+    expect(camera.position.x).toBe(-0.5);
   },
 );
 

@@ -2,6 +2,7 @@
 import type { Box3, Vector3 } from "three";
 import { poseAt } from "../camera/camera-pose.ts";
 import { type CameraShot, shotEye, shotTarget, validPoint } from "../camera/camera-shot.ts";
+import { subjectFrame } from "../camera/camera-sight.ts";
 import { type CameraSubject, cameraSubjectStatus } from "../camera/camera-subject.ts";
 import { type ContactFacing, copyContactFacing } from "../camera/contact-facing.ts";
 import { actionViewingNormal, framedAction, objectSessionShots } from "./action-shots.ts";
@@ -151,10 +152,17 @@ function shotsOrNone(open: OpenAction): readonly CameraShot[] {
   }
 }
 
-/** Nobody has moved the camera, and a resident who is to be framed is at its furniture. */
-function isAutomatic({ orbit }: ObjectView, open: OpenAction): boolean {
+/**
+ * Nobody has moved the camera to a view that still shows the subject, and a resident who is to be framed is
+ * at its furniture.
+ */
+function isAutomatic({ orbit, options }: ObjectView, open: OpenAction): boolean {
   const { focusAfterContact, hasContactFocus } = open.adapter;
-  if (open.manualTakeover || open.awaitingContact || orbit.inputActive) return false;
+  const { subject } = open;
+  const isChosen =
+    open.manualTakeover &&
+    (!subject || subjectFrame(options.camera, { center: subject.center, points: [] }));
+  if (isChosen || open.awaitingContact || orbit.inputActive) return false;
   return !focusAfterContact || hasContactFocus === true;
 }
 
