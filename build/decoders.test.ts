@@ -14,7 +14,7 @@ test("a compressed texture is read where no text may be evaluated, as under the 
   const open = runInContext(`${file("js")}; BASIS`, page);
   const transcoder = await open({ wasmBinary: file("wasm") });
   transcoder.initializeBasis();
-  const texture = new transcoder.KTX2File(Buffer.from(KTX2_PIXELS, "base64"));
+  const texture = new transcoder.KTX2File(Uint8Array.from(Buffer.from(KTX2_PIXELS, "base64")));
   expect([texture.getWidth(), texture.startTranscoding()]).toEqual([4, 1]);
   const pixels = new Uint8Array(4 * 4 * 4);
   expect(texture.transcodeImage(pixels, 0, 0, 0, RGBA, 0, -1, -1)).toBe(1);
