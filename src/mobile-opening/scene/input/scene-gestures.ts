@@ -252,8 +252,10 @@ export function bindModelGestures(
   /** Whatever ended the gesture, or moved the view without one, may have left it where it can't stay. */
   function comeToRest() {
     if (!controller.tick(0)) return;
-    if (isActive()) schedule();
-    else controller.tick(60);
+    if (isActive()) return schedule();
+    controller.tick(60);
+    // The owner takes no view while a room is on its way out, but that may come back.
+    if (!sameView(normalise(readView()), published)) schedule();
   }
 
   function nextFrame() {
