@@ -167,6 +167,20 @@ test("a view that is restored or turned with the phone stands on the floor or ab
   expect(eyeHeight()).toBeCloseTo(-1.3);
 });
 
+test("a closer look taken from beneath the floor leads back to a view from above it", () => {
+  const { home, ops, view } = showRoom();
+  Object.assign(view, { pitch: -1.2 });
+  home.stage.camera!.position.z = 9;
+  ops.startGestures();
+  const { viewport } = home.elements;
+  const { left, top, width, height } = viewport.getBoundingClientRect();
+  const middle = { clientX: left + width / 2, clientY: top + height / 2 };
+  for (const type of ["pointerdown", "pointerup", "pointerdown", "pointerup"])
+    viewport.dispatchEvent(new PointerEvent(type, middle));
+  const back = view.focusReturnView!;
+  expect(Math.sin(back.pitch) * ops.fittedDistance() * back.zoom).toBeCloseTo(-1.3);
+});
+
 test.each([true, false])(
   "the home button leads to the planet, or back when it stays shut",
   async (plazaOpens) => {
