@@ -40,20 +40,15 @@ function furnished(key: "bedroom" | "living" | "studio" | "cafe") {
   return { root, bounds, context: contextOf(root, { room: { furniture } }, bounds) };
 }
 
-test.each([
-  ["bedroom", ["桌边", "窗边与光", "房间一角"]],
-  ["living", ["桌边", "窗边与光", "房间一角"]],
-  // Its sofa stands beside the lamp.
-  ["studio", ["桌边", "窗边与光"]],
-] as const)(
-  "in the %s the furniture's views differ, and keep the void above the walls out of the picture",
-  async (key, kinds) => {
+test.each(["bedroom", "living", "studio"] as const)(
+  "in the %s the furniture's views keep the void above the walls out of the picture",
+  async (key) => {
     const { root, bounds, context } = furnished(key);
     const subject = (await findPresencePosition(root, bounds, context.camera))!;
     const avoidPoints = [{ point: subject, radius: 1.15 }];
     const floor = (await findPresencePosition(root, bounds, context.camera, { avoidPoints }))!;
     const shots = await planAmbientShots(context, subject, floor, findPresencePosition);
-    expect(shots.map(({ kind }) => kind)).toEqual(["空间", ...kinds]);
+    expect(shots.map(({ kind }) => kind)).toEqual(["空间", "桌边", "窗边与光", "房间一角"]);
     for (const shot of shots) {
       const camera = new PerspectiveCamera(shot.fov, 2.2);
       camera.position.copy(shot.eye);
@@ -111,6 +106,21 @@ test("where a cupboard stands before the one eye that sees the face, another is 
   const floor = new Vector3(1.5, 0, 1.5);
   const [{ eye }] = await planAmbientShots(context, new Vector3(), floor, anywhere);
   expect(eye.toArray()).toEqual([0, 1.4, 2]);
+});
+
+test.each([
+  ["beside the lamp shares its view", 0.9, 2],
+  ["away from the lamp has a view of its own", 2.4, 3],
+])("a sofa %s", async (_, x, views) => {
+  const item = (category: string, x: number, z: number) => ({
+    key: category,
+    category,
+    bounds: box([x - 0.2, 0, z - 0.2], [x + 0.2, 0.8, z + 0.2]),
+  });
+  const furniture = [item("桌子", 0, 2.7), item("灯具", 0, -2.7), item("沙发", x, -2.7)];
+  const context = contextOf(new Group(), { room: { furniture } });
+  const shots = await planAmbientShots(context, new Vector3(), new Vector3(0, 0, 1), anywhere);
+  expect(shots.slice(1)).toHaveLength(views);
 });
 
 describe("while the tour looks at somebody who walks about", () => {
