@@ -164,6 +164,18 @@ describe("while the tour looks at somebody who walks about", () => {
     expect(alone.wait()).toEqual(["leave", 2.5]);
   });
 
+  test("it looks at somebody who has lain down from the tour's own place again", () => {
+    const { actor, eye, wait } = lookAt(new Group());
+    const planned = eye.clone();
+    actor.rotateY(Math.PI);
+    wait();
+    expect(eye).not.toEqual(planned);
+    actor.rotateX(-Math.PI / 2);
+    expect(wait()).toEqual(["cut", 0.25]);
+    expect(eye).toEqual(planned);
+    expect(wait()).toBeUndefined();
+  });
+
   test("it never waits with a head cut off", () => {
     const { actor, eye, wait } = lookAt(new Group());
     actor.position.z = eye.z - 1;

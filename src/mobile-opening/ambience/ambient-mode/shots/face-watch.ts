@@ -61,6 +61,7 @@ export function watchFace(
   const { actorHeight: height = 1.7, actorBones } = resident ?? {};
   // At any height: the root of whoever sits lies below the floor.
   const inside = bounds.clone().expandByVector(new Vector3(-WALL, Infinity, -WALL));
+  const planned = eye.clone();
   const [at, head, way] = [new Vector3(), new Vector3(), new Vector3()];
   let ahead = new Vector3();
   let [tried, faced, moved] = [0, 0, 0];
@@ -116,21 +117,32 @@ export function watchFace(
     return true;
   }
 
-  /** Whoever lies has their own place to be seen from. */
   const lies = () => ahead.lengthSq() === 0;
+
+  /**
+   * Whoever lies is seen from where the tour was planned: whoever goes to bed looks at it, so that the
+   * eye before them may hang right over it. True when the eye has moved.
+   */
+  function goBack(elapsed: number): boolean {
+    if (eye.equals(planned)) return false;
+    eye.copy(planned);
+    faced = moved = elapsed;
+    return true;
+  }
 
   return {
     begin(elapsed, isCovered) {
       faced = moved = tried = elapsed;
       if (!isCovered) return;
       locate();
-      if (lies() || (rate(eye).sight === Sight.face && isClear(eye))) return;
-      improve(Sight.headless, elapsed);
+      if (lies()) goBack(elapsed);
+      else if (rate(eye).sight !== Sight.face || !isClear(eye)) improve(Sight.headless, elapsed);
     },
     watch(elapsed, left) {
       locate();
+      if (lies()) return goBack(elapsed) ? "cut" : undefined;
       const { sight } = rate(eye);
-      if (lies() || sight === Sight.face) faced = elapsed;
+      if (sight === Sight.face) faced = elapsed;
       const lost = elapsed - faced;
       if (lost === 0 || (sight > Sight.headless && (lost < PATIENCE || left < CALM)))
         return undefined;
