@@ -125,6 +125,16 @@ test("the tour gives back the camera, the chrome and the keyboard as it found th
   ]);
 });
 
+test("the tour leaves a view in which somebody's head is cut off", async () => {
+  const { mode, host, camera, actor } = setUp();
+  await mode.enter();
+  frames.run(6);
+  expect(host.dataset.ambientShot).toBe("2:空间");
+  camera.getWorldDirection(actor.position).setY(0).setLength(0.6).add(camera.position).setY(0);
+  frames.run(2.5);
+  expect(host.dataset.ambientShot).toBe("3:空间");
+});
+
 test("under the place stands what the resident says, not what a visitor says", async () => {
   const { host, part } = setUp();
   const viewport = host.querySelector<HTMLElement>("#viewport")!;

@@ -1,6 +1,6 @@
 import { Object3D, type PerspectiveCamera, Vector3 } from "three";
 import { clamp } from "../../../../lib/numbers.ts";
-import { type AmbientShot, DEFAULT_FOV, sightPoint } from "../shots/ambient-shot.ts";
+import { type AmbientShot, DEFAULT_FOV, SWAY, sightPoint } from "../shots/ambient-shot.ts";
 import {
   type Flight,
   type FlightGoal,
@@ -88,7 +88,7 @@ export function createAmbientMotion(options: AmbientMotionOptions) {
     const alive = mode === "auto" && !reduced && !shot.steady;
     pose.aim.subVectors(sightPoint(shot), shot.eye);
     pose.eye.copy(shot.eye);
-    if (alive) pose.aim.applyAxisAngle(Object3D.DEFAULT_UP, Math.sin(phase / 9) * 0.065);
+    if (alive) pose.aim.applyAxisAngle(Object3D.DEFAULT_UP, Math.sin(phase / 9) * SWAY);
     if (alive && arrived) pose.eye.x += Math.sin(phase / 13) * 0.035;
     pose.aim.add(pose.eye);
     pose.up = shot.up;
@@ -172,12 +172,12 @@ export function createAmbientMotion(options: AmbientMotionOptions) {
       blend = undefined;
       if (!stopped && !reduced) dissolve = { time: 0 };
     },
-    /** Goes on with the tour before its time. */
-    hasten() {
+    /** Goes on with the tour before its time, by so many views. */
+    hasten(views = 1) {
       if (stopped || reduced || mode !== "auto" || dissolve || shots.length < 2) return;
       const { sequence } = ambientShotAt(elapsed);
       // The dissolve takes the place of the fade with which a hold begins.
-      dissolve = { time: 0, next: holdStart(sequence + 1) + CUT_FADE };
+      dissolve = { time: 0, next: holdStart(sequence + views) + CUT_FADE };
     },
     takeOver() {
       if (!stopped) switchTo("free");
@@ -191,12 +191,12 @@ export function createAmbientMotion(options: AmbientMotionOptions) {
       start();
       return true;
     },
-    /** Blends back to the composition that was left, and gives it a full hold. */
-    resume() {
+    /** Blends back to the composition that was left, and gives it a full hold; to rest, a long one. */
+    resume({ rests = false } = {}) {
       if (stopped || shots.length === 0) return;
       const index = mode === "shot" ? selected : Math.max(0, shown);
       const { sequence } = ambientShotAt(elapsed);
-      const onSchedule = mode !== "shot" && sequence % shots.length === index;
+      const onSchedule = !rests && mode !== "shot" && sequence % shots.length === index;
       uncutSequence = onSchedule ? sequence : longHoldOf(index, shots.length);
       elapsed = Math.max(ENTRANCE, holdStart(uncutSequence));
       switchTo("auto");

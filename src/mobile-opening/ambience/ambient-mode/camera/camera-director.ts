@@ -2,6 +2,7 @@ import type { AmbientControls } from "../ambient-controls.ts";
 import type { AmbientOverlay } from "../ambient-overlay.ts";
 import type { AmbientShot } from "../shots/ambient-shot.ts";
 import type { AmbientStory } from "../shots/ambient-story.ts";
+import { watchHeads } from "../shots/head-watch.ts";
 import type { Stay } from "../stay.ts";
 import { bindAmbientJoystick } from "./ambient-joystick.ts";
 import { createAmbientMotion, ENTRANCE } from "./ambient-motion.ts";
@@ -35,6 +36,7 @@ export function createCameraDirector(stay: Stay, options: DirectorOptions) {
   let cover = 0;
 
   camera.clearViewOffset();
+  const heads = watchHeads(context, stay.shots);
   const motion = createAmbientMotion({
     camera,
     draw,
@@ -56,7 +58,7 @@ export function createCameraDirector(stay: Stay, options: DirectorOptions) {
       const present = focus ? focus.current() : stay.current();
       if (!present) options.onLost();
       else if (focus) focus.frame(elapsed);
-      else followFace(elapsed);
+      else followResident(elapsed);
       return present;
     },
   });
@@ -72,17 +74,25 @@ export function createCameraDirector(stay: Stay, options: DirectorOptions) {
   const canLook = () => !controls.open && !(request.performance && focus?.settling);
   if (viewport) inputs.push(bindAmbientCamera(viewport, { ...shared, canInteract: canLook }));
 
-  /** Whoever is looked at may turn away meanwhile. */
-  function followFace(elapsed: number) {
+  /** They may turn away meanwhile, or come so near that a view cuts off their head. */
+  function followResident(elapsed: number) {
     const { phase, duration } = ambientShotAt(elapsed);
     if (motion.mode !== "auto" || elapsed < ENTRANCE || cover > 0) return;
-    const wish = stay.shots[motion.currentShotIndex]?.face?.watch(elapsed, duration - phase);
-    if (wish === "cut") motion.cut();
-    else if (wish === "leave") motion.hasten();
+    const index = motion.currentShotIndex;
+    const left = duration - phase;
+    const wish = stay.shots[index]?.face?.watch(elapsed, left);
+    if (wish === "cut") {
+      heads.begin(elapsed);
+      return motion.cut();
+    }
+    const views = heads.watch(elapsed, index, left, wish === "leave");
+    if (views === "rest") motion.resume({ rests: true });
+    else if (views > 0) motion.hasten(views);
   }
 
   function onShot(shot: AmbientShot, index: number, { sequence, duration }: ShotTiming) {
     shot.face?.begin(motion.elapsed, cover > 0.5);
+    heads.begin(motion.elapsed);
     host.dataset.ambientShot = `${index + 1}:${shot.kind}`;
     if (motion.mode === "auto" && !focus) {
       const { sceneMinutes, presenceActivity: activity } = viewport?.dataset ?? {};

@@ -28,6 +28,8 @@ export interface AmbientShot {
 }
 
 export const DEFAULT_FOV = 58;
+/** So far the tour's camera turns to the left during a hold, in radians. */
+export const SWAY = 0.065;
 
 export const sightPoint = (shot: Pick<AmbientShot, "look" | "resolveLook">) =>
   shot.resolveLook?.() ?? shot.look;
