@@ -131,6 +131,9 @@ export async function tryFault(site: TestSite, wanted: Wanted, fault: Fault): Pr
     if (foreign) flaws.push(`speaks Chinese: ${foreign}`);
     mend();
     if (!sight.isThere) {
+      // A first room that fails leads to the planet, which covers the room's own button.
+      const back = page.locator(".plaza-active .hex-back");
+      if (!wanted.onPlanet && (await back.count())) await back.click();
       const offers = page.locator(`:is(${OFFERS}):visible:enabled`);
       if (await offers.count()) await offers.first().click();
       else await wanted.ask?.(page);
