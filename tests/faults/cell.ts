@@ -109,7 +109,7 @@ export async function tryFault(site: TestSite, wanted: Wanted, fault: Fault): Pr
   const mend = site.faults.add(wanted.pattern, fault);
   const page = await site.visit(pathOf(wanted), {
     locale: "de-DE",
-    savesData: true,
+    savesData: !wanted.spendsData,
     onPlanet: wanted.onPlanet,
     async before(page) {
       for (const script of [tapOutputs, countShortSounds, drawSeldom])

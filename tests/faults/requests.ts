@@ -18,6 +18,8 @@ export interface Wanted {
   isThere: string;
   /** Nobody is told that it is missing: a later press brings it. */
   isQuiet?: true;
+  /** Visitors who save data don't read a failed song a second time. */
+  spendsData?: true;
   /** Wants it, once the room is shown, and also once more after it failed. */
   ask?(page: Page): Promise<unknown>;
 }
@@ -128,6 +130,7 @@ export const REQUESTS: readonly Wanted[] = [
       `document.querySelector('#musicToggle[data-state="playing"]') !== null`,
     ),
     ask: playMusic,
+    spendsData: true,
   },
   { ...room("interface sound", "/approved-v1/", CLICKS), ask: pressDay, isQuiet: true },
   { ...room("room sound", "/audio/beds/", BIRDS), ask: press, isQuiet: true },
@@ -137,6 +140,7 @@ export const REQUESTS: readonly Wanted[] = [
     onPlanet: true,
     ask: press,
     isQuiet: true,
+    spendsData: true,
   },
   room(
     "texts",
