@@ -118,7 +118,7 @@ export function createFirstPlanet(
   /** The first room's song has waited for it. */
   function giveUpPlanet() {
     peers.planetLaunch?.dispose();
-    ops.resumeMusic();
+    ops.offerMusic();
   }
 
   async function landLate() {
