@@ -41,6 +41,16 @@ test("a callback's failure is shown, but not to the sheet's next visit", async (
   expect([sheet.active, part("status").hidden]).toEqual([true, true]);
 });
 
+test("a press beside it closes the sheet, but not the second half of a double click", () => {
+  const { sheet, part } = open({});
+  const press = (detail: number) =>
+    part("scrim").dispatchEvent(new MouseEvent("click", { detail }));
+  press(2);
+  expect(sheet.active).toBe(true);
+  press(1);
+  expect(sheet.active).toBe(false);
+});
+
 test("the page scrolls as before once the last sheet has closed", () => {
   const { style } = document.body;
   style.overflow = "scroll";
