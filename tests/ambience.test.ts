@@ -2,7 +2,7 @@ import type { Page } from "playwright";
 import { expect, test } from "vitest";
 import { sounding, type Tapped, tapOutputs } from "./harness/audio-taps.ts";
 import { hurryFrames } from "./harness/hurried-frames.ts";
-import { data, waitForHost } from "./harness/room-page.ts";
+import { chooseLanguage, data, waitForHost } from "./harness/room-page.ts";
 import { shareSite, site, waitForRoom } from "./harness/site.ts";
 
 shareSite();
@@ -59,7 +59,7 @@ test("music and rain start at the first press, and rest under a hidden tab, a pa
   ]);
 });
 
-test("the sheet is used by keyboard; the night has its own song, and a chosen one ends with the room", async () => {
+test("the sheet is used by keyboard, and speaks one language; the night has its own song, and a chosen one ends with the room", async () => {
   const page = await open();
   const song = async () => {
     await page.click("#musicToggle");
@@ -76,6 +76,9 @@ test("the sheet is used by keyboard; the night has its own song, and a chosen on
   for (const key of ["Shift+Tab", "Enter"]) await page.keyboard.press(key);
   expect(await page.locator(".music-sheet-song").last().getAttribute("aria-pressed")).toBe("true");
   await page.locator(".music-sheet-song", { hasText: byDay! }).click();
+  await chooseLanguage(page, "en-US");
+  const chosen = page.locator('.music-sheet-track, .music-sheet-song[aria-pressed="true"]');
+  await expect.poll(() => chosen.allInnerTexts()).toEqual(["Afternoon Tea", "Afternoon Tea"]);
   await page.keyboard.press("Escape");
   expect(await page.evaluate(() => document.activeElement?.id)).toBe("musicToggle");
   const room = await data(page, "roomId");

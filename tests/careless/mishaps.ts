@@ -1,8 +1,7 @@
 import type { CDPSession, Page } from "playwright";
 import { between, pick, type Random } from "../../sample-world/random.ts";
 import type { Fault, FaultSwitches } from "../../sample-world/server/faults.ts";
-import { SHELL_LOCALE_KEY } from "../../src/localization/shell-display-locale.ts";
-import { setHidden } from "../harness/room-page.ts";
+import { chooseLanguage, setHidden } from "../harness/room-page.ts";
 
 export interface Hands {
   page: Page;
@@ -88,11 +87,6 @@ const restoreContexts = (page: Page) =>
     for (const lost of (window as WithLostContexts).lostContexts?.splice(0) ?? [])
       lost.restoreContext();
   });
-
-function chooseLanguage([key, locale]: string[]) {
-  localStorage.setItem(key, locale);
-  dispatchEvent(new StorageEvent("storage", { key, storageArea: localStorage }));
-}
 
 const MISHAPS = {
   async tap({ page }, random) {
@@ -188,7 +182,7 @@ const MISHAPS = {
   },
   async language({ page }, random) {
     const locale = pick(random, LOCALES);
-    await page.evaluate(chooseLanguage, [SHELL_LOCALE_KEY, locale]);
+    await chooseLanguage(page, locale);
     return locale;
   },
   async gpu({ page }, random) {

@@ -1,6 +1,6 @@
 import type { Page } from "playwright";
-import { SHELL_LOCALE_KEY } from "../../src/localization/shell-display-locale.ts";
 import type { TestSite, VisitOptions } from "../harness/built-site.ts";
+import { chooseLanguage } from "../harness/room-page.ts";
 import { barriers, misfits, strayChinese } from "./flaws.ts";
 
 const GERMAN = "de-DE";
@@ -33,13 +33,7 @@ function drawNothing(): void {
 }
 
 async function speak(page: Page, locale: string): Promise<void> {
-  await page.evaluate(
-    ([key, newValue]) => {
-      localStorage.setItem(key, newValue);
-      dispatchEvent(new StorageEvent("storage", { key, newValue, storageArea: localStorage }));
-    },
-    [SHELL_LOCALE_KEY, locale],
-  );
+  await chooseLanguage(page, locale);
   await page.locator(`html[lang="${locale}"]`).waitFor({ state: "attached" });
   await page.evaluate(async () => {
     await new Promise(requestAnimationFrame);

@@ -36,7 +36,7 @@ const requestedId = () => new URLSearchParams(location.search).get("room");
 
 /** Where the rooms come from: the public catalogue, or the one room of an old share link. */
 export function createCatalogReading(
-  home: Home<"status" | "attached-room" | "room-list" | "caption" | "comments" | "plaza">,
+  home: Home<"status" | "attached-room" | "room-list" | "caption" | "comments" | "plaza" | "audio">,
 ): Pick<
   RoomListOperations,
   | "startCatalog"
@@ -258,6 +258,8 @@ export function createCatalogReading(
     elements.viewport.dataset.position = String(index + 1);
     elements.next.disabled = filtered.length < 2;
     renderRoomTexts();
+    // A list in another language has other names for the songs.
+    ops.selectMusic(state.lighting.displayTime);
   }
 
   function renderRoomTexts() {

@@ -101,6 +101,8 @@ export function createAudio(home: Home<"status" | "time-panel">): AudioOperation
       ui,
       getState: () => ({
         ...playing,
+        // Under the name that the list has for it by now.
+        track: offeredTracks().find(({ url }) => url === playing.track?.url) ?? playing.track,
         volume,
         period: ops.theme() === "night" ? "night" : "day",
       }),
