@@ -130,6 +130,15 @@ const refusals: [string, PageFault, string, boolean][] = [
     "广场数据格式异常，请重新加载",
     false,
   ],
+  [
+    "a list without any title",
+    (_, data) => {
+      const items = (data.items as object[]).map((row) => ({ ...row, title: null }));
+      return answer({ ...data, items });
+    },
+    "广场数据格式异常，请重新加载",
+    false,
+  ],
   ["a first page that fails", () => ({ status: 404 }), "这个空间已撤销或暂不可用", false],
 ];
 
