@@ -78,9 +78,10 @@ test("the page hears single keys and every Tab, but no shortcut of the browser's
     hears(surface, "+", { ctrlKey: true }),
     hears(surface, "ArrowLeft", { altKey: true }),
     hears(surface, "ArrowRight", { metaKey: true }),
+    hears(surface, "F11", {}),
     hears(surface, "ArrowUp", { shiftKey: true }),
     hears(surface, "Tab", { altKey: true }),
-  ]).toEqual([false, false, false, true, true]);
+  ]).toEqual([false, false, false, false, true, true]);
   surface.inert = true;
   const undo = { ctrlKey: true };
   expect([hears(panel, "z", undo), hears(dialog, "z", undo)]).toEqual([true, false]);
