@@ -1,5 +1,5 @@
-import { type MeshStandardMaterial, Raycaster, Vector3 } from "three";
-import { expect, it } from "vitest";
+import { type MeshStandardMaterial, Raycaster, SkinnedMesh, Vector3 } from "three";
+import { expect, it, vi } from "vitest";
 import { modelMaterials } from "../../../../scene-assets/model-materials.ts";
 import { yieldToTimers } from "../../../yielding.ts";
 import { petCatalog } from "../catalog/pet-catalog.ts";
@@ -37,6 +37,17 @@ it("stands every pet on its measured paws, and leaves nothing of it behind", asy
       false,
     ]);
   }
+});
+
+it("poses no skin for a tap that passes far from the pet", async () => {
+  const { pet } = await placePet("free-boxer");
+  const pose = vi.spyOn(SkinnedMesh.prototype, "computeBoundingBox");
+  const posedFor = (x: number) => {
+    pose.mockClear();
+    pet.hitTest(new Raycaster(new Vector3(x, 2, 0.85), new Vector3(0, -1, 0)));
+    return pose.mock.calls.length > 0;
+  };
+  expect([posedFor(0), posedFor(1)]).toEqual([true, false]);
 });
 
 it("commits only the latest selection, and reports the stages of both", async () => {

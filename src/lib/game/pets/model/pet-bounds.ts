@@ -6,6 +6,7 @@ import {
   nodesOf,
   skinnedMeshes,
 } from "../../character/character-rig.ts";
+import { boxOfJoints } from "../../character/rig-space.ts";
 import { finitePetPoint } from "../ground/ground-step.ts";
 import { bonesOf, refreshWorld } from "./root-tracks.ts";
 
@@ -64,9 +65,18 @@ export function createPetFocusFrame(root: Object3D): () => PetFocusFrame | null 
   };
 }
 
-/** The distance to the nearest hit on the model in its present pose. */
+/** No ear or tail lies further than this from the box around the joints; metres. */
+const AROUND_JOINTS = 0.3;
+
+/**
+ * The distance to the nearest hit on the model in its present pose. Most rays pass far from it, and are
+ * spared the posing of its skin.
+ */
 export function hitPet(root: Object3D, raycaster: Raycaster): number | null {
   refreshWorld(root);
+  const joints = boxOfJoints(root);
+  if (!joints.isEmpty() && !raycaster.ray.intersectsBox(joints.expandByScalar(AROUND_JOINTS)))
+    return null;
   for (const mesh of skinnedMeshes(root)) {
     mesh.skeleton.update();
     mesh.computeBoundingBox();
