@@ -81,8 +81,11 @@ export function createFurnitureHooks(
       getLocalAlbumIdentity: bridge.localAlbumIdentity,
       getInteractionScope: bridge.interactionScope,
       getResident: () => peers.presence?.tourContext(),
-      onActorTap: (event) =>
-        peers.presence?.interactActorAt(event, () => ops.playTap("scene")) === true,
+      // Nobody is too small to be hit from close by.
+      onActorTap: ({ clientX, clientY }) =>
+        peers.presence?.interactActorAt({ clientX, clientY, exact: true }, () =>
+          ops.playTap("scene"),
+        ) === true,
       commandFurniture: (command, anchorKey) =>
         peers.presence?.commandFurniture(command, anchorKey) === true,
       releaseFurniture: () => peers.presence?.releaseFurniture() ?? true,

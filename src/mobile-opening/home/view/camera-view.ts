@@ -223,7 +223,8 @@ export function createCameraView(
       onDoubleTap: toggleFocusView,
       onImmediateTap: (tap) =>
         peers.presence?.interactActorAt(tap, () => ops.playTap("scene")) === true,
-      onTap: (tap) => peers.presence?.interactAt(tap, ops.playTap),
+      // Nobody was by the finger when it tapped. Whoever has come close since isn't meant.
+      onTap: (tap) => peers.presence?.interactAt({ ...tap, exact: true }, ops.playTap),
       onView(next) {
         peers.budget.touch();
         applyModelView(next);

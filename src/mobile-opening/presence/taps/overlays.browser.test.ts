@@ -58,7 +58,9 @@ test("a seat's badge is ticked on arrival, and nothing is left of it afterwards"
 
 test.each([
   ["its dot", { clientX: 22, detail: 1 }, "marker"],
-  ["its margin", { clientX: 4, detail: 1 }, "actor"],
+  ["its margin", { clientX: 4, detail: 1 }, "somebody near"],
+  ["its margin, close to its dot", { clientX: 13, detail: 1 }, "somebody there"],
+  ["a mouse in its margin", { clientX: 4, detail: 1, pointerType: "mouse" }, "somebody there"],
   ["a neighbour's dot", { clientX: 42, detail: 1 }, "marker"],
   ["the keyboard", { clientX: 4, detail: 0 }, "marker"],
 ])("a marker's click by %s", (_, click, winner) => {
@@ -67,8 +69,10 @@ test.each([
   const viewport = viewportWith(marker(22) + marker(44));
   const took = vi.fn((_who: string) => true);
   const button = viewport.querySelector("button")!;
-  bindPresenceActorHotspots(viewport, () => took("actor"));
+  bindPresenceActorHotspots(viewport, ({ exact }) =>
+    took(exact ? "somebody there" : "somebody near"),
+  );
   button.addEventListener("click", () => took("marker"));
-  button.dispatchEvent(new MouseEvent("click", { ...click, clientY: 22, bubbles: true }));
+  button.dispatchEvent(new PointerEvent("click", { ...click, clientY: 22, bubbles: true }));
   expect(took.mock.calls).toEqual([[winner]]);
 });

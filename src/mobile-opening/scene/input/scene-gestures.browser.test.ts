@@ -150,6 +150,12 @@ describe("taps", () => {
     expect(onTap).toHaveBeenCalledExactlyOnceWith({ clientX: 50, clientY: 50 });
   });
 
+  test("one by a mouse is exact", () => {
+    tap(50, { pointerType: "mouse" });
+    const told = { clientX: 50, clientY: 50, exact: true };
+    expect(onImmediateTap).toHaveBeenCalledExactlyOnceWith(told);
+  });
+
   test("two make a close-up and nothing else", () => {
     tap(50);
     tap(60, { at: 250 });

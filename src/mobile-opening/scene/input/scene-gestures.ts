@@ -17,6 +17,8 @@ export { bindRoomNavigation } from "../room-navigation.ts";
 export interface TapPosition {
   clientX: number;
   clientY: number;
+  /** It means what lies under it, as a mouse does; a finger may miss by some pixels. */
+  exact?: boolean;
 }
 
 /** A contact that began somewhere else; client pixels and ms. */
@@ -403,7 +405,8 @@ export function bindModelGestures(
     const contact = contacts.get(event.pointerId);
     if (!contact) return;
     const cancelled = event.type !== "pointerup" || !isActive();
-    const position = { clientX: event.clientX, clientY: event.clientY };
+    const exact = event.pointerType === "mouse" || undefined;
+    const position = { clientX: event.clientX, clientY: event.clientY, exact };
     const end = { id: contact.id, x: event.clientX, y: event.clientY, time: event.timeStamp };
     const isDouble = taps.up(end, cancelled);
     contacts.delete(contact.id);
