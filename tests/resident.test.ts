@@ -92,7 +92,12 @@ test.each<[string, Fault]>([
 });
 
 /** On a phone's screen, in the first room. */
-const SPOTS = { sofa: [262, 372], table: [205, 408], floor: [205, 505] } as const;
+const SPOTS = {
+  sofa: [262, 372],
+  sofaEnd: [294, 374],
+  table: [205, 408],
+  floor: [205, 505],
+} as const;
 
 test("a sofa is marked, sat on and left for the floor; a table is refused", async () => {
   const page = await enter();
@@ -119,6 +124,10 @@ test("a sofa is marked, sat on and left for the floor; a table is refused", asyn
   await expect.poll(() => cue.evaluate((line) => getComputedStyle(line).opacity)).toBe("0");
   await frames.until(".presence-target[hidden]");
   await expect.poll(() => cue.evaluate((line) => getComputedStyle(line).opacity)).toBe("1");
+
+  await tap("sofaEnd");
+  await frames.until(".presence-target.is-arrived:not([hidden])");
+  expect(await data(page, "presenceActivity")).toBe("relax");
 
   await tap("floor");
   await frames.until('#viewport[data-presence-activity="wake"]');
