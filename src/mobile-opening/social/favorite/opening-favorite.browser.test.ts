@@ -117,6 +117,25 @@ test.each(["room", "account"])("a press outlasts only its room: %s changes", asy
   expect(toast).not.toHaveBeenCalled();
 });
 
+test("whoever is back before their like is written can't take it back by another press", async () => {
+  const { page, button, favorite, requests, answer, shown } = start(publishedRoom());
+  const { room } = page;
+  await answer(false);
+  button.click();
+  await answer(false);
+  const writing = requests.at(-1)!;
+  for (const next of [publishedRoom("b"), room]) {
+    page.room = next;
+    favorite.refresh();
+  }
+  await answer(false);
+  expect(button.disabled).toBe(true);
+  writing.reject({ code: "unknown" });
+  await settle();
+  await answer(true);
+  expect(shown()).toEqual(["ready", "true", "8"]);
+});
+
 test("an unpublished room takes only answers to its own token, and refreshes after silence", async () => {
   const { button, target, actions, toast, shown } = start(catalogRoom());
   const tell = (change: object) => {
