@@ -31,12 +31,14 @@ export function followViewer(
     () => {
       if (isAsking) return;
       const before = answers;
-      isAsking = true;
-      sendPageEvent("marquil:recommendation-scope-request", undefined, { target });
-      isAsking = false;
-      // It may also say so by itself, right after this event.
+      // It says so by itself, right after this event, or is asked. Asked in any case, one that announces the change
+      // again with a late answer would be asked without end.
       queueMicrotask(() => {
-        if (answers === before && !signal?.aborted) accept(undefined);
+        if (answers !== before || signal?.aborted) return;
+        isAsking = true;
+        sendPageEvent("marquil:recommendation-scope-request", undefined, { target });
+        isAsking = false;
+        if (answers === before) accept(undefined);
       });
     },
     hearing,

@@ -390,6 +390,7 @@ test("a guest who signs in over the sheet finds it with their words, but over no
   sendPageEvent("marquil:opening-panel", false);
   Object.assign(home.state.list, { current });
   sendPageEvent("marquil:plaza-account-changed");
+  await Promise.resolve();
   expect(commentsDialog.open).toBe(false);
 });
 
