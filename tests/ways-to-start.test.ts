@@ -114,6 +114,17 @@ test("an invalid link says so behind the film", async () => {
   await page.locator(".dravenly-startup").waitFor({ state: "detached" });
 });
 
+test("a link whose room has gone leads to the planet, and isn't met again at the next load", async () => {
+  const gone = "0123456789abcdef".repeat(2);
+  const page = await site.visit(`/app/?source=ruskel_tool&id=${gone}&kept=1`, { onPlanet: true });
+  await waitForRoom(page, "error");
+  await page.tap("#homeNav");
+  await waitForPlanet(page);
+  await page.reload();
+  await waitForPlanet(page);
+  expect(page.url()).toMatch(/\/app\/\?kept=1$/);
+});
+
 test("the phone shell's own intro and sign-in are taken over, not repeated", async () => {
   const page = await site.visit("about:blank", { withStartup: true, onPlanet: true });
   await page.addInitScript(() => {

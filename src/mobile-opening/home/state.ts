@@ -106,6 +106,8 @@ export interface LoadState {
   requestId: number;
   active: AbortController | undefined;
   revealOwner: RevealOwner | undefined;
+  /** What ended the last load, until the next begins. */
+  failure: unknown;
 }
 
 /** Who has the page besides the room. Written by `panels`. */
@@ -272,7 +274,7 @@ export function initialHomeState(): HomeState {
       textures: undefined,
       preparation: undefined,
     },
-    load: { requestId: 0, active: undefined, revealOwner: undefined },
+    load: { requestId: 0, active: undefined, revealOwner: undefined, failure: undefined },
     page: { productPanelActive: false, productSceneRetained: false, productRoomView: undefined },
     plaza: { origin: undefined },
     gpu: {

@@ -113,6 +113,11 @@ export function parseEntry(
   return { kind: "algorithm", id };
 }
 
+/** Takes the locator out of a page address; one in the hash belongs to the share card. */
+export function dropEntry({ searchParams }: URL): void {
+  for (const key of LOCATOR_KEYS) searchParams.delete(key);
+}
+
 function configurationError(message: string, code: string): ShareReadError {
   return Object.assign(shareError(message, 404), { kind: "configuration" as const, code });
 }

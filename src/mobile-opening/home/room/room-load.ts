@@ -144,6 +144,7 @@ export function createRoomLoad(
     owner.castResumeNeeded = retained && previous?.castResumeNeeded === true;
     loads.active = controller;
     loads.revealOwner = owner;
+    loads.failure = undefined;
     peers.presence?.detach();
     viewport.dataset.roomReveal = JSON.stringify({ status: "preparing", generation: token });
     peers.revealDiagnostics?.begin(token);
@@ -438,6 +439,7 @@ export function createRoomLoad(
 
   function fail(load: RoomLoad, error: unknown) {
     const message = isForVisitors(error) ? error.message : UNAVAILABLE;
+    loads.failure = error;
     peers.revealDiagnostics?.stage(load.token, "room", "load-error");
     load.progress.fail(message);
     peers.prefetch.cancel();
