@@ -18,6 +18,7 @@ function bind(markup = "") {
 test.each([
   ['<div class="dravenly-startup"></div>', false],
   ['<div class="dravenly-startup" data-leaving></div>', true],
+  ['<div class="dravenly-startup" hidden></div>', true],
   ["<dialog open></dialog>", false],
   ['<div inert><p role="dialog"></p></div>', true],
   ["<input>", false],

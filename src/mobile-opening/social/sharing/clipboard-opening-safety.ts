@@ -37,7 +37,9 @@ function isPageIdle(host: Window, doc: Document): boolean {
   const isProtected = protection
     ? !protection.ready || protection.blocked
     : doc.querySelector("#opening-product-app") !== null;
-  if (isProtected || doc.querySelector(".dravenly-startup:not([data-leaving])")) return false;
+  // Hidden, the start has given the page back, though nobody has said who is there.
+  const isStarting = doc.querySelector(".dravenly-startup:not([data-leaving]):not([hidden])");
+  if (isProtected || isStarting) return false;
   const dialogs = [...doc.querySelectorAll('dialog[open], [role="dialog"]')];
   if (dialogs.some((dialog) => isShowing(dialog, host))) return false;
   const focused = doc.activeElement as HTMLElement | null;
