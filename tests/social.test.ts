@@ -212,6 +212,32 @@ test("every button into the account product opens a panel and gives the room bac
   }
 });
 
+test("the next card in a mini-program's web view brings its room, the way back from a screen none", async () => {
+  const before = (tab: Page) => tab.addInitScript('window.__wxjs_environment = "miniprogram"');
+  const path = `/app/?miniapp=1.2.3&release=1&room=${row(0).public_share_id}`;
+  const page = await site.visit(path, { savesData: true, before });
+  await waitForRoom(page, "ready");
+  await page.evaluate(async () => {
+    const turned = () =>
+      new Promise((done) => addEventListener("hashchange", done, { once: true }));
+    Reflect.set(window, "isSamePage", true);
+    location.hash = "/profile";
+    await turned();
+    history.back();
+    await turned();
+  });
+  await page.waitForTimeout(500);
+  expect(await page.evaluate(() => Reflect.get(window, "isSamePage"))).toBe(true);
+  const { public_share_id: id } = row(1);
+  await page.evaluate(
+    (card) => {
+      location.hash = new URLSearchParams({ "marquil-share": card }).toString();
+    },
+    JSON.stringify({ id, source: "ruskel_tool" }),
+  );
+  await page.locator(`#viewport[data-room-id="${id}"][data-load-state="ready"]`).waitFor();
+});
+
 test("a mini-program gets one cover of the room, paired with the card in the address", async () => {
   const page = await site.visit("/oauth/google/callback/index.html", { savesData: true });
   const posted: { ticket: string; jpeg: string }[] = [];
