@@ -388,6 +388,24 @@ test("the room never lies on its side while the camera goes to somebody who has 
   expect([down, tilt]).toEqual([expect.closeTo(-1, 1), expect.closeTo(0, 1)]);
 });
 
+test("whoever goes to bed is shown with it from afar until they lie there", async () => {
+  const { mode, person, actor, camera, resident } = setUp();
+  const bounds = new Box3(new Vector3(-1, 0, -2), new Vector3(1, 1, 0));
+  const session = { id: "sleep", phase: "free", targetKey: "1" };
+  Object.assign(resident, {
+    sessionState: () => session,
+    room: { furniture: [{ key: "1", bounds }], anchors: { beds: [] } },
+  });
+  await mode.enter({ focus: "resident", interaction: person });
+  const heights = ["free", "approach", "enter", "contact"].map((phase) => {
+    session.phase = phase;
+    actor.position.x += 0.1;
+    frames.run(1);
+    return camera.position.y > 3;
+  });
+  expect(heights).toEqual([false, true, true, false]);
+});
+
 test("a pet is kept in place until it leaves; a blocked view is told to its own card", async () => {
   const planCompanion = vi.fn<typeof portrait>(() => {
     throw Object.assign(new Error(), { code: "companion-view-occluded" });
