@@ -27,6 +27,8 @@ export interface RoomInteractionsHooks {
   canvas: HTMLCanvasElement;
   camera: PerspectiveCamera;
   transitionCovers: SceneTransitionCovers;
+  /** An object view keeps the view that the visitor has taken over by hand. */
+  plazaCameraControls: boolean;
   /** Actor actions prepare their contact camera asynchronously. */
   asyncContactFocus: boolean;
   getContext(): FurnitureContext;
