@@ -46,6 +46,7 @@ export interface CompanionContext {
     actorHeight?: number;
     sessionState?(): { id: string; phase: string } | null;
     dancePetFrames?(): { id: string; bounds: Box3 }[];
+    turnDancer?(point: Vector3): void;
   };
 }
 

@@ -1,6 +1,6 @@
 /** What the home screen hands a resident's host, and what it may ask of it. */
 
-import type { Object3D } from "three";
+import type { Object3D, Vector3 } from "three";
 import type { Character } from "../../lib/game/character/character.ts";
 import type { StageFrame } from "../../lib/game/motion/motion-definition.ts";
 import type { FurnitureAction } from "../body/furniture-categories.ts";
@@ -87,6 +87,8 @@ export interface RoomPresenceOptions {
 /** The resident for those who work around it. Values are those of the call; readers are live. */
 export interface ResidentContext {
   danceStage(): StageFrame | undefined;
+  /** Whoever dances turns to this point of the room. */
+  turnDancer(point: Vector3): void;
   humanAlgorithm: "legacy" | "adaptive";
   humanEvidence: "legacy-driver-state" | "native-action-session";
   peekPreparedRequest(id: FurnitureAction, key: string): PreparedRequestStatus;

@@ -1,3 +1,4 @@
+import { Vector3 } from "three";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { createHomeDance } from "../home-dance.ts";
 import { notingResident } from "../test-resident.ts";
@@ -94,6 +95,24 @@ test("a chosen song is danced on a capped clock, until a newer command gives all
     1,
   ]);
   expect(director.setCompanion).toHaveBeenLastCalledWith(false);
+});
+
+test("a dancer turns to the camera on the way, and a later dance begins as they stand", async () => {
+  const { picker, frames, session, songs, body } = stage();
+  const { rotation } = body.root;
+  const dance = async () => {
+    void picker.danceInline(songs[0].id);
+    await frames(4);
+  };
+  session.turnTo(new Vector3(0, 0, -3));
+  await dance();
+  expect(rotation.y).toBe(0);
+  session.turnTo(new Vector3(3, 1, 0));
+  await frames(1);
+  expect([rotation.y > 0.1, rotation.y < 1]).toEqual([true, true]);
+  await frames(20);
+  await dance();
+  expect(rotation.y).toBeCloseTo(Math.PI / 2, 2);
 });
 
 test("closing the focus ends the dance with the resident standing", async () => {

@@ -1,9 +1,11 @@
+import type { Quaternion, Vector3 } from "three";
 import { abortError } from "../../../lib/abort.ts";
 import type { Character } from "../../../lib/game/character/character.ts";
 import type { CapturedMotion } from "../../../lib/game/motion/captured-motion.ts";
 import type { MotionDefinition, StageFrame } from "../../../lib/game/motion/motion-definition.ts";
 import { clamp, finiteOr } from "../../../lib/numbers.ts";
 import { displayError } from "../../../localization/display-errors.ts";
+import { yawRotation, yawTowards } from "../../body/standing.ts";
 import type { ActionRequest } from "../../room-model/action-request.ts";
 import { motionUrl } from "../roam-assets.ts";
 import { clipFile, danceFrame, fitsDancer, isDanceWithMusic } from "./dance-clip.ts";
@@ -61,11 +63,14 @@ type Pin = DanceOwner & { character: Character; director: DanceDirector; model: 
 type Prepared = { ticket: DanceTicket; definition: MotionDefinition; pin: Pin; duration: number };
 /** The director's command to stand still, and the seconds since it was given. */
 type Standing = Prepared & { request: unknown; waited: number };
-type Playing = Standing & Pick<DanceState, "phase" | "elapsed" | "waiting">;
+type Playing = Standing &
+  Pick<DanceState, "phase" | "elapsed" | "waiting"> & { heading?: Quaternion };
 
 /** Seconds of frame time. */
 const PATIENCE = { "standing-settlement": 12, "playback-settlement": 8 };
 const LONGEST_STEP = 0.1;
+/** Half a turn takes about a second. */
+const TURN_RATE = 4;
 
 /** Gets the resident off its seat or bed too, without sending it anywhere. */
 const standStill = (director: DanceDirector, label: string) =>
@@ -148,6 +153,13 @@ class PresenceDanceSession {
     this.#prepared = undefined;
     this.#host.changed?.();
     return true;
+  }
+
+  /** Whoever dances turns to this point while they go on. */
+  turnTo(point: Vector3): void {
+    const playing = this.#playing;
+    if (!playing) return;
+    playing.heading = yawRotation(yawTowards(playing.pin.character.root.position, point));
   }
 
   /** The resident's frame: the host's own `normalTick`, or while it dances a pose of the dance. */
@@ -253,13 +265,15 @@ class PresenceDanceSession {
   }
 
   #pose(playing: Playing, dt: number, time: number): DancingFrame {
-    const { definition, pin, elapsed, duration } = playing;
+    const { definition, pin, elapsed, duration, heading } = playing;
     const { id } = definition;
+    const step = clamp(finiteOr(dt, 0), 0, LONGEST_STEP);
+    if (heading) pin.character.root.quaternion.slerp(heading, 1 - Math.exp(-TURN_RATE * step));
     pin.character.animate(dt, time, id, 0, false, { performanceTime: elapsed });
     const stage = this.#host.stageFrame?.(elapsed, duration, definition) ?? null;
     const moment = { elapsed, duration, stage };
     this.#host.onFrame?.(danceFrame(definition, moment, this.#host.assetsBaseUrl));
-    playing.elapsed += clamp(finiteOr(dt, 0), 0, LONGEST_STEP);
+    playing.elapsed += step;
     const evidence = "homepage-dance-clock";
     return { id, phase: "free", moving: false, dancing: true, elapsed, evidence };
   }

@@ -33,6 +33,7 @@ export function createResidentContext(host: Host): () => ResidentContext {
   const director = () => host.resident?.director;
   const readers = {
     danceStage: () => host.dancing?.stage,
+    turnDancer: (point) => host.dance.turnTo(point),
     humanAlgorithm: engine.algorithm,
     humanEvidence: engine.evidence,
     peekPreparedRequest: (id, key) => peekPreparedRequest(host, id, key),

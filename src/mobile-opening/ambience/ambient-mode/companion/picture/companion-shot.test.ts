@@ -178,6 +178,23 @@ test("a dancer shows legs and face, past a table and whichever way the pets are"
   expect(createDanceFraming(context)!(0)!.eye.z).toBeGreaterThan(0);
 });
 
+test("a dancer who stands before a wall turns to the camera, and only then", () => {
+  const dance = (...furniture: Mesh[]) => {
+    const { context, pets } = room(...furniture);
+    const turnDancer = vi.fn();
+    Object.assign(context.resident, { turnDancer });
+    const update = createDanceFraming(context)!;
+    const { eye } = update(0)!;
+    pets.push({ id: "cat", bounds: new Box3(new Vector3(0.6, 0, 0), new Vector3(0.9, 0.4, 0.5)) });
+    return { eye, later: update(6)!.eye, turns: turnDancer.mock.calls };
+  };
+  expect(dance().turns).toEqual([]);
+  const { eye, later, turns } = dance(block([9, 9, 0.05], [0, 2, 0.6]));
+  expect([eye.z < 0.6, turns]).toEqual([true, [[eye]]]);
+  // The next picture is taken from their new front.
+  expect(later.setY(0).angleTo(eye.setY(0))).toBeLessThan(1.1);
+});
+
 test("a dance is framed anew for a pet that joins, but not for its steps, nor all the time", () => {
   const { context, pets } = room();
   const update = createDanceFraming(context)!;
