@@ -76,10 +76,11 @@ test("under a ceiling there is no such view", () => {
 });
 
 test("a bed is shown on the way there, and when its sleeper gets up until they have gone", () => {
-  const { context, item, session, hips } = bedroom(1);
+  // Nothing of a bare mattress is as high as whoever lies on it.
+  const { context, item, session, hips } = bedroom(0.5);
   const shown = (id: string, phase: string, x: number, before?: typeof item) => {
     Object.assign(session, { id, phase, targetKey: id === "sleep" ? "1" : null });
-    hips.position.set(x, 0.8, 0);
+    hips.position.set(x, 0.6, 0);
     return bedOnTheWay(context, before) !== undefined;
   };
   expect([

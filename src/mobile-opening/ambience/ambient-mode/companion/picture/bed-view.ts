@@ -13,11 +13,11 @@ import { createSightLines } from "./sight-lines.ts";
 /** Degrees around the bed, from its foot. */
 const ANGLES = [0, 45, -45, 90, -90, 135, -135, 180];
 const ELEVATIONS = [0.7, 1.4];
-const FOV = 48;
 /** Metres from the mattress to a sleeper's face, and from the floor to a mattress that nobody measured. */
 const LYING = 0.3;
 const MATTRESS = 0.5;
-/** Metres from a bed: where one stands beside it, and how far one is still in its picture. */
+/** Metres from a bed: of a sleeper's hips, where one stands beside it, and how far one is still in its picture. */
+const UPON = 0.15;
 const BESIDE = 0.35;
 const NEARBY = 0.8;
 
@@ -38,7 +38,7 @@ export function bedOnTheWay(
   if (before && before.bounds.distanceToPoint(hips) < NEARBY) return before;
   if (!phase.startsWith("exit")) return undefined;
   return furniture.find(
-    ({ category, bounds }) => category === CATEGORY.bed && bounds.containsPoint(hips),
+    ({ category, bounds }) => category === CATEGORY.bed && bounds.distanceToPoint(hips) < UPON,
   );
 }
 
@@ -47,11 +47,12 @@ export function bedOnTheWay(
  * nothing where that is half of them, as under a ceiling.
  */
 export function bedView(
-  { camera, resident, ...room }: ReadyContext,
+  context: ReadyContext,
   { key, bounds }: FurnitureItem,
   person: Box3,
 ): AmbientShot | undefined {
-  const sight = createSightLines({ ...room, resident });
+  const { camera, resident } = context;
+  const sight = createSightLines(context);
   const anchor = resident?.room?.anchors.beds.find((bed) => bed.key === key);
   const size = bounds.getSize(new Vector3());
   const lying = centreOf(bounds).setY((anchor?.surface ?? bounds.min.y + MATTRESS) + LYING);
@@ -74,7 +75,7 @@ export function bedView(
     const up = UP.clone().addScaledVector(forward, -forward.y).normalize();
     const corners = [around, person].flatMap(frameCorners);
     const frame = { bounds: whole, head: position, position, forward, up, corners };
-    return fitCompanionView(frame, camera.aspect, { pet: true, fov: FOV });
+    return fitCompanionView(frame, camera.aspect, { pet: true });
   }
 
   let best: AmbientShot | undefined;
