@@ -53,3 +53,11 @@ test.each([
   actor.position.z += metres;
   expect(tour.look(109.125, 0, 8.875)).toBe(wish);
 });
+
+test("a cut isn't followed by another for somebody who has taken a step meanwhile, beside the lens", () => {
+  const { tour, actor } = beginWith([-0.15, 0.4]);
+  // The tour's clock has stood while the picture was uncovered.
+  actor.position.z -= 0.2;
+  expect(tour.look(100.125, 0, 17)).toBe(0);
+  expect(tour.look(100.25, 0, 17)).toBe(0);
+});
