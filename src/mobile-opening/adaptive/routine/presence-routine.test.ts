@@ -174,6 +174,15 @@ describe("on the floor", () => {
     expect((await until(ended)).at(-1)).toMatchObject({ requestToken, outcome: { reason: null } });
   });
 
+  test("a walker who is dispatched to stand still, as before a dance, stops", async () => {
+    const { director, run, until } = await inEmptyRoom();
+    director.dispatch(walkTo(onFloor(0, -1)));
+    await run(0.8);
+    expect(director.dispatch({ id: "idle", inPlace: true })).toMatchObject({ accepted: true });
+    const frames = await until(({ phase, moving }) => phase === "free" && !moving);
+    expect([frames.at(-1)?.id, director.activity]).toEqual(["idle", "idle"]);
+  });
+
   test("a body that is gone retires the director for good, and settles who waits for it", async () => {
     const { director, run, tick, character } = await inEmptyRoom();
     director.dispatch(walkTo(onFloor(0, -1)));

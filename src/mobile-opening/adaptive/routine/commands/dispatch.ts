@@ -127,8 +127,11 @@ export function dispatch(
   if (reserved && !servesRequest(reserved, next)) {
     return refuse(director, "preparation-session-mismatch");
   }
-  if (!next.anchor?.approach && !next.destination)
+  if (!next.anchor?.approach && !next.destination) {
+    // A dance asks like this for somebody who stands still.
+    if (next.inPlace) return dispatchInPlace(director, next.id, next.label);
     return refuse(director, "missing-command-target");
+  }
   const turn = reservation ? null : replaceRejectedUnstartedTurn(director);
   if (turn?.status === "blocked") return refuse(director, turn.reason);
   if (sitsThereAlready(director, next)) return adoptSeat(director, next, reserved, from);
