@@ -136,6 +136,15 @@ test("whoever is back before their like is written can't take it back by another
   expect(shown()).toEqual(["ready", "true", "8"]);
 });
 
+test("a shell that fails during a press is told about once, and asked again only by the next press", async () => {
+  const { button, target, requests, toast, answer, shown } = start(publishedRoom());
+  await answer(false);
+  button.click();
+  sendPageEvent("marquil:opening-shell-error", {}, { target });
+  await settle();
+  expect([shown()[0], requests.length, toast.mock.calls.length]).toEqual(["error", 2, 1]);
+});
+
 test("an unpublished room takes only answers to its own token, and refreshes after silence", async () => {
   const { button, target, actions, toast, shown } = start(catalogRoom());
   const tell = (change: object) => {
