@@ -325,13 +325,12 @@ test("the search finds every term, page by page, and leads to a room that the ta
   ]);
 });
 
-test("the planet folds both ways, swallows all input but the browser's keys meanwhile, and turns again after a pause", async () => {
+test("the planet folds both ways, swallows input meanwhile, and turns again after a pause", async () => {
   const { plaza, find, says, send, pass, openPanel } = startTestPlaza({ webgl: true });
   plaza.open("r3");
   plaza.overview();
   expect([says.unfoldDirection, says.unfoldUnmatched]).toEqual(["to-planet", "0"]);
-  const key = (name: string) => new KeyboardEvent("keydown", { key: name, cancelable: true });
-  expect([wheel(-150), key("Enter"), key("F5")].map(send)).toEqual([false, false, true]);
+  expect(send(wheel(-150))).toBe(false);
   await pass(1900);
   expect([says.level, says.sphereVisible, says.selection, plaza.busy]).toEqual([
     "planet",

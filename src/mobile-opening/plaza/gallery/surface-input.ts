@@ -28,8 +28,6 @@ const LOCKED_EVENTS = [
   "click",
   "keydown",
 ];
-/** What a fold swallows of the keys. F5, F11 and the like are the browser's. */
-const OWN_KEYS = /^(Arrow\w+|Enter|Escape|Tab|[ +=-])$/;
 const ARROWS = new Map<string, Point>([
   ["ArrowLeft", { x: -1, y: 0 }],
   ["ArrowRight", { x: 1, y: 0 }],
@@ -43,8 +41,7 @@ export function bindSurfaceInput(parts: SurfaceParts): () => void {
 
   /** What comes during a fold is swallowed, and so is the rest of the wheel's run that began it. */
   function swallow(event: Event) {
-    const isOthers = event instanceof KeyboardEvent && !OWN_KEYS.test(event.key);
-    if (isOthers || !inputLocked(state)) return;
+    if (!inputLocked(state)) return;
     event.preventDefault();
     event.stopImmediatePropagation();
     if (event.type === "wheel") keepQuiet(state);
