@@ -36,7 +36,7 @@ const requestedId = () => new URLSearchParams(location.search).get("room");
 
 /** Where the rooms come from: the public catalogue, or the one room of an old share link. */
 export function createCatalogReading(
-  home: Home<"status" | "attached-room" | "room-list" | "caption" | "comments" | "plaza" | "audio">,
+  home: Home<"status" | "attached-room" | "room-list" | "caption" | "comments" | "plaza">,
 ): Pick<
   RoomListOperations,
   | "startCatalog"
@@ -259,7 +259,7 @@ export function createCatalogReading(
     elements.next.disabled = filtered.length < 2;
     renderRoomTexts();
     // A list in another language has other names for the songs.
-    ops.selectMusic(state.lighting.displayTime);
+    if (peers.musicSheet?.active) peers.musicSheet.update();
   }
 
   function renderRoomTexts() {
