@@ -1,5 +1,5 @@
 /** Small tools of posing. An actor's frame has +y up, +z forward and its left on +x. */
-import { Box3, type Object3D, Quaternion, Vector3 } from "three";
+import { type Object3D, Quaternion, Vector3 } from "three";
 
 const origin = new Vector3();
 const unused = new Vector3();
@@ -12,15 +12,6 @@ const parentRotation = new Quaternion();
 export function updateWorld(root: Object3D): void {
   root.parent?.updateWorldMatrix(true, false);
   root.updateMatrixWorld(true);
-}
-
-/** The world's box around all joints, by the world matrices as they stand; empty if there are none. */
-export function boxOfJoints(root: Object3D): Box3 {
-  const [box, joint] = [new Box3(), new Vector3()];
-  root.traverse(({ type, matrixWorld }) => {
-    if (type === "Bone") box.expandByPoint(joint.setFromMatrixPosition(matrixWorld));
-  });
-  return box;
 }
 
 /** Where `node` is in the frame of `root`, by the world matrices as they stand. */

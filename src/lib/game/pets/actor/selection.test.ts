@@ -39,15 +39,18 @@ it("stands every pet on its measured paws, and leaves nothing of it behind", asy
   }
 });
 
-it("poses no skin for a tap that passes far from the pet", async () => {
+it("poses its skin once for all looks around a finger, and never for those that pass far from it", async () => {
   const { pet } = await placePet("free-boxer");
-  const pose = vi.spyOn(SkinnedMesh.prototype, "computeBoundingBox");
-  const posedFor = (x: number) => {
-    pose.mockClear();
+  const pose = vi.spyOn(SkinnedMesh.prototype, "getVertexPosition");
+  const look = (x: number) =>
     pet.hitTest(new Raycaster(new Vector3(x, 2, 0.85), new Vector3(0, -1, 0)));
-    return pose.mock.calls.length > 0;
-  };
-  expect([posedFor(0), posedFor(1)]).toEqual([true, false]);
+  expect([look(1), pose.mock.calls.length]).toEqual([null, 0]);
+  expect([look(0.2), look(0)]).toEqual([null, expect.any(Number)]);
+  const [mesh, first] = [pose.mock.contexts[0], pose.mock.calls[0][0]];
+  const again = pose.mock.calls.filter(
+    ([vertex], at) => vertex === first && pose.mock.contexts[at] === mesh,
+  );
+  expect(again).toHaveLength(1);
 });
 
 it("commits only the latest selection, and reports the stages of both", async () => {

@@ -1,12 +1,7 @@
 /** What a camera and a finger need to know of a live pet. */
-import { Box3, type Mesh, type Object3D, type Raycaster, Sphere, Vector3 } from "three";
-import {
-  isCharacterMesh,
-  isCharacterSkinnedMesh,
-  nodesOf,
-  skinnedMeshes,
-} from "../../character/character-rig.ts";
-import { boxOfJoints } from "../../character/rig-space.ts";
+import { Box3, type Mesh, type Object3D, type Raycaster, Vector3 } from "three";
+import { bodyRays } from "../../character/body-rays.ts";
+import { isCharacterMesh, isCharacterSkinnedMesh, nodesOf } from "../../character/character-rig.ts";
 import { finitePetPoint } from "../ground/ground-step.ts";
 import { bonesOf, refreshWorld } from "./root-tracks.ts";
 
@@ -68,19 +63,17 @@ export function createPetFocusFrame(root: Object3D): () => PetFocusFrame | null 
 /** No ear or tail lies further than this from the box around the joints; metres. */
 const AROUND_JOINTS = 0.3;
 
+const posed = new WeakMap<Object3D, ReturnType<typeof bodyRays>>();
+
 /**
- * The distance to the nearest hit on the model in its present pose. Most rays pass far from it, and are
- * spared the posing of its skin.
+ * The distance to the nearest hit on the model in its present pose. A finger's tap asks with many rays at
+ * once: they share the pose, which holds until the tap has been answered.
  */
 export function hitPet(root: Object3D, raycaster: Raycaster): number | null {
-  refreshWorld(root);
-  const joints = boxOfJoints(root);
-  if (!joints.isEmpty() && !raycaster.ray.intersectsBox(joints.expandByScalar(AROUND_JOINTS)))
-    return null;
-  for (const mesh of skinnedMeshes(root)) {
-    mesh.skeleton.update();
-    mesh.computeBoundingBox();
-    mesh.boundingSphere = mesh.boundingBox!.getBoundingSphere(mesh.boundingSphere ?? new Sphere());
+  let meet = posed.get(root);
+  if (!meet) {
+    posed.set(root, (meet = bodyRays(root, AROUND_JOINTS)));
+    queueMicrotask(() => posed.delete(root));
   }
-  return raycaster.intersectObject(root, true)[0]?.distance ?? null;
+  return meet(raycaster)[0]?.distance ?? null;
 }
