@@ -1,7 +1,7 @@
 import type { Page } from "playwright";
 import { expect, test } from "vitest";
 import { UNPUBLISHED_ROOM_ID } from "../sample-world/server/content.ts";
-import { data } from "./harness/room-page.ts";
+import { data, waitForPlanet } from "./harness/room-page.ts";
 import { keepScreenshot, shareSite, site, waitForRoom } from "./harness/site.ts";
 
 shareSite();
@@ -217,6 +217,8 @@ test("the next card in a mini-program's web view brings its room, the way back f
   const path = `/app/?miniapp=1.2.3&release=1&room=${row(0).public_share_id}`;
   const page = await site.visit(path, { savesData: true, before });
   await waitForRoom(page, "ready");
+  await page.locator("#homeNav").click();
+  await waitForPlanet(page);
   await page.evaluate(async () => {
     const turned = () =>
       new Promise((done) => addEventListener("hashchange", done, { once: true }));

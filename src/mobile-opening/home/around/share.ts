@@ -4,7 +4,7 @@ import { writeAuthorSpaceBookmark } from "../../social/authors/author-space-book
 import { isLaunchedByMiniProgram, miniShareHost } from "../../social/mini-program/mini-host.ts";
 import { miniShareLocator, syncMiniShareCard } from "../../social/mini-program/mini-share-card.ts";
 import { fragmentPairs } from "../../social/page-address.ts";
-import { panelActive, plazaActive } from "../guards.ts";
+import { panelActive } from "../guards.ts";
 import type { Home } from "../home.ts";
 import type { ShareOperations } from "../operations.ts";
 
@@ -21,7 +21,7 @@ export function createShare(home: Home<"status" | "observations">): ShareOperati
     const card = fragmentPairs(new URL(newURL)).get("marquil-share") ?? "{}";
     // The way back from a screen of the account product brings the page's own card.
     const shown = JSON.stringify(miniShareLocator(state.list.current, state.list.entry));
-    if (card === "{}" || (card === shown && !plazaActive(home))) return;
+    if (card === "{}" || card === shown) return;
     if (isLaunchedByMiniProgram(miniShareHost(window))) location.reload();
   });
 
