@@ -200,6 +200,8 @@ test.each([true, false])(
 
 test.each([
   ["a room that has gone", "error", 404, true],
+  ["a room that is kept from visitors", "error", 401, true],
+  ["a room that was never made", "failed", undefined, true],
   ["a link that is broken", "invalid", undefined, true],
   ["a room that a busy server withholds", "error", 503, false],
   ["a room that stands", "ready", undefined, false],
