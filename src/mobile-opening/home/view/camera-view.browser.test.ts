@@ -204,6 +204,7 @@ test.each([
   ["a room that was never made", "failed", undefined, true],
   ["a link that is broken", "invalid", undefined, true],
   ["a room that a busy server withholds", "error", 503, false],
+  ["a room asked for too often", "error", 429, false],
   ["a room that stands", "ready", undefined, false],
 ])(
   "the home button and the next load leave a link only if it's dead: %s",

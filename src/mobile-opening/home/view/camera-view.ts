@@ -44,6 +44,9 @@ const KEY_TURN = 0.09;
 
 const near = (a: number, b: number) => Math.abs(a - b) <= 0.0001;
 
+/** The statuses of a server that refuses nobody, but wants to be asked later. */
+const ASKED_TO_WAIT = [408, 429];
+
 /** Where the home camera stands, and what fingers, wheel and keys do to it. */
 export function createCameraView(
   home: Home<"draw" | "status" | "time-panel" | "room-list" | "share" | "plaza" | "audio">,
@@ -326,7 +329,8 @@ export function createCameraView(
     const { failure } = state.load;
     if (loadState(home) === "invalid") return true;
     if (!state.list.entry) return false;
-    const isRefused = failure instanceof ShareReadError && Math.floor(failure.status / 100) === 4;
+    const status = failure instanceof ShareReadError ? failure.status : 0;
+    const isRefused = status >= 400 && status < 500 && !ASKED_TO_WAIT.includes(status);
     return isRefused || loadState(home) === "failed";
   }
 
