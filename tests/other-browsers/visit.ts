@@ -139,7 +139,14 @@ const LISTEN_TO_SONGS = `(() => {
   window.songs = [];
   prototype.createMediaElementSource = function (element) {
     const source = makeSource.call(this, element);
-    songs.push({ element, ear: source.connect(this.createAnalyser()) });
+    const ear = this.createAnalyser();
+    const { connect } = source;
+    // A later song may use the element again, whose source is then connected anew.
+    source.connect = (output) => {
+      connect.call(source, ear);
+      return connect.call(source, output);
+    };
+    songs.push({ element, ear });
     return source;
   };
 })()`;
