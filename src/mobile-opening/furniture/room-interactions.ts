@@ -39,7 +39,7 @@ export interface RoomInteractionsHooks {
   getRuntimeEnvironment(): string | undefined;
   getSoundTracks(): MusicTrack[];
   /** How loud they play there, from 0 to 1. */
-  getSoundVolume(): number;
+  getSoundVolume?(): number;
   onSoundOwnership(active: boolean): void;
   getBoardScope(action: { id: string }): BoardScope | undefined;
   getLocalAlbumScope(): string | undefined;

@@ -45,5 +45,5 @@ export interface CompanionFocusContext {
   identityEpoch: number | undefined;
   ready: boolean;
   /** Which walls are left out of the picture, seen from where. */
-  cutaway: RoomCutaway | undefined;
+  cutaway?: RoomCutaway;
 }
