@@ -6,7 +6,7 @@ export type SafeStorage = {
 };
 
 /** `open` is called for every access, because merely naming `localStorage` throws in some web views. */
-export function safeStorage(open: () => Storage | undefined): SafeStorage {
+export function safeStorage(open: () => Storage | null | undefined): SafeStorage {
   return {
     get(key) {
       try {
@@ -19,7 +19,7 @@ export function safeStorage(open: () => Storage | undefined): SafeStorage {
       try {
         const store = open();
         store?.setItem(key, value);
-        return store !== undefined;
+        return Boolean(store);
       } catch {
         return false;
       }

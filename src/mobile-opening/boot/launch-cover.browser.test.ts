@@ -99,6 +99,13 @@ test("a failed script or style reloads the page once, then leaves a sentence and
   expect(second.reload).toHaveBeenCalledTimes(1);
 });
 
+test("a start that fails isn't reloaded where nothing can remember that it was", async () => {
+  const page = await start();
+  vi.spyOn(page.window, "sessionStorage", "get").mockReturnValue(null as unknown as Storage);
+  page.send("marquil:opening-failed");
+  expect([page.timers.has(350), plate(page)!.dataset.state]).toEqual([false, "failed"]);
+});
+
 test("a start that fails without a network is reloaded once there is one", async () => {
   const page = await start();
   page.network.mockReturnValue(false);
