@@ -4,6 +4,7 @@ import { publishedRoom, shareId } from "../test-rooms.ts";
 import { readAuthorSpaceBookmark } from "./author-space-bookmark.ts";
 import {
   assertAuthorSpaceOwner,
+  authorSpaceNeighbor,
   createAuthorSpaceScope,
   readAuthorSpaceRequest,
 } from "./author-space-scope.ts";
@@ -115,4 +116,9 @@ test("a replaced entry is never installed, and a failed install is rolled back",
     { token: "quick", status: "ready" },
     { token: "broken", status: "error", message: "空间暂时无法打开，请重试" },
   ]);
+});
+
+test("there is no neighbour past an end, nor before there are rooms", () => {
+  expect(authorSpaceNeighbor(request("t").rooms, 1, 1)).toBeNull();
+  expect(authorSpaceNeighbor(undefined, 0, 1)).toBeNull();
 });
