@@ -9,7 +9,7 @@ test("turns a row into a room and keeps unusable optional members out", () => {
   const room = normalizePlazaRoom(
     plazaRow(0, {
       cover_url: "ftp://covers.example/a.webp",
-      author: { nickname: " 小林 ", avatar_url: "https://covers.example/a.png" },
+      author: { nickname: " 小林 ", avatar_url: "http://covers.example/a.png" },
       published_at: "2026-09-01T08:00:00Z",
       real_favorite_count: -1,
       is_favorited: "yes",
@@ -23,7 +23,7 @@ test("turns a row into a room and keeps unusable optional members out", () => {
   expect(room).toMatchObject({
     id: SHARE,
     thumbnailUrl: null,
-    profile: { nickname: "小林", avatarUrl: "https://covers.example/a.png" },
+    profile: { nickname: "小林", avatarUrl: "http://covers.example/a.png" },
     publishedAt: Date.UTC(2026, 8, 1, 8),
     realFavoriteCount: null,
     isFavorited: false,

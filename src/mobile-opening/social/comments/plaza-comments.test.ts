@@ -62,6 +62,12 @@ test("a comment is counted in code points, sent once, and listed first", async (
   expect(onConfirmed).toHaveBeenCalledOnce();
 });
 
+test("a portrait may come over http, as a host's own service offers it", async () => {
+  const author = { avatar_url: "http://covers.example/a.png" };
+  const { shown } = await open(page([{ ...wire("1"), author }]));
+  expect(shown.live.items[0]?.avatarUrl).toBe(author.avatar_url);
+});
+
 test("an answer about another text confirms nothing", async () => {
   const { comments, request, shown } = await open();
   request.mockResolvedValueOnce(wire("1", "other"));
@@ -89,6 +95,21 @@ test("a comment that wasn't found may be sent again only as it was", async () =>
   expect(lastBody()).toEqual({ content: "hi", clientRequestId: "request-1" });
 });
 
+test("a lost answer holds back only its own room, and nobody who comes later", async () => {
+  const { comments, request, shown, lastBody } = await open();
+  request.mockRejectedValueOnce(accountError("unknown", "lost"));
+  await comments.send("hi");
+  const canSend = ["b", "a"].map((name) => {
+    shown.room = publishedRoom(name);
+    comments.reset();
+    return shown.live.canSend;
+  });
+  expect(canSend).toEqual([true, false]);
+  comments.accountChanged();
+  await comments.send("hi");
+  expect(lastBody()).toEqual({ content: "hi", clientRequestId: "request-2" });
+});
+
 test.each(["room", "account"])(
   "a send that ends after a change of %s is taken from its draft, and lists nothing by itself",
   async (what) => {
@@ -105,7 +126,9 @@ test.each(["room", "account"])(
     answer.resolve(wire("1", "hi"));
     expect(await sending).toBe(false);
     expect(shown.live).toMatchObject({ items: [], total: 0, canSend: true });
-    expect(onConfirmed.mock.lastCall?.[0].draft).toBe(draft);
+    const told = onConfirmed.mock.lastCall?.[0];
+    expect(told.draft).toBe(draft);
+    expect(told.publicationId).toBe(publishedRoom("a").publicationId);
     expect(request.mock.lastCall?.[0]).toBe(what === "room" ? "comment" : "comments");
   },
 );
