@@ -3,6 +3,7 @@ import { onPageEvent } from "../../lib/page-events.ts";
 import { officialRooms } from "../feed/official-rooms.ts";
 import type { HexPlazaOptions } from "./hex-plaza.ts";
 import { createPlanetLaunch } from "./planet-launch.ts";
+import { createStyleSphere } from "./sphere/style-sphere.ts";
 import { startTestPlaza, testRooms } from "./test-plaza.ts";
 
 const finger = (type: string, pointerId: number, clientX: number) =>
@@ -455,6 +456,20 @@ test("a planet whose rooms were listed before its code had come is made before i
   const { plaza, find } = startTestPlaza({ webgl: true });
   await plaza.prepareSphere();
   expect(find("canvas")).not.toBe(null);
+});
+
+test("a host's own planet may lack what only ours has", async () => {
+  const lacking = { prepare: {}, resting: {}, alignToMap: {} };
+  const { plaza, says, pass } = startTestPlaza({
+    webgl: true,
+    sphereFactory: (options) => Object.defineProperties(createStyleSphere(options), lacking),
+  });
+  await plaza.prepareSphere();
+  plaza.open();
+  plaza.overview();
+  expect(says.unfoldDirection).toBe("to-planet");
+  await pass(1900);
+  expect([says.level, plaza.moving]).toEqual(["planet", false]);
 });
 
 test("the planet opens without the card, also for whoever lays the page out meanwhile", () => {

@@ -161,7 +161,8 @@ export function createFold({ panel, state, comb, view, planet, travel, audio }: 
     sphere.setZoom(zoom);
     sphere.setUnfold(1, 0);
     planet.setShown(true);
-    const snapshot = sphere.alignToMap(targets);
+    const shown = { preferredId: comb.nearestRoom?.id, includeIds: targets.map(({ id }) => id) };
+    const snapshot = sphere.alignToMap?.(targets) ?? sphere.getProjectedTiles(shown);
     if (snapshot.length)
       return { snapshot, planetScale, zoom, batchVersion: sphere.status.batchVersion };
     restSphere(false);

@@ -185,7 +185,7 @@ export interface StyleSphere {
   getCenterRoom(): SphereRoom | null;
   getProjectedTiles(query?: ProjectionQuery): ProjectedTile[];
   /** Rearranges the globe so that its front shows these rooms as the map does. */
-  alignToMap(targets: readonly MapPlace[]): ProjectedTile[];
+  alignToMap?(targets: readonly MapPlace[]): ProjectedTile[];
   /** Answers the ids of the rooms whose photographs the sphere takes over. */
   beginUnfold(targets: readonly UnfoldTarget[]): string[];
   /** `amount` is 0 on the globe and 1 on the map. During an unfold each call draws a frame. */
