@@ -16,7 +16,7 @@ async function beginSignIn() {
     createGoogleOAuth({
       ...sampleSignInSettings,
       vault: createReadiness(shellPlugin("MarquilHost"), native, "ios").vault.storage,
-      open: (url) => browser.open({ url }),
+      open: (url) => void browser.open({ url }),
       close: browser.close,
       now,
     });
@@ -74,6 +74,19 @@ test("a cancel that fails doesn't take the next request with it", async () => {
   await expect.poll(() => shell.device.browsing).toBeTruthy();
   await google.accept(provider.agree(shell.device.browsing!));
   await answered;
+});
+
+test("a browser that never says that it has closed holds up no further sign-in", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { shell, google } = await beginSignIn();
+  shell.hold("BrowserSheet.close");
+  const onClosed = vi.fn();
+  void google.cancel().then(onClosed);
+  await settle();
+  vi.advanceTimersByTime(5000);
+  await settle();
+  expect(onClosed).toHaveBeenCalled();
 });
 
 test.each([301_000, -60_000])("a record that is %i ms old is thrown away", async (age) => {
