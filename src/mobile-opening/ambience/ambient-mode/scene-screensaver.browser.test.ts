@@ -135,6 +135,17 @@ test("the tour leaves a view in which somebody's head is cut off", async () => {
   expect(host.dataset.ambientShot).toBe("3:空间");
 });
 
+test("the tour goes on from the chosen view, also when somebody's head is cut off there", async () => {
+  const { mode, host, part, camera, actor } = setUp();
+  await mode.enter();
+  part("shot-grid").querySelectorAll("button")[2].click();
+  frames.run(1);
+  camera.getWorldDirection(actor.position).setY(0).setLength(0.6).add(camera.position).setY(0);
+  part("auto-toggle").click();
+  frames.run(1);
+  expect(host.dataset.ambientShot).toBe("3:空间");
+});
+
 test("under the place stands what the resident says, not what a visitor says", async () => {
   const { host, part } = setUp();
   const viewport = host.querySelector<HTMLElement>("#viewport")!;
