@@ -249,10 +249,11 @@ test("an invited visitor stands beside the resident, takes the taps, and stays b
     localStorage.clear();
   });
   const { presence, status, people, show } = await moveIn({}, createRoomPresenceGroup);
-  const owner = presence.tourContext().actor;
+  const { actor: owner, people: everybody } = presence.tourContext();
   setRoomVisitorCharacter("room-mei", "catalog:guest");
   await expect.poll(() => status.visitorPresence).toBe("ready");
   expect([status.presenceName, status.visitorPresenceName, people()]).toEqual(["mei", "guest", 2]);
+  expect(new Set(everybody!().map(({ actor }) => actor)).add(owner).size).toBe(2);
 
   sendPageEvent("marquil:control-companion", { roomId: "elsewhere", role: "visitor" });
   expect(presence.tourContext().actor).toBe(owner);
