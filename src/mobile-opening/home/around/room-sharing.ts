@@ -41,10 +41,11 @@ function manualShareLink({ dialog, dialogContent }: Home["elements"], url: strin
   link.value = url;
   setUiAttribute(link, "aria-label", "当前空间分享链接");
   link.addEventListener("click", () => link.select());
-  // A part of the link may lead into a room as well.
-  link.addEventListener("copy", () =>
-    rememberSharedLink(link.value.slice(link.selectionStart, link.selectionEnd)),
-  );
+  link.addEventListener("copy", () => {
+    // A part of the link may lead into a room as well. Without a selection the last copy stays.
+    const copied = link.value.slice(link.selectionStart, link.selectionEnd);
+    if (copied) rememberSharedLink(copied);
+  });
   dialogContent.replaceChildren(heading, hint, link);
   dialog.showModal();
   link.focus();
