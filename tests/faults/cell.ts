@@ -42,9 +42,10 @@ async function look(page: Page, { isThere }: Wanted): Promise<Sight> {
     ([isThere, sentences, offers]) => {
       const isSeen = (element: Element) =>
         element.checkVisibility({ opacityProperty: true, visibilityProperty: true });
-      const read = [...document.querySelectorAll(sentences)]
+      const read = [...document.querySelectorAll<HTMLElement>(sentences)]
         .filter(isSeen)
-        .map((element) => element.textContent!.trim())
+        // biome-ignore lint/performance/useDomNodeTextContent: that has what is hidden inside as well
+        .map((element) => element.innerText.trim())
         .filter(Boolean);
       const canvas = [...document.querySelectorAll("#viewport canvas, .style-sphere-canvas")];
       return {
