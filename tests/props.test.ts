@@ -107,8 +107,11 @@ test("a note, a drawing and the curtain outlast a reload, and another tab's draw
   await page.evaluate(() => ["blur", "focus"].map((name) => dispatchEvent(new Event(name))));
   // The stroke of the first visit.
   await press(page, "撤销");
+  await page.locator(".furniture-panel-back").press("Enter");
   await press(page, "保存");
   await says(page, "另一页更新了笔迹，请重开");
+  await press(page, "放弃本次修改");
+  await closed(page);
   expect(await page.evaluate((wall) => localStorage.getItem(wall), key)).toBe("another tab's");
 });
 
