@@ -106,8 +106,6 @@ export function createRoomList(
     ops.selectMusic(state.lighting.displayTime);
     ops.showProfile();
     next.disabled = !feedNeighbor(1);
-    elements.save.disabled = list.entryError !== undefined;
-    peers.favorite?.refresh();
     ops.syncAuthorSpaceUI();
     // The frame in which a swipe ends has enough to do, and the weather's board is closed by then.
     void yieldTask().then(() => peers.weather?.show(list.current?.community?.location));
