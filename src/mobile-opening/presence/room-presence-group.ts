@@ -48,11 +48,12 @@ const asVisitor = (context: PresenceContext): PresenceContext => ({
 });
 
 function occupants(host: RoomPresence | undefined): PlacementOccupant[] {
-  const { actor, actorHeight = 1.7 } = host?.tourContext() ?? {};
+  const { actor, actorHeight = 1.7, furnitureState } = host?.tourContext() ?? {};
   if (!actor) return [];
   const position = actor.position.clone();
   const minY = position.y;
-  return [{ kind: "human", position, radius: 0.22, minY, maxY: minY + actorHeight }];
+  const goalOn = (key: string) => furnitureState?.(key)?.place;
+  return [{ kind: "human", position, radius: 0.22, minY, maxY: minY + actorHeight, goalOn }];
 }
 
 /** One resident dances at a time, and the pets follow that one. */

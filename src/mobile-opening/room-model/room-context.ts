@@ -20,6 +20,8 @@ export interface PlacementOccupant {
   maxY: number;
   /** Lets a character skip its own row. */
   root?: Object3D;
+  /** Their place on this furniture, also while they are on the way to it. */
+  goalOn?(key: string): Vector3 | undefined;
 }
 
 /** The loaded room as its builders see it. They compare its members by identity after every wait. */

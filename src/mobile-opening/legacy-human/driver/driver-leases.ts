@@ -140,6 +140,7 @@ export function furnitureState(driver: Driver, key: string): FurnitureActionStat
   return {
     key,
     owned,
+    place: owned ? (request ?? current)?.anchor?.position : undefined,
     status: blocked || outcome?.kind === "rejected" ? "rejected" : terminal ? "ended" : live,
     phase: isPending && phase === "contact" ? "ready" : phase,
     reason: blocked?.reason ?? lease.reason,

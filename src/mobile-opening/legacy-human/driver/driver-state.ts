@@ -43,7 +43,8 @@ export interface DriverState {
   fallenBack: LegacyCommandLease | null;
 }
 
-export interface Driver extends Pick<LegacyHumanDriverOptions, "inspectFloor" | "onAccepted"> {
+export interface Driver
+  extends Pick<LegacyHumanDriverOptions, "inspectFloor" | "onAccepted" | "isInUse"> {
   readonly serial: number;
   readonly character: Character;
   readonly room: ResidentRoom;

@@ -145,6 +145,8 @@ export interface FurnitureActionState
   reason: string | null;
   stage: BlockStage | null;
   evidence: typeof EVIDENCE;
+  /** On the furniture, as long as the command is in force. */
+  place: Vector3 | undefined;
   plantWatering: PlantWateringFact | null;
 }
 
@@ -175,7 +177,7 @@ export interface LegacyHumanDriverOptions {
   reducedMotion?: boolean;
   movementPolicy?: MovementPolicy;
   routineAnchors?: RoutineAnchors<ActionAnchor>;
-  /** Furniture that somebody else is using is not gone to unasked. */
+  /** Nobody goes to a place on furniture that somebody else uses. */
   isInUse?(anchor: ActionAnchor): boolean;
   /** These two are the room's unless given. */
   inspectFloor?: ResidentRoom["inspectFloor"];

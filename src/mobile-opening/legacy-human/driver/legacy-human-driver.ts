@@ -80,6 +80,7 @@ function createDriver(options: LegacyHumanDriverOptions): Driver {
     state,
     inspectFloor,
     onAccepted: options.onAccepted,
+    isInUse: options.isInUse,
     director: createLegacySimpleRoutineDirector(character, room, {
       motion: bedRetry?.motion ?? motion,
       reducedMotion,

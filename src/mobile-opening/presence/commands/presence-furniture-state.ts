@@ -1,3 +1,4 @@
+import type { Vector3 } from "three";
 import type { PlantWateringFact } from "../../room-model/action-request.ts";
 
 /** What a furniture panel knows of its command. Nothing here commands the resident. */
@@ -71,7 +72,8 @@ export interface FurnitureActionState {
   sessionId?: string;
   terminal?: boolean;
   outcome?: Session["outcome"];
-  /** From the legacy driver only. */
+  /** These two are from the legacy driver only. */
+  place?: Vector3;
   plantWatering?: PlantWateringFact | null;
 }
 

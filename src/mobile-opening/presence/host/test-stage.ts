@@ -20,7 +20,10 @@ export const personRecord = (name: string) => ({
   model_url: `https://store.example/${name}.glb`,
 });
 
-const SOFA = { min: [-0.7, 0, -1.9] as Triple, max: [0.7, 0.45, -1.3] as Triple };
+const sofaOf = (width: number) => ({
+  min: [-width / 2, 0, -1.9] as Triple,
+  max: [width / 2, 0.45, -1.3] as Triple,
+});
 const ROOM_FILES = "https://store.example/room/";
 const ROOM_RECORD = {
   model_url: `${ROOM_FILES}scene.glb`,
@@ -30,13 +33,13 @@ const ROOM_RECORD = {
 const SOFA_RECORD = {
   sourceInstance: 5,
   category: "沙发",
-  bounds: SOFA,
+  bounds: sofaOf(1.4),
   pivot: [0, 0, -1.6],
   pivotMode: "world-bounds-bottom-center",
 };
 
 /** A room with a table, a sofa with the key "5", and the cast of this name. */
-function roomOf(name: string | null) {
+function roomOf(name: string | null, sofa: ReturnType<typeof sofaOf>) {
   const companions = name
     ? { character_source: "catalog", character: personRecord(name) }
     : { character_source: "none" };
@@ -45,7 +48,7 @@ function roomOf(name: string | null) {
     source: { kind: "local" },
     companions,
   } as unknown as RoomEntry;
-  const furniture = [block(3, [1, 0, 1], [1.8, 0.7, 1.8]), block(5, SOFA.min, SOFA.max)];
+  const furniture = [block(3, [1, 0, 1], [1.8, 0.7, 1.8]), block(5, sofa.min, sofa.max)];
   return { ...boxRoom(furniture), room, roomId: room.id, result: ROOM_RECORD };
 }
 
@@ -53,7 +56,7 @@ function roomOf(name: string | null) {
 function serveModels() {
   const store = {
     requests: [] as string[],
-    objects: [SOFA_RECORD],
+    objects: [{ ...SOFA_RECORD }],
     answer: async () => new Response(model),
   };
   const objects = () => ({ version: 1, coordinates: "gltf-y-up", objects: store.objects });
@@ -96,9 +99,12 @@ export function createTestStage() {
     viewport.remove();
   });
 
-  function show(name: string | null) {
+  const store = serveModels();
+  function show(name: string | null, sofaWidth = 1.4) {
     context.root?.removeFromParent();
-    const next = roomOf(name);
+    const bounds = sofaOf(sofaWidth);
+    if (store.objects[0]) store.objects[0].bounds = bounds;
+    const next = roomOf(name, bounds);
     Object.assign(context, next).loadGeneration++;
     scene.add(next.root).updateMatrixWorld();
   }
@@ -111,7 +117,7 @@ export function createTestStage() {
     viewport,
     status: viewport.dataset,
     context,
-    store: serveModels(),
+    store,
     show,
     open(
       make: (options: RoomPresenceOptions) => RoomPresence,

@@ -30,5 +30,9 @@ export function spareFurniture(room: ResidentRoom): RoutineAnchors<FurnitureAnch
 
 export function isInUse(anchor: FurnitureAnchor, others: readonly PlacementOccupant[] = []) {
   const { x, z } = anchor.position ?? anchor.approach;
-  return others.some(({ position }) => Math.hypot(position.x - x, position.z - z) < IN_USE_WITHIN);
+  return others.some(({ position, goalOn }) =>
+    [position, goalOn?.(String(anchor.key))].some(
+      (spot) => spot && Math.hypot(spot.x - x, spot.z - z) < IN_USE_WITHIN,
+    ),
+  );
 }
