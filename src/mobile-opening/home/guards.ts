@@ -25,6 +25,8 @@ export const authorSpaceBlocks = (home: Home) => home.peers.authorSpace.blocked;
 export const ambientActive = (home: Home) =>
   home.peers.screensaver.active || home.peers.screensaver.pending;
 export const furnitureBusy = (home: Home) => home.peers.furniture?.busy === true;
+/** The visitor has begun something in the room that a new load would end. */
+export const roomInUse = (home: Home) => furnitureBusy(home) || ambientActive(home);
 export const furnitureHasCamera = (home: Home) => home.peers.furniture?.hasCameraOwner === true;
 export const feedBusy = (home: Home) => home.peers.feed?.busy() === true;
 const phoneInert = (home: Home) => home.elements.phone.inert;
