@@ -122,6 +122,8 @@ export function createAuthorSpaces(
     { rooms, index, userId }: AuthorSpaceRequest,
     { signal }: { signal: AbortSignal },
   ) {
+    // What of the list comes meanwhile would be dropped as another's.
+    ops.suspendCatalog();
     const room = rooms[index]!;
     const [scene, share] = await Promise.all([
       readPlazaScene(room.source, { signal }),
