@@ -120,7 +120,8 @@ test("a comment whose answer is lost is confirmed once, shown as text, and delet
 
   await press(page, "删除我的评论");
   expect(row(2).comment_count).toBe(58);
-  await press(page, "确认删除这条评论");
+  // By key: a click this soon would be the other half of a double one.
+  await page.getByRole("button", { name: "确认删除这条评论" }).press("Enter");
   await text(page, "#commentsTotal").toBe("57");
 });
 

@@ -1,0 +1,15 @@
+/** A press this soon after the last one that counted is the other half of a double one. */
+const DOUBLE_PRESS_MS = 500;
+
+/**
+ * Takes a double press for one. Not by its `detail`: an iPhone counts each tap as a first one, and a computer may be set
+ * to wait seconds for a second. That is 0 for the keyboard and for assistive technology, which press once.
+ */
+export function unlessDouble(press: () => unknown): (event: MouseEvent) => void {
+  let pressedAt = -Infinity;
+  return ({ detail, timeStamp }) => {
+    if (detail && timeStamp - pressedAt < DOUBLE_PRESS_MS) return;
+    pressedAt = timeStamp;
+    press();
+  };
+}
