@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import { createSeatPreparationYield, whenIdle, yieldPaint } from "./yielding.ts";
+import { createSeatPreparationYield, whenIdle, yieldPaint, yieldTask } from "./yielding.ts";
 
 const frames = new Set<() => void>();
 const paint = () => [...frames].map((frame) => frame());
@@ -97,6 +97,18 @@ it.each([
   const painted = watch(wait());
   paint();
   expect([await painted(0), vi.getTimerCount()]).toEqual([true, 0]);
+});
+
+it("goes on without the message that a browser has lost", async () => {
+  const port = { postMessage() {}, close() {} };
+  class LostMessages {
+    port1 = port;
+    port2 = port;
+  }
+  vi.stubGlobal("MessageChannel", LostMessages);
+  const isOver = watch(yieldTask());
+  expect([await isOver(99), await isOver(1)]).toEqual([false, true]);
+  expect(vi.getTimerCount()).toBe(0);
 });
 
 it("fails with the signal's reason and leaves no timer or frame request", async () => {

@@ -26,16 +26,19 @@ export function untilAborted(signal: Signal, wait: Wait): Promise<void> {
   });
 }
 
+/** WebKit loses a message that is on its way when the page is left and kept for the way back. */
+const MESSAGE_LOST_AFTER_MS = 100;
+
 /** Unlike the scheduler's own yield, whose work goes before frames, this takes its turn among them. */
 const nextMessage: Wait = (done) => {
-  if (typeof MessageChannel === "undefined") {
-    const timer = setTimeout(done);
-    return () => clearTimeout(timer);
-  }
+  const hasChannels = typeof MessageChannel !== "undefined";
+  const timer = setTimeout(done, hasChannels ? MESSAGE_LOST_AFTER_MS : 0);
+  if (!hasChannels) return () => clearTimeout(timer);
   const { port1, port2 } = new MessageChannel();
   port1.onmessage = done;
   port2.postMessage(null);
   return () => {
+    clearTimeout(timer);
     port1.onmessage = null;
     port1.close();
     port2.close();
