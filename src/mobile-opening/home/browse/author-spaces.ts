@@ -9,6 +9,7 @@ import {
   assertAuthorSpaceOwner,
 } from "../../social/authors/author-space-scope.ts";
 import {
+  currentRoomAttached,
   currentRoomReady,
   loadState,
   pageVisible,
@@ -25,6 +26,8 @@ import type { ListState, PageState, PlazaState } from "../state.ts";
 function captureDiscovery(home: Home<"camera-view">) {
   const { rooms, filtered, current, index, openingElement, entry, entryError } = home.state.list;
   const kept = home.state.page.productRoomView;
+  // Before the room has come, the view is only where rooms begin.
+  const view = currentRoomAttached(home) ? home.ops.captureRoomView() : undefined;
   return {
     rooms: [...rooms],
     filtered: [...filtered],
@@ -34,7 +37,7 @@ function captureDiscovery(home: Home<"camera-view">) {
     entry,
     entryError,
     plazaOrigin: structuredClone(home.state.plaza.origin),
-    view: kept?.roomId === current?.id ? structuredClone(kept) : home.ops.captureRoomView(),
+    view: kept?.roomId === current?.id ? structuredClone(kept) : view,
     clock: home.peers.clock.state(),
   };
 }
