@@ -2,8 +2,8 @@
 const DOUBLE_PRESS_MS = 500;
 
 /**
- * Takes a double press for one. Not by its `detail`: an iPhone counts each tap as a first one, and a computer may be set
- * to wait seconds for a second. That is 0 for the keyboard and for assistive technology, which press once.
+ * Takes a double press for one, by its time: an iPhone counts each tap as a first one, and a computer may be set
+ * to wait seconds for a second. Keyboards and assistive technology press once, with a `detail` of 0.
  */
 export function unlessDouble(press: () => unknown): (event: MouseEvent) => void {
   let pressedAt = -Infinity;
