@@ -1,4 +1,4 @@
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import type { PlayableTrack } from "../sound/scene-music.ts";
 import { createMusicSheet, type MusicSheetOptions } from "./music-sheet.ts";
 
@@ -39,6 +39,13 @@ test("a callback's failure is shown, but not to the sheet's next visit", async (
   sheet.open();
   await new Promise((resolve) => setTimeout(resolve, 50));
   expect([sheet.active, part("status").hidden]).toEqual([true, true]);
+});
+
+test("a double press on play is one, however long the song takes to come", () => {
+  const onToggle = vi.fn();
+  const { part } = open({ onToggle, getState: () => ({ track: { url: "a" }, state: "loading" }) });
+  for (const detail of [1, 2]) part("toggle").dispatchEvent(new MouseEvent("click", { detail }));
+  expect(onToggle).toHaveBeenCalledOnce();
 });
 
 test("a press beside it closes the sheet, but not the second half of a double click", () => {
