@@ -14,7 +14,7 @@ function showsPicture(): boolean {
   return context.getImageData(0, 0, 1, 1).data[3]! > 0;
 }
 
-test("a shown room stays in the picture while the page changes its size", async () => {
+test("a shown room stays in the picture while the page changes its size or is printed", async () => {
   const { viewport } = home.elements;
   viewport.style.cssText = "position: fixed; inset: 0; width: 300px; height: 400px";
   ops.startRenderer();
@@ -46,6 +46,9 @@ test("a shown room stays in the picture while the page changes its size", async 
   // What was just drawn isn't drawn again, nor what nobody sees.
   expect(await framesOf(ops.draw)).toBe(1);
   expect(await framesOf(drawAtOnce)).toBe(1);
+  expect(showsPicture()).toBe(false);
+  dispatchEvent(new Event("beforeprint"));
+  expect(showsPicture()).toBe(true);
   domElement.hidden = true;
   expect(await framesOf(ops.draw)).toBe(0);
 });

@@ -47,6 +47,8 @@ export function createDraw(
       // The first room's load opens the canvas.
       peers.drawingBuffer.suspend();
       new ResizeObserver(resize).observe(viewport);
+      // A sheet of paper is drawn from what the canvas holds, which a browser clears after each frame.
+      addEventListener("beforeprint", () => canvasShown(home) && drawScene(true));
     } catch {
       setUiText(elements.loading, "当前设备无法显示 3D 空间");
     }
