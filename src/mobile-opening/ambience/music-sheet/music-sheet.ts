@@ -48,7 +48,7 @@ export function createMusicSheet(options: MusicSheetOptions) {
   let tracks: PlayableTrack[] = [];
   let failure = false;
   let destroyed = false;
-  containInput(dialog, part("list"), slider);
+  containInput(dialog, [part("list"), part("panel")], slider);
   part("reset").hidden = !options.onReset;
   owner.body.append(dialog);
 

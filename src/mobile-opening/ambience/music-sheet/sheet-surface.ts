@@ -11,16 +11,16 @@ export function fitToHost(dialog: HTMLElement, host: HTMLElement, signal: AbortS
   followVisiblePart(host, refit, signal);
 }
 
-/** Keeps the dialog's input from the page, and lets nothing scroll but the list and the slider. */
-export function containInput(dialog: HTMLElement, list: HTMLElement, slider: HTMLElement): void {
+/** Keeps the dialog's input from the page, and lets nothing scroll but these parts and the slider. */
+export function containInput(dialog: HTMLElement, parts: HTMLElement[], slider: HTMLElement): void {
   let touchY: number | undefined;
 
   function scroll(event: Event, down: number) {
     event.stopPropagation();
-    const room =
-      down > 0 ? list.scrollHeight - list.clientHeight - list.scrollTop > 1 : list.scrollTop > 0;
-    const scrollsList = room && list.contains(event.target as Node);
-    if (!scrollsList && event.target !== slider && event.cancelable) event.preventDefault();
+    const scrolls = (part: HTMLElement) =>
+      part.contains(event.target as Node) &&
+      (down > 0 ? part.scrollHeight - part.clientHeight - part.scrollTop > 1 : part.scrollTop > 0);
+    if (!parts.some(scrolls) && event.target !== slider && event.cancelable) event.preventDefault();
   }
 
   function touched(event: TouchEvent) {
