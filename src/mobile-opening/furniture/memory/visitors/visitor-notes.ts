@@ -128,6 +128,9 @@ export function createVisitorNotes(
       );
     },
     find: (id: unknown) => notes.find((note) => note.id === id),
+    drop(id: string) {
+      notes = notes.filter((note) => note.id !== id);
+    },
     get panel() {
       return panel;
     },
