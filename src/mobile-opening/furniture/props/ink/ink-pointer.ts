@@ -56,10 +56,11 @@ export function bindInkPointer(
   pen: InkPen,
   signal: AbortSignal,
 ): (keep: boolean) => boolean {
-  let owner: number | undefined;
+  /** The press that began the stroke. */
+  let owner: PointerEvent | undefined;
 
   function end(keep: boolean): boolean {
-    const pointer = owner;
+    const pointer = owner?.pointerId;
     if (pointer === undefined) return false;
     owner = undefined;
     if (canvas.hasPointerCapture(pointer)) canvas.releasePointerCapture(pointer);
@@ -69,11 +70,14 @@ export function bindInkPointer(
 
   function down(event: PointerEvent) {
     if (!pen.isListening() || event.button > 0) return;
-    if (owner !== undefined) return consume(event);
     const hit = event.isPrimary && pick(event);
+    // The hand that holds a pen often touches the wall before the pen does.
+    const isHand = hit && owner?.pointerType === "touch" && event.pointerType === "pen";
+    if (owner && !isHand) return consume(event);
     if (!hit) return;
     consume(event);
-    owner = event.pointerId;
+    end(false);
+    owner = event;
     if (!pen.begin(hit)) {
       owner = undefined;
       return;
@@ -87,7 +91,7 @@ export function bindInkPointer(
 
   /** What the canvas has consumed never reaches the window, so no event is handled twice. */
   function follow(event: PointerEvent) {
-    if (event.pointerId !== owner) return;
+    if (event.pointerId !== owner?.pointerId) return;
     consume(event);
     if (event.type === "pointermove") return pen.move(pick(event));
     if (event.type === "pointerup") pen.move(pick(event));
