@@ -13,7 +13,7 @@ export function testRooms(count: number): RoomEntry[] {
   });
 }
 
-const refuseWebGl = () => {
+export const refuseWebGl = () => {
   throw new Error("No WebGL");
 };
 

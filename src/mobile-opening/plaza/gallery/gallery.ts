@@ -53,8 +53,9 @@ export function createGallery(parts: GalleryParts): Gallery {
       onAudioGesture: (event) => audio.unlock(event),
       onZoom: (ratio, centre) => navigator.zoomPlanet(ratio, centre),
       onPick(room, event) {
-        if (event instanceof Event) void audio.tap(event);
-        navigator.pick(comb.cellOf(room.id));
+        const press = event instanceof Event ? event : undefined;
+        if (press) void audio.tap(press);
+        navigator.pick(comb.cellOf(room.id), press);
       },
     });
 
