@@ -151,15 +151,27 @@ test("an entry shows its progress, holds filters off, can be cancelled, and tell
   }
 });
 
-test("a double press enters a room, and doesn't cancel", () => {
+test("a double press enters a room, cancels that, or goes back, and does no two of these", () => {
   const { plaza, find } = startTestPlaza({ onEnter: () => new Promise(() => {}) });
   plaza.open();
-  const pressAt = (timeStamp: number) => {
-    const press = Object.defineProperty(new MouseEvent("click"), "timeStamp", { value: timeStamp });
-    find(".hex-enter").dispatchEvent(press);
-    return plaza.busy;
+  const press = (button: string) => (timeStamp: number) => {
+    const click = Object.defineProperty(new MouseEvent("click"), "timeStamp", { value: timeStamp });
+    find(button).dispatchEvent(click);
+    return [plaza.busy, plaza.active];
   };
-  expect([0, 499, 500].map(pressAt)).toEqual([true, true, false]);
+  const [entering, resting, closed] = [
+    [true, true],
+    [false, true],
+    [false, false],
+  ];
+  expect([0, 499, 500, 999, 1000].map(press(".hex-enter"))).toEqual([
+    entering,
+    entering,
+    resting,
+    resting,
+    entering,
+  ]);
+  expect([1500, 1999, 2000].map(press(".hex-back"))).toEqual([resting, resting, closed]);
 });
 
 test("a cover that failed without a line is asked for again when the line is back", () => {
