@@ -26,7 +26,14 @@ test("the other half of a double press switches nothing back, and doesn't reach 
         if (type === "click") effects[target.id]?.(target);
       };
       const clientY = type === "pointermove" ? 20 + dragPx : 20;
-      const init = { buttons: 1, clientX, clientY, bubbles: true, cancelable: true };
+      const init = {
+        isPrimary: true,
+        buttons: 1,
+        clientX,
+        clientY,
+        bubbles: true,
+        cancelable: true,
+      };
       const event = new PointerEvent(type, init);
       target.dispatchEvent(Object.defineProperty(event, "timeStamp", { value: now }));
     }
@@ -52,6 +59,20 @@ test("the other half of a double press switches nothing back, and doesn't reach 
     now += afterMs;
     expect([first, afterMs, press(second, dragPx)]).toEqual([first, afterMs, expected]);
   }
+
+  now += 1000;
+  press(170);
+  let fingers = 0;
+  const sheet = document.querySelector<HTMLElement>("#sheet")!;
+  sheet.onpointerdown = () => (fingers += 1);
+  for (const [isPrimary, clientY] of [
+    [true, 20],
+    [false, 200],
+  ] as const) {
+    const finger = new PointerEvent("pointerdown", { isPrimary, clientX: 170, clientY });
+    sheet.dispatchEvent(Object.defineProperty(finger, "timeStamp", { value: now + 200 }));
+  }
+  expect(fingers).toBe(2);
 });
 
 test("a field hears its label, which browsers tell as a second click, also where the first has covered that", async () => {

@@ -56,8 +56,17 @@ export function dropSpentPresses(page: Document): void {
     return control.matches(SWITCH) || control.ariaLabel !== name;
   }
 
+  /** Whoever moves the finger on, or adds another, means it. */
+  function tellAfterAll() {
+    const before = first;
+    first = undefined;
+    down!.target!.dispatchEvent(new PointerEvent("pointerdown", down));
+    first = before;
+  }
+
   // The room, its cameras and sliders hear a finger before there is a click.
   function begin(press: PointerEvent) {
+    if (isDropped && down && !press.isPrimary) tellAfterAll();
     down = press;
     isDropped = isSpent(press);
     if (!isDropped) return;
@@ -69,11 +78,7 @@ export function dropSpentPresses(page: Document): void {
 
   function move({ pointerId, buttons, clientX, clientY }: PointerEvent) {
     if (!isDropped || !buttons || pointerId !== down?.pointerId) return;
-    if (Math.hypot(clientX - down.clientX, clientY - down.clientY) <= TAP_SLOP) return;
-    const before = first;
-    first = undefined;
-    down.target!.dispatchEvent(new PointerEvent("pointerdown", down));
-    first = before;
+    if (Math.hypot(clientX - down.clientX, clientY - down.clientY) > TAP_SLOP) tellAfterAll();
   }
 
   function end(press: MouseEvent) {
