@@ -53,7 +53,7 @@ export function dropSpentPresses(page: Document): void {
     if (controlAt(page.elementFromPoint(first.clientX, first.clientY)) !== control) return true;
     // A swipe to the next room may begin on the heart that has just been pressed.
     if (press.type !== "click" || !control || controlAt(press.target) !== control) return false;
-    return control.matches(SWITCH) || control.ariaLabel !== name;
+    return control.matches(SWITCH) || control.getAttribute("aria-label") !== name;
   }
 
   /** Whoever moves the finger on, or adds another, means it. */
@@ -88,7 +88,7 @@ export function dropSpentPresses(page: Document): void {
       first = press;
       // A captured finger clicks on what has captured it.
       control = controlAt(down.target);
-      name = control?.ariaLabel;
+      name = control?.getAttribute("aria-label");
     }
     down = undefined;
   }
