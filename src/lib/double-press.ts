@@ -44,12 +44,14 @@ export function dropSpentPresses(page: Document): void {
   let control: Element | null = null;
   /** What the control was called then: "play" becomes "pause". */
   let name: string | null | undefined;
-  /** Keys, code and a label's field click without one. */
   let down: PointerEvent | undefined;
   let isDropped = false;
 
   function isSpent(press: MouseEvent): boolean {
     if (!first || !isOtherHalf(first, press)) return false;
+    // Browsers click a label's field too.
+    if ((first.target as Partial<Element>).closest?.("label")?.control === press.target)
+      return false;
     if (controlAt(page.elementFromPoint(first.clientX, first.clientY)) !== control) return true;
     // A swipe to the next room may begin on the heart that has just been pressed.
     if (press.type !== "click" || !control || controlAt(press.target) !== control) return false;
@@ -82,15 +84,13 @@ export function dropSpentPresses(page: Document): void {
   }
 
   function end(press: MouseEvent) {
-    if (!down) return;
-    if (isSpent(press)) drop(press);
-    else {
-      first = press;
-      // A captured finger clicks on what has captured it.
-      control = controlAt(down.target);
-      name = control?.getAttribute("aria-label");
-    }
-    down = undefined;
+    // Keys, assistive technology and code click without a finger.
+    if (!press.detail || !down) return;
+    if (isSpent(press)) return drop(press);
+    first = press;
+    // A captured finger clicks on what has captured it.
+    control = controlAt(press.target) ?? controlAt(down.target);
+    name = control?.getAttribute("aria-label");
   }
 
   window.addEventListener("pointerdown", begin, true);
