@@ -8,11 +8,15 @@ const add = (markup: string) => document.body.insertAdjacentHTML("beforeend", ma
 
 /** What a press does to the controls of the page below. */
 const effects: Record<string, (control: HTMLElement) => void> = {
-  // It may tell of its step, and ripple.
-  step: (control) => control.append(document.createElement("i"), "+"),
+  // It may tell of its step, ripple, and give way to a longer number.
+  step(control) {
+    control.append(document.createElement("i"), "+");
+    control.style.left = "8px";
+  },
   play: (control) => Object.assign(control, { ariaLabel: "Pause" }),
   open: () => add(place("p", "sheet", 150)),
   ground: () => add(place("button", "card", 200)),
+  cover: (control) => control.remove(),
 };
 
 let now = 0;
@@ -46,7 +50,7 @@ function press(clientX: number, ms: number): void {
 }
 
 test.each([
-  ["goes on by a step", 20, 20, 200, ["pointerdown step", "click step"]],
+  ["goes on by a step", 5, 20, 200, ["pointerdown step", "click step"]],
   ["switches nothing back", 70, 70, 200, ["pointerdown switch"]],
   ["is another press after half a second", 70, 70, 600, ["pointerdown switch", "click switch"]],
   ["reaches a neighbour", 80, 100, 200, ["pointerdown play", "click play"]],
@@ -75,6 +79,24 @@ test.each([
   heard = [];
   send(type, 170, 250, more);
   expect(heard[0]).toBe("pointerdown sheet");
+});
+
+test("a finger that joins another is heard once, also where something has just gone", () => {
+  press(170, 0);
+  send("pointerdown", 20, 200);
+  heard = [];
+  send("pointerdown", 170, 250, { isPrimary: false });
+  send("pointermove", 170, 300, { isPrimary: false, clientY: 40 });
+  expect(heard).toEqual(["pointerdown sheet"]);
+});
+
+test("a slider isn't told late of a drag, which it couldn't follow nor hear the end of", () => {
+  add(place("input", "slider", 250, 'type="range"') + place("button", "cover", 250));
+  press(270, 0);
+  heard = [];
+  send("pointerdown", 270, 200);
+  send("pointermove", 270, 250, { clientY: 40 });
+  expect(heard).toEqual([]);
 });
 
 test("a field hears its label, which browsers tell as a second click, also where the first has covered that", async () => {

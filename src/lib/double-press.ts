@@ -52,9 +52,10 @@ export function dropSpentPresses(page: Document): void {
     // Browsers click a label's field too.
     if ((first.target as Partial<Element>).closest?.("label")?.control === press.target)
       return false;
-    if (controlAt(page.elementFromPoint(first.clientX, first.clientY)) !== control) return true;
+    if (!control || controlAt(press.target) !== control)
+      return controlAt(page.elementFromPoint(first.clientX, first.clientY)) !== control;
     // A swipe to the next room may begin on the heart that has just been pressed.
-    if (press.type !== "click" || !control || controlAt(press.target) !== control) return false;
+    if (press.type !== "click") return false;
     return control.matches(SWITCH) || control.getAttribute("aria-label") !== name;
   }
 
@@ -68,19 +69,21 @@ export function dropSpentPresses(page: Document): void {
 
   // The room, its cameras and sliders hear a finger before there is a click.
   function begin(press: PointerEvent) {
-    if (isDropped && down && !press.isPrimary) tellAfterAll();
+    if (isDropped && !press.isPrimary) tellAfterAll();
     down = press;
-    isDropped = isSpent(press);
+    isDropped = press.isPrimary && isSpent(press);
     if (!isDropped) return;
     drop(press);
-    // A slider goes by the touch itself, which comes next.
-    if (press.pointerType === "touch" && press.target instanceof HTMLInputElement)
+    if (!(press.target instanceof HTMLInputElement)) return;
+    // A slider can't begin late, and goes by the touch itself, which comes next.
+    isDropped = false;
+    if (press.pointerType === "touch")
       press.target.addEventListener("touchstart", drop, { once: true });
   }
 
-  function move({ pointerId, buttons, clientX, clientY }: PointerEvent) {
-    if (!isDropped || !buttons || pointerId !== down?.pointerId) return;
-    if (Math.hypot(clientX - down.clientX, clientY - down.clientY) > TAP_SLOP) tellAfterAll();
+  function move({ buttons, clientX, clientY }: PointerEvent) {
+    if (!isDropped || !buttons) return;
+    if (Math.hypot(clientX - down!.clientX, clientY - down!.clientY) > TAP_SLOP) tellAfterAll();
   }
 
   function end(press: MouseEvent) {
