@@ -70,6 +70,17 @@ test("the other half doesn't reach a sheet either where a slow page hears of bot
   expect(heard).toEqual(["pointerdown open", "pointerdown open", "click open"]);
 });
 
+test("the other half isn't heard at its end either where it is held for long", () => {
+  press(220, 0);
+  heard = [];
+  send("pointerdown", 220, 300);
+  send("click", 220, 550);
+  expect(heard).toEqual([]);
+  // A click that has no finger of its own isn't held up by that one.
+  send("click", 220, 600);
+  expect(heard).toEqual(["click card"]);
+});
+
 test.each([
   ["drag", "pointermove", { clientY: 40 }],
   ["pinch", "pointerdown", { isPrimary: false, clientY: 40 }],

@@ -89,7 +89,10 @@ export function dropSpentPresses(page: Document): void {
   function end(press: MouseEvent) {
     // Keys, assistive technology and code click without a finger.
     if (!press.detail || !down) return;
-    if (isSpent(press)) return drop(press);
+    if (isDropped || isSpent(press)) {
+      isDropped = false;
+      return drop(press);
+    }
     first = press;
     // A captured finger clicks on what has captured it.
     control = controlAt(press.target) ?? controlAt(down.target);
