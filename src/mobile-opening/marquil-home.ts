@@ -4,6 +4,7 @@
  * Between some steps others have their turn, such as a touch or a script that has come: all in one task,
  * they would keep a phone from answering for half a second.
  */
+import { dropSpentPresses } from "../lib/double-press.ts";
 import { sendPageEvent } from "../lib/page-events.ts";
 import { yieldToTimers } from "../lib/yielding.ts";
 import { startTextRuntime } from "../localization/text-runtime.ts";
@@ -11,6 +12,7 @@ import { createHome } from "./home/create-home.ts";
 
 // Its own script has done so already, unless it was lost on the way.
 startTextRuntime();
+dropSpentPresses(document);
 
 async function start(): Promise<void> {
   await yieldToTimers();
