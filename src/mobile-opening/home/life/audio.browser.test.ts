@@ -14,11 +14,16 @@ afterEach(() => {
 });
 
 test.each([
-  ["refused", "paused", () => Promise.reject(new DOMException("No press yet", "NotAllowedError"))],
-  ["left waiting", "loading", () => new Promise<void>(() => {})],
+  [
+    "refused",
+    "touchend",
+    "paused",
+    () => Promise.reject(new DOMException("No press yet", "NotAllowedError")),
+  ],
+  ["left waiting", "click", "loading", () => new Promise<void>(() => {})],
 ])(
-  "a first touch that is %s when it begins starts the music when it ends, and a later end leaves it alone",
-  async (_, begun, early) => {
+  "a first touch that is %s when it begins starts the music with its %s, and a later one leaves it alone",
+  async (_, end, begun, early) => {
     vi.stubGlobal("AudioContext", undefined);
     const { home, ops } = createTestHome(createAudio);
     let isCounted = false;
@@ -38,9 +43,9 @@ test.each([
     touch("pointerdown");
     await state().toBe(begun);
     isCounted = true;
-    touch("touchend");
+    touch(end);
     await state().toBe("playing");
-    touch("touchend");
+    touch(end);
     expect(play).toHaveBeenCalledTimes(2);
   },
 );

@@ -148,7 +148,7 @@ export function createAudio(home: Home<"status" | "time-panel">): AudioOperation
   /**
    * Browsers let a page make sound only after a press; any press but those on the music itself. One on the
    * planet counts for the room that is entered from there. A touch counts when it ends: whatever its start
-   * was refused, or still waits for, is then asked for again.
+   * was refused, or still waits for, is then asked for again. In Firefox, a screen reader's press is only a click.
    */
   function unlockWithGestures() {
     const unlock = ({ target, type }: Event) => {
@@ -158,10 +158,11 @@ export function createAudio(home: Home<"status" | "time-panel">): AudioOperation
         (musicToggle.contains(target) || peers.musicSheet?.contains(target))
       )
         return;
-      if (type !== "touchend" || /^(paused|loading)$/.test(playing.state)) peers.music?.unlock();
+      const isStart = type === "pointerdown" || type === "keydown";
+      if (isStart || /^(paused|loading)$/.test(playing.state)) peers.music?.unlock();
       peers.soundscape?.unlock();
     };
-    for (const type of ["pointerdown", "touchend", "keydown"])
+    for (const type of ["pointerdown", "touchend", "keydown", "click"])
       document.addEventListener(type, unlock);
   }
 
