@@ -223,10 +223,11 @@ export function createCameraView(
     return isTool;
   }
 
-  /** In Firefox and WebKit their press is a click alone, which names no pointer. */
+  /** In Firefox and WebKit their press is a click alone, which names no pointer. It may meet the room's picture too. */
   function clickByTool(event: MouseEvent) {
-    const isTool = event.target === viewport && (event as PointerEvent).pointerType === "";
-    if (isTool && canInteractWithModel(home))
+    const isOnRoom = (event.target as Element).matches("#viewport, canvas");
+    const isTool = (event as PointerEvent).pointerType === "";
+    if (isOnRoom && isTool && canInteractWithModel(home))
       sendPageEvent("marquil:interact-companion", { kind: "human" });
   }
 
