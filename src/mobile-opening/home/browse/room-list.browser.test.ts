@@ -142,16 +142,18 @@ test("a preview's room gives way to the listed one of the same name", async () =
 });
 
 test.each([
-  [0, 1],
-  [1, 1],
-  [2, 0],
-])("with %i rooms the planet closes %i times", async (count, closed) => {
+  [0, 1, ["暂无公开空间"]],
+  [1, 1, ["当前链接只有一个空间"]],
+  [2, 0, []],
+])("with %i rooms the planet closes %i times", async (count, closed, told) => {
   serveCatalog(numbers(count));
   const { ops, plaza, list } = openWithPlanet();
   await ops.loadOpeningCatalog();
   expect(plaza.close).toHaveBeenCalledTimes(closed);
   const saysSo = ops.status.mock.calls.some(([text]) => text === "暂无公开空间");
   expect([list.current === undefined, saysSo]).toEqual(Array(2).fill(count === 0));
+  ops.step(1);
+  expect(ops.toast.mock.calls.flat()).toEqual(told);
 });
 
 function nameInAddress(id: string) {
