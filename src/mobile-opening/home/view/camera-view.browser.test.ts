@@ -133,7 +133,7 @@ test("a screen reader's press on the room or its picture means the resident, as 
   expect(cards).toHaveBeenCalledTimes(5);
   const others = [
     { pointerType: "mouse", pressure: 0.5 },
-    { pointerType: "mouse", clientX: x + 1 },
+    { pointerType: "mouse", clientX: x + width / 3 },
     { pointerType: "touch" },
   ];
   others.forEach((how, pointerId) => {
