@@ -74,7 +74,7 @@ export class SphereInput {
     consumed("pointermove", this.move);
     consumed("lostpointercapture", this.end);
     consumed("wheel", this.wheel);
-    consumed("click");
+    consumed("click", this.press);
     for (const name of ["pointerup", "pointercancel"] as const) {
       consumed(name, this.end);
       // Where capture failed, a release outside the canvas must still end the drag.
@@ -188,8 +188,18 @@ export class SphereInput {
     this.owner.requestFrame();
   }
 
+  /** A click that names no pointer is a screen reader's, in Firefox and WebKit. It can't aim, and means what Enter does. */
+  private press(event: MouseEvent) {
+    if ((event as PointerEvent).pointerType === "") this.pickMiddle();
+  }
+
+  private pickMiddle() {
+    const { left, top, width, height } = this.canvas.getBoundingClientRect();
+    this.owner.pick({ clientX: left + width / 2, clientY: top + height / 2 });
+  }
+
   private key(event: KeyboardEvent) {
-    const { canvas, state, owner } = this;
+    const { state, owner } = this;
     if (!state.active) return;
     state.idleMs = 0;
     const turn = KEY_TURNS.get(event.key);
@@ -201,9 +211,6 @@ export class SphereInput {
       state.brake();
       owner.requestFrame();
     } else if (zoom) owner.zoom(zoom);
-    else {
-      const { left, top, width, height } = canvas.getBoundingClientRect();
-      owner.pick({ clientX: left + width / 2, clientY: top + height / 2 });
-    }
+    else this.pickMiddle();
   }
 }
