@@ -327,4 +327,6 @@ test("a word that never ends stays within the list of found rooms, on three line
   const title = find(".hex-search-result strong");
   expect(title.getBoundingClientRect().right).toBeLessThan(host.getBoundingClientRect().right + 1);
   expect(title.clientHeight).toBeLessThan(100);
+  // As it is read aloud.
+  expect(find(".hex-search-result").textContent).toMatch(/W /);
 });

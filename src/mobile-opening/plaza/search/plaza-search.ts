@@ -44,7 +44,9 @@ function resultRow(room: RoomEntry): HTMLElement {
   });
   const { label } = publicWorkLocation(room.community?.location, pageLanguage());
   const byline = [label, room.profile?.nickname].filter(Boolean).join(" · ");
-  const copy = el("span", "", {}, el("strong", "", {}, room.title), el("small", "", {}, byline));
+  const [title, meta] = [el("strong", "", {}, room.title), el("small", "", {}, byline)];
+  // The blank keeps the words apart where they are read aloud.
+  const copy = el("span", "", {}, title, " ", meta);
   return el(
     "li",
     "",
