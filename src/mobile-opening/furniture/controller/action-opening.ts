@@ -65,14 +65,15 @@ export function open(controller: Controller, kind: string, id: string): boolean 
   }
 }
 
-/** For whoever has signed in from an object, once its room is furnished for them. */
+/** For whoever has signed in from an object or lost the GPU at it, once its room is furnished for them. */
 export function reopenInterrupted(controller: Controller) {
   const { state } = controller;
   const { interrupted, room } = state;
   if (!interrupted || !room || !allowed(controller)) return;
   state.interrupted = undefined;
-  const { action, shareId } = interrupted;
-  if (shareId === room.world.metadata.shareId) open(controller, action.kind, action.id);
+  const { action, shareId, photos } = interrupted;
+  if (shareId === room.world.metadata.shareId && open(controller, action.kind, action.id))
+    state.selection?.adapter?.adoptPhotos?.(photos);
 }
 
 export function panelState(controller: Controller): FurniturePanelState | null {

@@ -2,7 +2,7 @@ import type { CameraRoom } from "../camera/camera-geometry.ts";
 import type { HomeAffordances } from "../dots/home-affordances.ts";
 import type { FurnitureContext } from "../furniture-context.ts";
 import type { HomeObjectSession } from "../object-view/home-object-session.ts";
-import type { ObjectSessionAdapter } from "../object-view/object-session-adapter.ts";
+import type { LeftPhotos, ObjectSessionAdapter } from "../object-view/object-session-adapter.ts";
 import type { FurnitureCloseGuard } from "../panel/furniture-close-guard.ts";
 import type { FurnitureDisplay } from "../panel/furniture-display.ts";
 import type { FurniturePanelView } from "../panel/furniture-panel-view.ts";
@@ -42,8 +42,8 @@ export interface ControllerState {
   /** A load of the same room that waits for the open view to close. */
   reloadWanted?: boolean;
   selection?: Selection;
-  /** What a sign-in has closed, and in which room. */
-  interrupted?: { action: FurnitureAction; shareId: unknown };
+  /** What a sign-in or a lost GPU has closed, and in which room. */
+  interrupted?: { action: FurnitureAction; shareId: unknown; photos: LeftPhotos | undefined };
   /** Raised at every clear. */
   generation: number;
   /** Raised at every opening and hand-over. */

@@ -44,8 +44,9 @@ function unfurnish(controller: Controller) {
 export function clear(controller: Controller) {
   const { state } = controller;
   const { room, selection } = state;
-  if (room && selection?.awaitsSignIn)
-    state.interrupted = { action: selection.action, shareId: room.world.metadata.shareId };
+  const photos = selection?.adapter?.leftPhotos?.();
+  if (room && selection && (selection.awaitsSignIn || photos))
+    state.interrupted = { action: selection.action, shareId: room.world.metadata.shareId, photos };
   state.generation += 1;
   unfurnish(controller);
   controller.notify();

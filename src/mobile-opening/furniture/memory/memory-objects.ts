@@ -25,6 +25,8 @@ export interface MemoryObjectsOptions extends AlbumSources {
   canEnter?(): boolean;
   onChange?: Listener;
   onError?(message: string): void;
+  /** These were chosen, and are not stored. */
+  onPhotosLeft?(files: readonly File[]): void;
   registry?(world: FurnitureWorld): FurnitureAction[];
   createProp?(action: FurnitureAction, options: MemoryPropOptions): MemoryProp;
 }
@@ -161,7 +163,13 @@ class MemoryObjects {
   }
 
   async importPhotoFiles(files: readonly File[]): Promise<boolean> {
-    return this.#albums?.importFiles(files) ?? false;
+    const isStored = (await this.#albums?.importFiles(files)) ?? false;
+    if (!isStored) this.#options.onPhotosLeft?.(files);
+    return isStored;
+  }
+
+  guestFiles(): Promise<File[]> {
+    return this.#shelf.guestFiles();
   }
 
   async removeLocalPhoto(): Promise<boolean> {

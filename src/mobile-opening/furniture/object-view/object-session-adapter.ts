@@ -6,6 +6,12 @@ import type { FurnitureAction } from "../world/furniture-action.ts";
 /** Lets the resident get up; false when it can't now. */
 export type CommandExit = () => boolean;
 
+/** Photos that an open album still had to take in when the GPU was lost, one list for each choice. */
+export interface LeftPhotos {
+  readonly viewer: string | undefined;
+  readonly choices: File[][];
+}
+
 /**
  * The content of one opened action. The object view owns the camera and calls, in this order: `enter`,
  * `ready(true)` once the camera has arrived, `ready(false)` and `finish` (or `abort` in place of
@@ -37,6 +43,9 @@ export interface ObjectSessionAdapter {
   suspend?(value: boolean): void;
   panelState?(): PanelFacts;
   closePrompt?(): ClosePrompt | undefined;
+  /** Of an album that goes with a lost GPU, and not by the visitor's will: it opens again, and adopts them. */
+  leftPhotos?(): LeftPhotos | undefined;
+  adoptPhotos?(left: LeftPhotos | undefined): void;
 
   /** These belong to a command for the resident, which is framed only at contact. */
   readonly focusAfterContact?: boolean;

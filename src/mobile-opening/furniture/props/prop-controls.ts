@@ -92,10 +92,10 @@ export function createPropControls() {
         target.setAttribute("aria-label", ui(label, values ?? { p0: value, p1: total }));
       });
     },
-    /** Hidden; it is opened by a click from code. */
+    /** Hidden; it is opened by a click from code, and hears what is chosen also once its prop has gone. */
     fileChooser(accept: string, onFiles: (files: File[]) => unknown) {
       const chooser = Object.assign(element("input"), { type: "file", accept, hidden: true });
-      on(chooser, "change", () => {
+      chooser.addEventListener("change", () => {
         const files = [...(chooser.files ?? [])];
         chooser.value = "";
         if (files.length > 0) onFiles(files);

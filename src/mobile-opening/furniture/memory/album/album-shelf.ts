@@ -107,6 +107,11 @@ export class AlbumShelf {
     return image !== undefined && this.#edit((album) => album.remove(image.id), page);
   }
 
+  /** Photos that nothing but this album keeps. */
+  guestFiles(): Promise<File[]> {
+    return this.#guest.files();
+  }
+
   update(dt: number, playback: { paused: boolean; digital: boolean }): void {
     this.#device.update();
     this.#guest.update();

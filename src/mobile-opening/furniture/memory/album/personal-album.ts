@@ -71,6 +71,12 @@ export class PersonalAlbum {
     return this.#items;
   }
 
+  /** Its photos, to be chosen anew. */
+  async files(): Promise<File[]> {
+    const photos = this.#shownScope ? await this.#library.list(this.#shownScope) : [];
+    return photos.map(({ title, type, bytes }) => new File([bytes], `${title}.`, { type }));
+  }
+
   importFiles(files: readonly File[]): Promise<boolean> {
     return this.#change(async (scope) => {
       const room = MAX_PHOTOS - (await this.#library.list(scope)).length;
@@ -78,7 +84,8 @@ export class PersonalAlbum {
       const photos = [];
       for (const file of files) photos.push(await preparePhoto(file));
       // Decoding takes long enough for somebody else to sign in.
-      if (scope === this.#options.scope()) await this.#library.add(scope, photos);
+      if (scope !== this.#options.scope()) throw new Error("The photos' album has gone");
+      await this.#library.add(scope, photos);
     });
   }
 
@@ -111,7 +118,7 @@ export class PersonalAlbum {
       (failure) => readStaticDisplayError(failure)?.source ?? "照片未保存，请重试",
     );
     this.#setBusy(false, error);
-    return !error && scope === this.#options.scope();
+    return !error;
   }
 
   #setBusy(busy: boolean, error: string): void {
