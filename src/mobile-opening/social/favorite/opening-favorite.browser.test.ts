@@ -68,14 +68,25 @@ test("a double press writes once, and the opposite of the server's fresh answer"
 });
 
 test("a guest who presses the heart and signs in afterwards has liked nothing yet", async () => {
-  const { button, favorite, target, requests, toast, answer, shown } = start(publishedRoom());
+  const { page, button, favorite, target, requests, toast, answer, shown } = start(publishedRoom());
+  const { room } = page;
   const tell = (authenticated: boolean) =>
     sendPageEvent("marquil:plaza-account-state", { ready: true, authenticated }, { target });
+  async function decline() {
+    requests.at(-1)!.reject({ code: "login", message: "登录" });
+    await settle();
+  }
   tell(false);
   button.click();
-  requests.at(-1)!.reject({ code: "login", message: "登录" });
-  await settle();
+  await decline();
   expect([shown()[0], toast.mock.calls]).toEqual(["idle", [["登录"]]]);
+  button.click();
+  for (const next of [publishedRoom("b"), room]) {
+    page.room = next;
+    favorite.refresh();
+  }
+  await decline();
+  expect(shown()[0]).toBe("idle");
   sendPageEvent("marquil:plaza-account-changed", undefined, { target });
   favorite.roomChanged();
   tell(true);
