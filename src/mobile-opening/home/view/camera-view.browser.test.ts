@@ -128,6 +128,12 @@ test("a screen reader's press on the room or its picture means the resident, as 
   }
   expect(heard).toHaveBeenCalled();
   expect(cards).toHaveBeenCalledTimes(3);
+  const waitForClick = () => {
+    const later = performance.now() + 2000;
+    vi.spyOn(performance, "now").mockReturnValue(later);
+  };
+  onTestFinished(() => void vi.restoreAllMocks());
+  waitForClick();
   // In Firefox nothing else comes.
   for (const met of [viewport, picture]) send("click", met, {});
   expect(cards).toHaveBeenCalledTimes(5);
@@ -141,6 +147,10 @@ test("a screen reader's press on the room or its picture means the resident, as 
     send("click", picture, {});
   });
   expect(cards).toHaveBeenCalledTimes(5);
+  // After a drag none has come.
+  waitForClick();
+  send("click", picture, {});
+  expect(cards).toHaveBeenCalledTimes(6);
 });
 
 test.each([

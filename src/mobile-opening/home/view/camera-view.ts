@@ -40,6 +40,8 @@ const PLANET_ZOOM = 2;
 const PLANET_SECONDS = 0.52;
 /** One press of an arrow key, radians. */
 const KEY_TURN = 0.09;
+/** A press may have its click by then. Drags and long presses have none. */
+const LATEST_CLICK_MS = 2000;
 
 const near = (a: number, b: number) => Math.abs(a - b) <= 0.0001;
 
@@ -216,8 +218,8 @@ export function createCameraView(
 
   const openCard = () => sendPageEvent("marquil:interact-companion", { kind: "human" });
   const isOnRoom = ({ target }: Event) => (target as Element).matches("#viewport, canvas");
-  /** A finger or a mouse has pressed the room, and its click hasn't come yet. */
-  let isPointed = false;
+  /** When a finger or a mouse last pressed the room. */
+  let pointedAt = -Infinity;
 
   /**
    * In Chromium they press as a mouse does, but in the very middle and without pressure. A mouse that a program moves
@@ -234,13 +236,13 @@ export function createCameraView(
 
   /** In Firefox and WebKit their press is a click alone, which names no pointer. */
   function clickByTool(event: MouseEvent) {
-    const isTool = isOnRoom(event) && !isPointed && (event as PointerEvent).pointerType === "";
-    isPointed = false;
-    if (isTool && canInteractWithModel(home)) openCard();
+    const isTool = isOnRoom(event) && (event as PointerEvent).pointerType === "";
+    const isPointed = performance.now() - pointedAt < LATEST_CLICK_MS;
+    if (isTool && !isPointed && canInteractWithModel(home)) openCard();
   }
 
   function startGestures() {
-    viewport.addEventListener("pointerdown", () => (isPointed = true), true);
+    viewport.addEventListener("pointerdown", () => (pointedAt = performance.now()), true);
     viewport.addEventListener("click", clickByTool);
     peers.gestures = bindModelGestures(viewport, {
       readView,
