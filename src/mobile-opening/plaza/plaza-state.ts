@@ -32,9 +32,9 @@ const QUIET_MS = 380;
 export const inputLocked = (state: PlazaState) =>
   state.folding || performance.now() < state.quietUntil;
 
-/** With 0 it ends the quiet, and nothing counts as having come in it. */
-export function keepQuiet(state: PlazaState, ms = QUIET_MS): void {
-  state.quietUntil = ms && performance.now() + ms;
+/** `since` is a time of `performance.now()`; `-Infinity` ends the quiet. */
+export function keepQuiet(state: PlazaState, since = performance.now()): void {
+  state.quietUntil = since + QUIET_MS;
 }
 
 export const reducedMotion = () => matchMedia("(prefers-reduced-motion: reduce)").matches;

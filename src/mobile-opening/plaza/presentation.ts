@@ -89,7 +89,7 @@ export function createPresentation(parts: PresentationParts) {
     // Whatever lays the panel out before it is rendered would else have the card fade out over the planet.
     mark(panel, { selection: far ? "off" : "on" });
     state.active = true;
-    keepQuiet(state, 0);
+    keepQuiet(state, -Infinity);
     setMode("active", 1);
     coverHost();
     view.say("");

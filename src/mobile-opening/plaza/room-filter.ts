@@ -52,7 +52,7 @@ export function createRoomFilter({
     onFilterChange?.(ids.length > 1 ? [...ids] : (ids[0] ?? "all"));
     if (!far) return;
     // A tag chosen during the last tag's fold gets its own.
-    keepQuiet(state, 0);
+    keepQuiet(state, -Infinity);
     navigator.overview();
   }
 

@@ -19,8 +19,6 @@ export interface SurfaceParts {
   signal: AbortSignal;
 }
 
-/** An event that seems to come later than this has its time from another clock than the page. */
-const LATEST_MS = 10_000;
 const LOCKED_EVENTS = [
   "wheel",
   "pointerdown",
@@ -41,18 +39,17 @@ const ARROWS = new Map<string, Point>([
 export function bindSurfaceInput(parts: SurfaceParts): () => void {
   const { surface, state, comb, view, travel, navigator, audio } = parts;
 
-  /** A busy page hears the rest of a wheel's run when the quiet is over. */
-  function cameInQuiet({ type, timeStamp }: Event): boolean {
-    const lateness = performance.now() - timeStamp;
-    return type === "wheel" && timeStamp < state.quietUntil && lateness < LATEST_MS;
-  }
-
   /** What comes during a fold is swallowed, and so is the rest of the wheel's run that began it. */
   function swallow(event: Event) {
-    if (!inputLocked(state) && !cameInQuiet(event)) return;
+    const { type, timeStamp } = event;
+    const isLocked = inputLocked(state);
+    // A busy page hears the end of the run when the quiet is over.
+    const isLate = type === "wheel" && timeStamp < state.quietUntil;
+    if (!isLocked && !isLate) return;
     event.preventDefault();
     event.stopImmediatePropagation();
-    if (event.type === "wheel") keepQuiet(state);
+    // A late one holds back its own run alone: on some devices each seems late, as events have another clock.
+    if (type === "wheel") keepQuiet(state, isLocked ? undefined : timeStamp);
   }
 
   function onWheel(event: WheelEvent) {
