@@ -128,12 +128,6 @@ test("a screen reader's press on the room or its picture means the resident, as 
   }
   expect(heard).toHaveBeenCalled();
   expect(cards).toHaveBeenCalledTimes(3);
-  const waitForClick = () => {
-    const later = performance.now() + 2000;
-    vi.spyOn(performance, "now").mockReturnValue(later);
-  };
-  onTestFinished(() => void vi.restoreAllMocks());
-  waitForClick();
   // In Firefox nothing else comes.
   for (const met of [viewport, picture]) send("click", met, {});
   expect(cards).toHaveBeenCalledTimes(5);
@@ -141,14 +135,16 @@ test("a screen reader's press on the room or its picture means the resident, as 
     { pointerType: "mouse", pressure: 0.5 },
     { pointerType: "mouse", clientX: x + width / 3 },
     { pointerType: "touch" },
+    // An unknown touchscreen's.
+    { pointerType: "" },
   ];
   others.forEach((how, pointerId) => {
     send("pointerdown", picture, { ...how, pointerId: pointerId + 1 });
-    send("click", picture, {});
+    send("click", picture, how);
   });
   expect(cards).toHaveBeenCalledTimes(5);
-  // After a drag none has come.
-  waitForClick();
+  // A drag has no click.
+  send("pointerdown", picture, { pointerType: "touch" });
   send("click", picture, {});
   expect(cards).toHaveBeenCalledTimes(6);
 });

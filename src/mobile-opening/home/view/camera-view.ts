@@ -40,8 +40,6 @@ const PLANET_ZOOM = 2;
 const PLANET_SECONDS = 0.52;
 /** One press of an arrow key, radians. */
 const KEY_TURN = 0.09;
-/** A press may have its click by then. Drags and long presses have none. */
-const LATEST_CLICK_MS = 2000;
 
 const near = (a: number, b: number) => Math.abs(a - b) <= 0.0001;
 
@@ -218,8 +216,8 @@ export function createCameraView(
 
   const openCard = () => sendPageEvent("marquil:interact-companion", { kind: "human" });
   const isOnRoom = ({ target }: Event) => (target as Element).matches("#viewport, canvas");
-  /** When a finger or a mouse last pressed the room. */
-  let pointedAt = -Infinity;
+  /** Some touchscreens don't tell what presses the room, and so their clicks name no pointer either. */
+  let isNameless = false;
 
   /**
    * In Chromium they press as a mouse does, but in the very middle and without pressure. A mouse that a program moves
@@ -236,13 +234,13 @@ export function createCameraView(
 
   /** In Firefox and WebKit their press is a click alone, which names no pointer. */
   function clickByTool(event: MouseEvent) {
-    const isTool = isOnRoom(event) && (event as PointerEvent).pointerType === "";
-    const isPointed = performance.now() - pointedAt < LATEST_CLICK_MS;
-    if (isTool && !isPointed && canInteractWithModel(home)) openCard();
+    const isTool = isOnRoom(event) && !isNameless && (event as PointerEvent).pointerType === "";
+    if (isTool && canInteractWithModel(home)) openCard();
   }
 
   function startGestures() {
-    viewport.addEventListener("pointerdown", () => (pointedAt = performance.now()), true);
+    const hearName = ({ pointerType }: PointerEvent) => (isNameless = pointerType === "");
+    viewport.addEventListener("pointerdown", hearName, true);
     viewport.addEventListener("click", clickByTool);
     peers.gestures = bindModelGestures(viewport, {
       readView,

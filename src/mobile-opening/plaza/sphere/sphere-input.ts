@@ -53,6 +53,8 @@ const placeOf = ({ clientX, clientY }: ClientPoint) => ({ x: clientX, y: clientY
 export class SphereInput {
   private gesture: Gesture | null = null;
   private pinchPx = 0;
+  /** An unknown touchscreen's clicks name no pointer either. */
+  private isNameless = false;
 
   constructor(
     private readonly canvas: HTMLCanvasElement,
@@ -102,6 +104,7 @@ export class SphereInput {
   private down(event: PointerEvent) {
     const { canvas, state, owner } = this;
     const mouse = event.pointerType === "mouse";
+    this.isNameless = event.pointerType === "";
     if (!state.active || (mouse && event.button !== 0)) return;
     owner.touched(event);
     // A new first finger among recorded ones: the end of the last sequence was lost.
@@ -190,7 +193,7 @@ export class SphereInput {
 
   /** A click that names no pointer is a screen reader's, in Firefox and WebKit. It can't aim, and means what Enter does. */
   private press(event: MouseEvent) {
-    if ((event as PointerEvent).pointerType === "") this.pickMiddle();
+    if ((event as PointerEvent).pointerType === "" && !this.isNameless) this.pickMiddle();
   }
 
   private pickMiddle() {
