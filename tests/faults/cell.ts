@@ -132,6 +132,8 @@ export async function tryFault(site: TestSite, wanted: Wanted, fault: Fault): Pr
     if (foreign) flaws.push(`speaks Chinese: ${foreign}`);
     mend();
     if (!sight.isThere) {
+      // The page takes a press that comes at once for the other half of the last.
+      await page.waitForTimeout(600);
       // A first room that fails leads to the planet, which covers the room's own button.
       const back = page.locator(".plaza-active .hex-back");
       if (!wanted.onPlanet && (await back.count())) await back.click();
