@@ -1,5 +1,5 @@
-import { Texture, type WebGLRenderer } from "three";
-import { AS_BAKED, decodeAtlas } from "./atlas-images.ts";
+import { Texture, type WebGLRenderer, WebGLRenderTarget } from "three";
+import { AS_BAKED, decodeAtlas, GREETING } from "./atlas-images.ts";
 import type { AtlasReply, AtlasRequest } from "./atlas-worker.ts";
 
 /** Longer than one atlas takes, however large: the page would stand still for as long, and has to begin anew. */
@@ -8,13 +8,20 @@ const PATIENCE_MS = 30_000;
 const startWorker = () =>
   new Worker(new URL("./atlas-worker.ts", import.meta.url), { type: "module" });
 
-/** WebKit draws a worker's picture on a canvas, but refuses to make a texture of it. */
-function makesTexture(renderer: WebGLRenderer, picture: ImageBitmap): boolean {
-  const texture = Object.assign(new Texture(picture), { needsUpdate: true });
-  renderer.initTexture(texture);
-  texture.dispose();
-  const gl = renderer.getContext();
-  return gl.getError() === gl.NO_ERROR;
+/**
+ * WebKit draws a worker's picture on a canvas, but makes no texture of it: older ones refuse, and those from version
+ * 2.52 show something else that lies on the GPU.
+ */
+function makesTexture(renderer: WebGLRenderer, greeting: ImageBitmap): boolean {
+  const target = new WebGLRenderTarget(1, 1);
+  const pixel = new Uint8Array(4);
+  renderer.initRenderTarget(target);
+  renderer.copyTextureToTexture(new Texture(greeting), target.texture);
+  renderer.readRenderTargetPixels(target, 0, 0, 1, 1, pixel);
+  target.dispose();
+  // Forgets the refusal.
+  renderer.getContext().getError();
+  return GREETING.every((value, at) => value === pixel[at]);
 }
 
 /** WebKit takes the page's own copy. The worker's picture is closed. */

@@ -86,8 +86,8 @@ test("the page copies a worker's picture only where that makes no texture", asyn
   const expected = bytesOf(await decodeAtlas(picture, 40));
   const renderer = new WebGLRenderer();
   const gl = renderer.getContext();
-  for (const error of [gl.NO_ERROR, gl.INVALID_VALUE]) {
-    vi.spyOn(gl, "getError").mockReturnValueOnce(error);
+  for (const makesTexture of [true, false]) {
+    if (!makesTexture) vi.spyOn(gl, "texSubImage2D").mockImplementationOnce(() => {});
     const worker = new Worker(new URL("./atlas-worker.ts", import.meta.url), { type: "module" });
     const decode = createAtlasDecoder(renderer, () => worker);
     await new Promise((resolve) => worker.addEventListener("message", resolve));
@@ -95,7 +95,7 @@ test("the page copies a worker's picture only where that makes no texture", asyn
     worker.addEventListener("message", ({ data }) => (sent = data));
     const image = await decode(picture, 40);
     expect(bytesOf(image)).toEqual(expected);
-    expect(image === sent).toBe(error === gl.NO_ERROR);
+    expect(image === sent).toBe(makesTexture);
     worker.terminate();
   }
   renderer.dispose();

@@ -23,6 +23,9 @@ export function longestAtlasSide(count: number, memoryGb = deviceMemoryGb(naviga
 /** Pixels as they were baked: the room's shader expects them neither premultiplied nor converted. */
 export const AS_BAKED = { premultiplyAlpha: "none", colorSpaceConversion: "none" } as const;
 
+/** The one pixel with which the worker says that it listens, in a colour that no other texture is likely to have. */
+export const GREETING = [71, 29, 113, 255];
+
 /** Halves an image until no side is longer than `maxSide`. */
 export async function decodeAtlas(blob: Blob, maxSide: number): Promise<ImageBitmap> {
   const image = await createImageBitmap(blob, AS_BAKED);

@@ -1,5 +1,5 @@
 /** Runs in a worker of its own: decodes one atlas after the other and keeps nothing. */
-import { decodeAtlas } from "./atlas-images.ts";
+import { decodeAtlas, GREETING } from "./atlas-images.ts";
 
 export interface AtlasRequest {
   blob: Blob;
@@ -15,6 +15,6 @@ self.addEventListener("message", async ({ data }: MessageEvent<AtlasRequest>) =>
   reply(await decodeAtlas(data.blob, data.maxSide).catch(() => null));
 });
 // Says that it listens, with a picture: where a worker can't make or send one, it had better say nothing.
-createImageBitmap(new ImageData(1, 1))
+createImageBitmap(new ImageData(new Uint8ClampedArray(GREETING), 1, 1))
   .then(reply)
   .catch(() => {});
