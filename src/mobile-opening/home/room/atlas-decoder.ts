@@ -49,6 +49,8 @@ export function createAtlasDecoder(
     const onGreeting = ({ data }: MessageEvent<ImageBitmap>) => {
       listening = worker;
       needsCopy = !makesTexture(renderer, data);
+      // In WebKitGTK, one that outlives the page may leave later pages without textures.
+      data.close();
     };
     worker.addEventListener("message", onGreeting, { once: true });
   } catch {
