@@ -7,6 +7,7 @@ export function findPageElements(page: Document = document) {
   };
   return {
     phone: find(".phone"),
+    space: find(".space"),
     viewport: find("#viewport"),
     loading: find("#loading"),
     retryRoom: find<HTMLButtonElement>("#retryRoom"),
