@@ -262,6 +262,7 @@ export function createCatalogReading(
     elements.viewport.dataset.position = String(index + 1);
     elements.next.disabled = filtered.length < 2;
     renderRoomTexts();
+    ops.labelCanvas();
     // A list in another language has other names for the songs.
     if (peers.musicSheet?.active) peers.musicSheet.update();
   }
