@@ -67,6 +67,10 @@ export function createReveal(
       });
       if (!owns()) throw abortError();
       show(load, cast, owns, result);
+    } catch (error) {
+      // The room may stay without those who were on the way, as when the page is hidden.
+      Object.assign(owner, { preparing: false, blocked: true });
+      throw error;
     } finally {
       owner.castCover?.release();
       owner.castCover = undefined;
