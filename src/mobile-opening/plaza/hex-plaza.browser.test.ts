@@ -48,6 +48,21 @@ test("the plaza shows through, covers the room, and stays for its fade after clo
   expect([find(".hex-plaza").hidden, find(".space").inert]).toEqual([true, false]);
 });
 
+test("of the room's controls that have faded only the home button on its way hears presses", () => {
+  const { plaza, host, find } = startTestPlaza();
+  host.classList.add("phone");
+  host.insertAdjacentHTML("beforeend", '<nav class="bottom-nav"><button>Home</button></nav>');
+  const home = find(".bottom-nav button");
+  const { x, y } = home.getBoundingClientRect();
+  const isPressed = () => document.elementFromPoint(x + 4, y + 4) === home;
+  plaza.preview(0.4, "r4");
+  expect(isPressed()).toBe(true);
+  plaza.preview(0.6, "r4");
+  expect(isPressed()).toBe(false);
+  home.ariaBusy = "true";
+  expect(isPressed()).toBe(true);
+});
+
 test("a drag, a tap and an arrow each bring a room under the frame; then no frame is asked for", async () => {
   const { plaza, find, says, send, press, pass } = startTestPlaza();
   plaza.open();
