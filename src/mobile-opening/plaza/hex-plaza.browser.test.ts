@@ -48,7 +48,7 @@ test("the plaza shows through, covers the room, and stays for its fade after clo
   expect([find(".hex-plaza").hidden, find(".space").inert]).toEqual([true, false]);
 });
 
-test("of the room's controls that have faded only the home button on its way hears presses", () => {
+test("the room's controls hear no presses once they have faded, but for the home button on its way", () => {
   const { plaza, host, find } = startTestPlaza();
   host.classList.add("phone");
   host.insertAdjacentHTML("beforeend", '<nav class="bottom-nav"><button>Home</button></nav>');
@@ -60,6 +60,12 @@ test("of the room's controls that have faded only the home button on its way hea
   plaza.preview(0.6, "r4");
   expect(isPressed()).toBe(false);
   home.ariaBusy = "true";
+  expect(isPressed()).toBe(true);
+  home.ariaBusy = null;
+  find(".space").innerHTML = '<div id="viewport" data-load-state="ready"></div>';
+  expect(isPressed()).toBe(false);
+  // No gesture would bring them back.
+  find("#viewport").dataset.loadState = "error";
   expect(isPressed()).toBe(true);
 });
 
