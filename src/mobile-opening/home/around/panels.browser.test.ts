@@ -362,6 +362,41 @@ test("who sends by key goes on writing", async () => {
   expect(document.activeElement).toBe(text());
 });
 
+test("words that had to wait for a lost comment can still be changed when both are too long for one", async () => {
+  const sent: unknown[] = [];
+  const stopAnswering = onPageEvent(
+    "marquil:plaza-account-request",
+    ({ operation, body, resolve, reject }, event) => {
+      event.preventDefault();
+      const submission = { client_request_id: body.clientRequestId, state: "not_found" };
+      const list = { page: 1, page_size: 50, total: 0, items: [], submission };
+      if (operation === "comment") sent.push(body.content);
+      if (operation === "comment") reject({ code: "unknown" });
+      else resolve({ ...list, supports_submission_receipts: true });
+    },
+  );
+  onTestFinished(stopAnswering);
+  Object.assign(home.state.list.current!, publishedRoom());
+  await ops.openComments();
+  const [lost, next] = ["旧".repeat(200), "新".repeat(200)];
+  const press = (id: string) => document.querySelector<HTMLElement>(id)!.click();
+  const canSend = () => !document.querySelector<HTMLButtonElement>("#sendComment")!.disabled;
+  write(lost);
+  press("#sendComment");
+  await expect.poll(canSend).toBe(false);
+  await expect
+    .poll(() => document.querySelector<HTMLElement>("#refreshComments")!.hidden)
+    .toBe(false);
+  press("#refreshComments");
+  await expect.poll(canSend).toBe(true);
+  write(next);
+  press("#sendComment");
+  expect(text().value).toBe(`${lost}\n${next}`);
+  await userEvent.type(text(), "{Backspace}");
+  press("#sendComment");
+  expect(sent).toEqual([lost, lost]);
+});
+
 test("a screen reader hears once that a comment is published, and once that it is gone", async () => {
   const said: (string | null)[] = [];
   const hearing = new MutationObserver((changes) => {
