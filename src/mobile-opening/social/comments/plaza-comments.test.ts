@@ -149,7 +149,7 @@ test("whoever is named or announced again after a lost answer sends the same wor
   comments.accountChanged();
   await comments.load();
   request.mockRejectedValueOnce(accountError("login", "sign in"));
-  await send();
+  await comments.send("hi\nthere");
   drafts.follow("A", "a");
   // Once it has arrived, the same words are another comment.
   for (const id of ["1", "2"]) {
