@@ -36,6 +36,15 @@ test("dots have the resident sit and water, which is recorded once whatever befa
   await page.locator(dot("sofa")).press("Enter");
   await frames.until(label("走过去"));
   await frames.until(label("放松中"));
+  // Escape closes the songs that lie over the sofa, and not the sofa with them.
+  await page.evaluate(() => {
+    const detail = { kind: "human" };
+    dispatchEvent(new CustomEvent("marquil:interact-companion", { detail }));
+  });
+  await page.locator('.npc-card [data-control="dances"]').press("Enter");
+  await page.locator(".home-dance-picker").press("Escape");
+  await frames.play(30);
+  expect(await page.locator(".furniture-panel-back:focus").count()).toBe(1);
   await frames.until(dot("plant"));
   expect(await page.locator(dot("sofa")).count()).toBe(0);
 
