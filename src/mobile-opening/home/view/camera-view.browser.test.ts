@@ -92,6 +92,17 @@ test("a room that was freed comes back as the visitor left it, and an untouched 
   expect(comeBack(0.5)).toBe(0.5);
 });
 
+test("a room that is loaded anew while it is seen from afar stands near, with the plaza gone from beneath it", () => {
+  const { home, ops, view, plaza } = showRoom();
+  const frame = () => ops.frameRoom({ bounds: view.roomBounds!, modelUrl: "scene.glb" });
+  frame();
+  // The plaza may still be fading out.
+  expect(plaza.preview).not.toHaveBeenCalled();
+  home.elements.phone.classList.add("plaza-peeking");
+  frame();
+  expect(plaza.preview.mock.calls).toEqual([[0]]);
+});
+
 test("arrow keys turn the room, or step through rooms on the strip below it", () => {
   const { home, ops, view } = showRoom();
   ops.startGestures();

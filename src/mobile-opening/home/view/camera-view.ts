@@ -178,6 +178,8 @@ export function createCameraView(
     view.overviewKey = undefined;
     setFocusReturn(undefined);
     refreshRoomOverviewZoom(true);
+    // Seen from afar before it was loaded anew, it stands near again.
+    if (elements.phone.classList.contains("plaza-peeking")) peers.plaza?.preview(0);
   }
 
   function forgetRoomFrame() {
