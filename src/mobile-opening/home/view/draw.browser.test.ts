@@ -52,3 +52,15 @@ test("a shown room stays in the picture while the page changes its size or is pr
   domElement.hidden = true;
   expect(await framesOf(ops.draw)).toBe(0);
 });
+
+test("a room that is seen from afar keeps its back walls while a seat is used", () => {
+  ops.startRenderer();
+  home.stage.camera!.aspect = 0.46;
+  Object.assign(home.state.view, { radius: 4, zoom: 1.8 });
+  ops.drawScene();
+  const behindRoom = home.stage.camera!.far;
+  const furniture = { active: true, beforeDraw() {}, afterDraw() {} };
+  Object.assign(home.peers, { furniture });
+  ops.drawScene();
+  expect(home.stage.camera!.far).toBeGreaterThanOrEqual(behindRoom);
+});

@@ -161,7 +161,9 @@ export function createDraw(
     }
     publishView();
     const near = lent ? 0.03 : Math.max(0.01 * radius, distance - 1.15 * radius);
-    const far = lent ? Math.max(50, 8 * radius) : distance + 1.15 * radius;
+    const behindRoom = distance + 1.15 * radius;
+    // A seat is used in the visitor's own view, which may be from afar.
+    const far = lent ? Math.max(50, 8 * radius, behindRoom) : behindRoom;
     if (camera.near === near && camera.far === far) return;
     camera.near = near;
     camera.far = far;
