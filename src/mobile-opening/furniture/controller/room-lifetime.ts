@@ -70,7 +70,6 @@ function propHost(controller: Controller, { world, signal }: FurnishedRoom): Pro
       if (state.selection) state.selection.awaitsSignIn = true;
       sendPageEvent("marquil:opening-action", { action: "mine" });
     },
-    clearView: view.clear,
   };
 }
 
