@@ -57,6 +57,7 @@ export function createStatus(home: Home<"room-load" | "lifecycle">): StatusOpera
 
   function showRetry(text: string, title = "") {
     labelRetry(text, title);
+    retryRoom.disabled = false;
     retryRoom.hidden = false;
   }
 
