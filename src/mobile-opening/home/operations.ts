@@ -217,7 +217,7 @@ export interface RoomRecordOperations {
   refreshRoomRecord(load: RoomLoad, scene: ReadySceneRecord): void;
   /** Joins a shared room to the public feed; true when joined, never rejects. */
   connectSharedRoomFeed(room: RoomEntry, token: number, signal: AbortSignal): Promise<boolean>;
-  /** Starts that again if a suspension has ended it; for a room that comes back without a load. */
+  /** Starts that again if it was cut off or has failed; for a room that comes back without a load. */
   resumeSharedRoomFeed(): void;
 }
 
@@ -305,6 +305,8 @@ export interface RoomListOperations {
   ): Promise<void>;
   commitFeed(direction: 1 | -1): void;
   step(direction: 1 | -1): void;
+  /** Tells whoever wants to leave the only room why there is no other. */
+  explainLoneRoom(): void;
   feedNeighbor(direction: 1 | -1): RoomEntry | undefined;
   syncElement(ids: readonly string[] | string): void;
   orderForViewer(rooms: readonly RoomEntry[]): RoomEntry[];
