@@ -32,7 +32,10 @@ export const feedBusy = (home: Home) => home.peers.feed?.busy() === true;
 const phoneInert = (home: Home) => home.elements.phone.inert;
 /** Something stands before the room, so that a sheet must not open over it. */
 export const roomCovered = (home: Home) =>
-  phoneInert(home) || plazaActive(home) || ambientActive(home);
+  phoneInert(home) ||
+  plazaActive(home) ||
+  ambientActive(home) ||
+  home.peers.musicSheet?.active === true;
 export const commentsOpen = (home: Home) => home.elements.commentsDialog.open;
 /** The general dialog or the companion's. */
 export const dialogOpen = (home: Home) =>
