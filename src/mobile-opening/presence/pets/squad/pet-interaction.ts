@@ -59,7 +59,8 @@ async function runAction(subject: Subject, action: PetQuickAction): Promise<bool
   else {
     await subject.squad.playMotion(action.value);
     const { error, errorSource } = requireMember(subject);
-    if (error) throw errorSource ? displayError(error) : new Error(error);
+    // What isn't the pets' own is a browser's or a parser's.
+    if (error) throw displayError(errorSource ? error : "动作加载失败，请重试");
   }
   announce(subject.pets);
   return true;
