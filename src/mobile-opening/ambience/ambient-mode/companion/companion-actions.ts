@@ -33,7 +33,8 @@ export function createCompanionActions(
 
   async function play(action: PresenceMenuAction, { propagate = false } = {}): Promise<unknown> {
     if (signal.aborted || busy || !companion.current()) return false;
-    busy = true;
+    // While a gesture between is still being downloaded, the visitor may ask for anything.
+    busy = propagate;
     status("");
     try {
       return await action.run();
@@ -42,7 +43,7 @@ export function createCompanionActions(
       if (propagate) throw error;
       return false;
     } finally {
-      busy = false;
+      if (propagate) busy = false;
     }
   }
 
