@@ -43,14 +43,16 @@ test("the list around a shared room is read again once a read was cut off or fai
   vi.stubGlobal("fetch", fetch);
   ops.foregroundSignal.mockReturnValue(new AbortController().signal);
   const first = new AbortController();
-  void ops.connectSharedRoomFeed(room, home.state.load.requestId, first.signal);
+  const connect = () =>
+    void ops.connectSharedRoomFeed(room, home.state.load.requestId, first.signal);
+  connect();
   const readsWhen = (change: () => void) => {
     change();
     ops.resumeSharedRoomFeed();
     return fetch.mock.calls.length;
   };
   const found = (feedDiscovery: string) => Object.assign(viewport.dataset, { feedDiscovery });
-  expect(readsWhen(() => {})).toBe(1);
+  expect(readsWhen(connect)).toBe(1);
   expect(readsWhen(() => first.abort())).toBe(2);
   expect(readsWhen(() => found("unlisted"))).toBe(2);
   expect(readsWhen(() => found("error"))).toBe(3);
