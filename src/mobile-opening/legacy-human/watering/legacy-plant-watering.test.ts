@@ -86,7 +86,7 @@ test.each(["fig", "low", "chest"] as const)(
 test("half-second frames end a watering, except under reduced motion", async () => {
   const { loaded, run, anchor } = atPlant();
   await loaded;
-  expect(run(6, { dt: 0.5, reducedMotion: true }).phase).toBe("completed");
+  expect(run(6, { dt: 0.6, reducedMotion: true }).phase).toBe("completed");
   const request = { id: "plant", anchor };
   expect(run(0.5, { dt: 0.5, request })).toMatchObject({
     reason: "watering-time-discontinuity",

@@ -57,8 +57,8 @@ const GIVE_UP = 7;
 const TIP_BACK = 0.8;
 /** The longest step of a frame, and the longest gap between two. */
 const FRAME = { step: 0.25, gap: 0.3 };
-/** Under reduced motion only two frames come in a second. */
-const SLOW_FRAME = { step: 0.6, gap: 0.6 };
+/** Under reduced motion two frames come in a second. A late one counts 0.6 s, and on the clock a trace more. */
+const SLOW_FRAME = { step: 0.6, gap: 0.65 };
 
 function pinMesh(node: Mesh): (roomRoot: Object3D) => boolean {
   node.updateWorldMatrix(true, false);
