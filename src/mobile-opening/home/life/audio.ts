@@ -9,6 +9,7 @@ import {
 import type { SoundscapeState } from "../../ambience/sound/scene-soundscape.ts";
 import type { MusicTrack } from "../../feed/plaza-rooms.ts";
 import {
+  furnitureBusy,
   panelActive,
   planetAwaited,
   plazaActive,
@@ -129,7 +130,7 @@ export function createAudio(home: Home<"status" | "time-panel">): AudioOperation
     const sheet = latePart(makeMusicSheet);
     musicToggle.addEventListener("click", async () => {
       const made = await sheet.forPress(musicToggle, ops.toast);
-      if (!made || roomCovered(home)) return;
+      if (!made || roomCovered(home) || furnitureBusy(home)) return;
       musicToggle.ariaExpanded = "true";
       made.open(musicToggle);
     });
