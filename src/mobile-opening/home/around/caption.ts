@@ -297,7 +297,8 @@ export function createCaption(
       ops.resetGestures();
       const room = currentRoom();
       const made = await profile.forPress(chip, ops.toast);
-      if (room === currentRoom() && !roomCovered(home)) made?.open();
+      const isCovered = roomCovered(home) || peers.furniture?.active;
+      if (room === currentRoom() && !isCovered) made?.open();
     });
   }
 
