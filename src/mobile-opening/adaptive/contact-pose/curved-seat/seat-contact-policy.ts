@@ -25,11 +25,14 @@ type Row = SkinWitness & Penetration;
 
 /** How deep flesh gives under the load, and how deep other skin may brush; metres. */
 const [LOAD_DEPTH, SOFT_DEPTH] = [0.004, 0.003];
+/** How near the seat the pelvis must be. The proof of a frame allows more, but frames settle anew; metres. */
+const RESTING_GAP = 0.045;
 
 export function createPresenceSeatContactPolicy(body: CurvedBody) {
   const { character } = body;
   const regions = bodyRegions(character);
   const bears = membership(regions.seat);
+  const pelvis = regions.seat.filter(({ isCore }) => isCore);
   const mayBrush = membership([...regions.arm, ...regions.clothes]);
   const makeObserver = createSeatEnvelopeContactObserver(character);
   let scratch: PoseSnapshot | undefined;
@@ -37,7 +40,8 @@ export function createPresenceSeatContactPolicy(body: CurvedBody) {
   return {
     /**
      * A patch bears even while other skin is through the seat. So the least gap is that of all the
-     * skin which a seated frame lifts out, and a body that has sunk isn't borne.
+     * skin which a seated frame lifts out, and a body that has sunk isn't borne. Nor is one whose thighs
+     * lie on a scoop's rim while the pelvis hangs over the hollow.
      */
     measure(candidate: CurvedCandidate) {
       const inspection = inspectPresenceSeatBearing(character, candidate);
@@ -46,7 +50,8 @@ export function createPresenceSeatContactPolicy(body: CurvedBody) {
         return { status: "unsupported", bearing: null, samePoseLoadProof: null };
       }
       const minGap = Math.min(inspection.minGap, gapAbove(relief, locateSkin(regions.seat), 1));
-      const status = minGap < SOLE_CONTACT.least ? "unsupported" : inspection.status;
+      const rests = gapAbove(relief, locateSkin(pelvis), RESTING_GAP) < RESTING_GAP;
+      const status = rests && minGap >= SOLE_CONTACT.least ? inspection.status : "unsupported";
       const samePoseLoadProof = status === "contact" ? body.snapshot() : null;
       return { status, bearing: { ...inspection, minGap }, samePoseLoadProof };
     },
