@@ -7,7 +7,7 @@ import { weightOnBones } from "../../../body/pose/body-skin.ts";
 import { DEFAULT_HEIGHT } from "../../../body/standing.ts";
 
 export interface HeadSupportSample extends SkinRef {
-  /** In the head bone's frame. */
+  /** From the head bone: metres along its own axes. */
   local: Vector3;
 }
 
@@ -42,10 +42,12 @@ export function measureHeadSupport(character: MeasuredActor): HeadSupportSample[
   if (!Head) return [];
   updateWorld(root);
   const headHeight = positionIn(root, Head).y;
+  // Some workshops' bones are in centimetres.
+  const scale = Head.getWorldScale(new Vector3());
   const refs = scanHeadSkin(character);
   const points = locateSkin(refs).flatMap((point, at) => {
     const rise = (root.worldToLocal(point.clone()).y - headHeight) / height;
-    const local = Head.worldToLocal(point);
+    const local = Head.worldToLocal(point).multiply(scale);
     const isNear = Math.abs(local.x) <= 0.17 * height && Math.abs(local.z) <= 0.18 * height;
     return isNear && rise >= -0.045 && rise <= 0.15 ? [{ ...refs[at], local }] : [];
   });

@@ -1,4 +1,7 @@
+import { Box3, Vector3 } from "three";
 import { describe, expect, it } from "vitest";
+import { openForeignPerson } from "../../../../../sample-world/testing/foreign-person.ts";
+import { Character } from "../../../../lib/game/character/character.ts";
 import { SIDES } from "../../../../lib/game/character/character-rig.ts";
 import { createPresenceReach } from "../../../body/pose/presence-reach.ts";
 import { yawRotation } from "../../../body/standing.ts";
@@ -9,6 +12,7 @@ import type { ContactAnchor } from "../anchors.ts";
 import type { ContactFrame } from "../motion-frame.ts";
 import { FRAME, jointAt, poseOf, sampleCharacter } from "../testing/sample-resident.ts";
 import { posedVertices } from "../testing/slow-check.ts";
+import { measureHeadSupport } from "./head-samples.ts";
 import { createAdaptiveFurnitureContact } from "./presence-adaptive-contact.ts";
 import { createPresenceSurfaceHandContact } from "./presence-surface-hand-contact.ts";
 
@@ -94,4 +98,16 @@ it("lifts a hand out of the furniture that it hangs into, and leaves the other",
   const hand = posedVertices(character).filter(({ bone }) => bone.startsWith("LeftHand"));
   expect(Math.min(...hand.map(({ at }) => at.y))).toBeGreaterThan(top - 0.008);
   expect(jointAt(character, "RightHand")).toEqual(right);
+});
+
+it("finds the head of a person whose bones are in centimetres", async () => {
+  const [own, foreign] = await Promise.all(
+    [1, 0.01].map(async (unit) => {
+      const { gltf } = await openForeignPerson({ unit });
+      const places = measureHeadSupport(new Character(gltf, true)).map(({ local }) => local);
+      return new Box3().setFromPoints(places).getSize(new Vector3());
+    }),
+  );
+  expect(own.y).toBeGreaterThan(0.1);
+  expect(foreign.distanceTo(own)).toBeLessThan(1e-4);
 });
