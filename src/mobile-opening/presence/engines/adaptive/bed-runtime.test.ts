@@ -61,3 +61,14 @@ test("a bed without a way in is told of, and can be tried again", async () => {
   expect([bed.menu()[0].run(), bed.cancel()]).toEqual([true, true]);
   expect(told).toEqual(["preparing", "idle", "refused", "preparing", "idle"]);
 });
+
+test("stopped on its way where it can't stand, it sets out again when it is asked again", async () => {
+  const { bed, told, tick, until, refuseNextFrame } = await chooseBed();
+  await until(({ phase }) => phase === "approach");
+  while (bed.busy) {
+    refuseNextFrame();
+    bed.observe(FRAME, await tick());
+  }
+  expect(bed.menu()[0].run()).toBe(true);
+  await until(() => told.at(-1) === "entering");
+});
