@@ -20,6 +20,7 @@ import {
 import { discardSessionSample } from "../sessions/teardown.ts";
 import { replaceRejectedUnstartedTurn } from "../walking/heading-turn.ts";
 import { setPath } from "../walking/path.ts";
+import { isBesideSeat } from "../walking/seat-corridor.ts";
 import { standingStopAt } from "../walking/standing.ts";
 import {
   departureFrom,
@@ -124,7 +125,7 @@ export function reserveFurniturePreparation(
 
   const gate = ownerRefusal(director);
   if (gate) reservation.settle(blocked(gate));
-  else if (isAtFurniture(director.execution)) {
+  else if (isAtFurniture(director.execution) || isBesideSeat(director)) {
     reservation.waitingDeparture = true;
     queueRequest(director, automaticIdle());
   } else {

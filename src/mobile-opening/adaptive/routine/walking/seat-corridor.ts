@@ -15,6 +15,12 @@ export function corridorToStation({ root }: Director, descriptor: SeatWalkingTai
   return seatWalkingCorridorRoute({ from: root.position, target, descriptor }) ?? [];
 }
 
+/** No plan holds from there: the resident goes back to the station before anything else begins. */
+export function isBesideSeat(director: Director): boolean {
+  const tail = director.current?.anchor?.seatWalkingTail;
+  return Boolean(tail && corridorToStation(director, tail).length);
+}
+
 /** Null unless the session's own, still valid plan declared this very corridor. */
 export function ownedSeatCorridorRoute(
   director: Director,
