@@ -74,8 +74,6 @@ export function createBedRoomRuntime(host: BedRuntimeOptions): HumanFurnitureRun
     const anchor = owner?.room.bed;
     if (!anchor || phase !== "idle") return false;
     director = owner.director;
-    // The last command may have left the resident blocked, and would then count as still under way.
-    preparation.cancel();
     return preparation.start({ id: "sleep", key: anchor.key, anchor, label: NOTICES.lying });
   }
 

@@ -20,7 +20,7 @@ function setUp() {
   const director = {
     navigationOrigin: new Vector3(1, 0, 1),
     actionRequest: null as object | null,
-    sessionSnapshot: { sessionId: "s1", terminal: false },
+    sessionSnapshot: { sessionId: "s1", terminal: false, status: "executing" },
     reserveFurniturePreparation: () => ({ ready: stop.promise, sessionId: "s1", release }),
     dispatch: vi.fn((): object => {
       director.actionRequest = token;
@@ -51,7 +51,7 @@ function setUp() {
 type Rig = ReturnType<typeof setUp>;
 
 describe("a visitor's furniture command", () => {
-  it("is planned from where the resident stopped, once however often it is tapped", async () => {
+  it("is planned from where the resident stopped, and again only if it was blocked on its way", async () => {
     const { preparation, director, context, events, stand, plan, release, token } = setUp();
     const outcome = preparation.startAsync(chair);
     expect(preparation.start(chair)).toBe(true);
@@ -73,6 +73,10 @@ describe("a visitor's furniture command", () => {
     expect(release).toHaveBeenCalled();
     expect(preparation.start(chair)).toBe(true);
     expect(events).toEqual(["preparing 3", "commanded 3"]);
+
+    director.sessionSnapshot.status = "blocked";
+    expect(preparation.start(chair)).toBe(true);
+    expect(events.slice(2)).toEqual(["cancelled 3 furniture-preparation-replaced", "preparing 3"]);
   });
 
   it("gives way to a tap on other furniture", async () => {

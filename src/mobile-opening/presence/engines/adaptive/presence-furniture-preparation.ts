@@ -182,7 +182,7 @@ export class PresenceFurniturePreparation {
     return this.#life.signal.aborted || this.#host.signal?.aborted === true;
   }
 
-  /** A second tap restarts neither a solve nor the way to the furniture. */
+  /** A second tap restarts neither a solve nor the way to the furniture, unless that was blocked. */
   #isUnderWay({ id, key, anchor }: FurnitureIntent, owner: PreparationOwner): boolean {
     const entry = this.#entry;
     if (entry?.request.key !== key || entry.intent.id !== id || entry.intent.anchor !== anchor) {
@@ -193,8 +193,9 @@ export class PresenceFurniturePreparation {
     const { preparationStatus, sessionId, requestToken } = entry.request;
     if (preparationStatus === "preparing") return this.#owns(entry);
     const { sessionSnapshot: session, actionRequest } = owner.director;
-    const runs = session?.sessionId === sessionId && session?.terminal === false;
-    return preparationStatus === "commanded" && runs && actionRequest === requestToken;
+    const runs = session?.terminal === false && session.status !== "blocked";
+    const isOwn = session?.sessionId === sessionId && actionRequest === requestToken;
+    return preparationStatus === "commanded" && runs && isOwn;
   }
 
   #owns(entry: Entry): boolean {
