@@ -32,7 +32,8 @@ export function createPresenceSeatContactPolicy(body: CurvedBody) {
   const { character } = body;
   const regions = bodyRegions(character);
   const bears = membership(regions.seat);
-  const pelvis = regions.seat.filter(({ isCore }) => isCore);
+  // Some rigs' pelvis follows the lowest bone of the spine, and then counts as trunk.
+  const pelvis = [...regions.seat, ...regions.trunk].filter(({ isCore }) => isCore);
   const mayBrush = membership([...regions.arm, ...regions.clothes]);
   const makeObserver = createSeatEnvelopeContactObserver(character);
   let scratch: PoseSnapshot | undefined;

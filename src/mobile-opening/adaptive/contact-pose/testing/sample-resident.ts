@@ -1,4 +1,4 @@
-import { Vector3 } from "three";
+import { type Object3D, Vector3 } from "three";
 import type { PersonKey } from "../../../../../sample-world/people/roster.ts";
 import { openSamplePerson } from "../../../../../sample-world/testing/sample-person.ts";
 import { Character } from "../../../../lib/game/character/character.ts";
@@ -25,8 +25,10 @@ export const poseOf = ({ root }: Character) => capturePresenceLocalTransforms(no
 export async function sampleCharacter(
   key?: PersonKey,
   garment?: keyof typeof GARMENTS,
+  rework?: ResidentOptions["rework"],
 ): Promise<PosedCharacter> {
   const { gltf, animations } = await openSamplePerson(key);
+  rework?.(gltf.scene);
   if (garment) dress(gltf.scene, GARMENTS[garment]);
   const animationRig = animations === gltf ? undefined : animations.scene;
   return new Character(gltf, true, { animationClips: animations.animations, animationRig });
@@ -43,6 +45,8 @@ export const floorOfRoom = (room: AdaptiveRoom): FloorAnchor => ({
 export interface ResidentOptions {
   person?: PersonKey;
   garment?: keyof typeof GARMENTS;
+  /** Changes the model as it was loaded. */
+  rework?(model: Object3D): void;
   at?: Vector3;
   flags?: Partial<MotionFlags>;
   /** As on the planner's copy: transactions work, and the composer may speculate. */
@@ -51,7 +55,7 @@ export interface ResidentOptions {
 
 /** A sample person with its composer, in a room of `room-model/testing/adaptive-room.ts`. */
 export async function openResident(room: AdaptiveRoom, options: ResidentOptions = {}) {
-  const character = await sampleCharacter(options.person, options.garment);
+  const character = await sampleCharacter(options.person, options.garment, options.rework);
   character.root.position.copy(options.at ?? room.home);
   const motion = createPresenceMotion(character, options.flags, null, options.planningOnly);
   const floor = floorOfRoom(room);
