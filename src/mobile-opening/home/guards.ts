@@ -36,6 +36,25 @@ export const roomCovered = (home: Home) =>
   plazaActive(home) ||
   ambientActive(home) ||
   home.peers.musicSheet?.active === true;
+
+/** How many of the buttons that lead away from the room have been pressed, and not answered yet. */
+function awaitedViews({ elements }: Home): number {
+  const { authorProfile, commentsToggle, homeNav, musicToggle, roomCapture } = elements;
+  const buttons = [authorProfile, commentsToggle, homeNav, musicToggle, roomCapture];
+  return buttons.filter(({ ariaBusy }) => ariaBusy === "true").length;
+}
+
+/**
+ * Taken at the press of such a button, whose code may come late: a test whether its view may open then.
+ * It gives way to furniture that was opened since, and to what was asked for since and is still to come.
+ */
+export function lateOpening(home: Home): () => boolean {
+  // The card of a resident at open furniture offers comments, which then open over it.
+  const [wasBusy, awaited] = [furnitureBusy(home), awaitedViews(home)];
+  return () =>
+    !roomCovered(home) && (wasBusy || !furnitureBusy(home)) && awaitedViews(home) <= awaited;
+}
+
 export const commentsOpen = (home: Home) => home.elements.commentsDialog.open;
 /** The general dialog or the companion's. */
 export const dialogOpen = (home: Home) =>

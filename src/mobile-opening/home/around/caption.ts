@@ -19,7 +19,7 @@ import {
   publicWorkLocation,
 } from "../../plaza/places/location-presentation.ts";
 import { updateWorkLocationAction } from "../../plaza/places/work-location-action.ts";
-import { loadState, panelActive, roomCovered } from "../guards.ts";
+import { lateOpening, loadState, panelActive } from "../guards.ts";
 import type { Home } from "../home.ts";
 import { createIcon } from "../icons.ts";
 import type { CaptionOperations } from "../operations.ts";
@@ -296,9 +296,9 @@ export function createCaption(
       if (peers.furniture?.active) return;
       ops.resetGestures();
       const room = currentRoom();
+      const mayOpen = lateOpening(home);
       const made = await profile.forPress(chip, ops.toast);
-      const isCovered = roomCovered(home) || peers.furniture?.active;
-      if (room === currentRoom() && !isCovered) made?.open();
+      if (room === currentRoom() && mayOpen()) made?.open();
     });
   }
 

@@ -157,14 +157,15 @@ test("the roaming view isn't entered for a room that has gone meanwhile", async 
   expect(home.peers.roam?.active).toBe(true);
 });
 
-test("the roaming view doesn't open over comments that were opened meanwhile", async () => {
+test.each(["comments", "furniture"])("the roaming view doesn't open over %s", async (opened) => {
   const room = catalogRoom("a");
   Object.assign(room.source, { resultsUrl: "https://store.example/index.json" });
   ops.startRoam();
   Object.assign(home.state.attached, { root: {}, roomId: room.id });
   Object.assign(home.state.list, { current: room });
   const entering = ops.enterRoomRoam();
-  home.elements.commentsDialog.showModal();
+  if (opened === "comments") home.elements.commentsDialog.showModal();
+  else Object.assign(home.peers, { furniture: { busy: true } });
   ops.syncInert();
   await entering;
   expect(home.peers.roam?.active).toBe(false);

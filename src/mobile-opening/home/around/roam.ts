@@ -8,6 +8,7 @@ import type { RoamAction } from "../../social/roam-handoff.ts";
 import {
   authorSpaceBlocks,
   currentRoomReady,
+  lateOpening,
   pageVisible,
   panelActive,
   plazaActive,
@@ -15,7 +16,6 @@ import {
   roamMayResume,
   roamPending,
   roamRestoring,
-  roomCovered,
 } from "../guards.ts";
 import type { Home } from "../home.ts";
 import type { RoamOperations } from "../operations.ts";
@@ -116,6 +116,7 @@ export function createRoam(
     if (!ROAMABLE.includes(room.source.kind) || !room.source.resultsUrl)
       return ops.toast("这个分享空间暂不支持人物漫游，请从样板间目录进入");
 
+    const mayOpen = lateOpening(home);
     const made = await sharing.forPress(roomCapture, ops.toast);
     if (!made) return;
     let scene: Record<string, unknown>;
@@ -134,7 +135,7 @@ export function createRoam(
       (state.attached.root || canReopen()) &&
       !roaming(home) &&
       !panelActive(home) &&
-      !roomCovered(home) &&
+      mayOpen() &&
       pageVisible();
     if (!isWanted) return;
     const { cast, isFresh, castUnavailable } = residents;

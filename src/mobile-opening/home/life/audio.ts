@@ -9,7 +9,7 @@ import {
 import type { SoundscapeState } from "../../ambience/sound/scene-soundscape.ts";
 import type { MusicTrack } from "../../feed/plaza-rooms.ts";
 import {
-  furnitureBusy,
+  lateOpening,
   panelActive,
   planetAwaited,
   plazaActive,
@@ -17,7 +17,6 @@ import {
   roaming,
   roamPending,
   roamRestoring,
-  roomCovered,
 } from "../guards.ts";
 import type { Home } from "../home.ts";
 import type { AudioOperations } from "../operations.ts";
@@ -129,8 +128,9 @@ export function createAudio(home: Home<"status" | "time-panel">): AudioOperation
   function startMusicSheet() {
     const sheet = latePart(makeMusicSheet);
     musicToggle.addEventListener("click", async () => {
+      const mayOpen = lateOpening(home);
       const made = await sheet.forPress(musicToggle, ops.toast);
-      if (!made || roomCovered(home) || furnitureBusy(home)) return;
+      if (!made || !mayOpen()) return;
       musicToggle.ariaExpanded = "true";
       made.open(musicToggle);
     });
