@@ -43,6 +43,7 @@ beforeEach(() => {
   presence = {
     prepareReveal: async () => ({ petsDeferred: true }),
     retireReveal: () => false,
+    resumeDownloads: () => {},
     resumeBackgroundPets: async () => {},
     petRevealStatus: () => petStatus({ ready: true }),
   } as Partial<RoomPresence> as RoomPresence;
