@@ -144,6 +144,9 @@ export function createRoutineDirector(
     get freeActivity() {
       return director.freeActivity;
     },
+    get companion() {
+      return director.companion;
+    },
     react: (given) => react(director, given?.current),
     startFreeActivity: () => startFreeActivity(director),
     stopFreeActivity: () => stopFreeActivity(director),
