@@ -22,7 +22,7 @@ const uses: [what: string, roles: (keyof DeploymentOrigins)[]][] = [
 export function missingServices(origins: Partial<DeploymentOrigins> = {}): string[] {
   const all = { ...deploymentOrigins, ...origins };
   return uses.flatMap(([what, roles]) => {
-    const reserved = roles.filter((role) => isReserved(all[role]));
+    const reserved = roles.filter((role) => !all[role] || isReserved(all[role]));
     return reserved.length ? [`${what}: ${reserved.join(", ")}`] : [];
   });
 }
