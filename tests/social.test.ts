@@ -232,14 +232,19 @@ test("the next card in a mini-program's web view brings its room, the way back f
   });
   await page.waitForTimeout(500);
   expect(await page.evaluate(() => Reflect.get(window, "isSamePage"))).toBe(true);
-  const { public_share_id: id } = row(1);
-  await page.evaluate(
-    (card) => {
-      location.hash = new URLSearchParams({ "marquil-share": card }).toString();
-    },
-    JSON.stringify({ id, source: "ruskel_tool" }),
-  );
-  await page.locator(`#viewport[data-room-id="${id}"][data-load-state="ready"]`).waitFor();
+  const isShown = (index: number) => {
+    const { public_share_id: id } = row(index);
+    return page.locator(`#viewport[data-room-id="${id}"][data-load-state="ready"]`).waitFor();
+  };
+  const card = JSON.stringify({ id: row(1).public_share_id, source: "ruskel_tool" });
+  const giveCard = () =>
+    page.evaluate((pairs) => {
+      location.hash = pairs;
+    }, new URLSearchParams({ "marquil-share": card }).toString());
+  await giveCard();
+  await isShown(1);
+  await page.goBack();
+  await isShown(0);
 });
 
 test("a mini-program gets one cover of the room, paired with the card in the address", async () => {
