@@ -245,6 +245,14 @@ test("the next card in a mini-program's web view brings its room, the way back f
   await isShown(1);
   await page.goBack();
   await isShown(0);
+
+  await page.locator(".author-profile").click();
+  await page.locator(".sample-rooms button").first().click();
+  await poll(async () => page.url()).toContain("social-profile=");
+  await giveCard();
+  await isShown(1);
+  // An author's rooms would come back a moment later.
+  expect(page.url()).not.toContain("social-");
 });
 
 test("a mini-program gets one cover of the room, paired with the card in the address", async () => {

@@ -22,16 +22,21 @@ export function readAuthorSpaceBookmark(url: string | URL): AuthorSpaceBookmark 
   return otherUsers.length + otherSpaces.length === 0 && isBookmark(place) ? place : null;
 }
 
+/** Takes the bookmark out of a page address. */
+export function dropBookmark({ searchParams }: URL): void {
+  searchParams.delete(PROFILE_KEY);
+  searchParams.delete(SPACE_KEY);
+}
+
 /** Null clears it. True when the address now says so. */
 export function writeAuthorSpaceBookmark(
   place: Partial<AuthorSpaceBookmark> | null,
   { page = location, history = window.history }: Partial<PageAddress> = {},
 ): boolean {
   if (place && !isBookmark(place)) return false;
-  return editAddress({ page, history }, ({ searchParams: query }) => {
-    query.delete(PROFILE_KEY);
-    query.delete(SPACE_KEY);
-    if (place?.userId) query.set(PROFILE_KEY, place.userId);
-    if (place?.spaceId) query.set(SPACE_KEY, place.spaceId);
+  return editAddress({ page, history }, (url) => {
+    dropBookmark(url);
+    if (place?.userId) url.searchParams.set(PROFILE_KEY, place.userId);
+    if (place?.spaceId) url.searchParams.set(SPACE_KEY, place.spaceId);
   });
 }
