@@ -170,6 +170,14 @@ test("cancelling a file ends it for all readers until it is asked for again", as
   });
 });
 
+test("a first-run model that is asked for again by its source brings no other cancelled file back", async () => {
+  const { reader } = createReader();
+  for (const { path } of [asset, girl]) reader.cancel(path);
+  reader.retry(sourceUrl);
+  expect((await reader.fetchOptionalAsset(sourceUrl)).ok).toBe(true);
+  await expect(reader.fetchOptionalAsset(url)).rejects.toThrow("Resource download cancelled");
+});
+
 test("a hidden page transfers nothing", async () => {
   const fetchImpl = holding();
   const { reader } = createReader({ fetchImpl: fetchImpl as typeof fetch });

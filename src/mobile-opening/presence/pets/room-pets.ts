@@ -28,7 +28,7 @@ import {
   report,
   revealStatus,
 } from "./status.ts";
-import { sync } from "./sync.ts";
+import { resumeDownloads, sync } from "./sync.ts";
 
 export type {
   DeferredReveal,
@@ -46,6 +46,7 @@ const NO_PETS: RoomPets = {
   update() {},
   beforeDraw() {},
   sync: async () => {},
+  resumeDownloads: async () => {},
   revealStatus: () => ({
     ready: true,
     loading: false,
@@ -225,6 +226,7 @@ export function createRoomPets(options: RoomPetsOptions): RoomPets {
     promoteNext: (room, owner) => promoteNext(pets, room, owner),
     cancelNext: (owner) => cancelNext(pets, owner),
     sync: (syncOptions) => sync(pets, syncOptions),
+    resumeDownloads: () => resumeDownloads(options.getContext()),
     detach: () => detach(pets),
     placementOccupants: () => placementOccupants(pets),
     furnitureAvailabilityRevision: createAvailabilityRevision(pets),

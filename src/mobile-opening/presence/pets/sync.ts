@@ -76,13 +76,20 @@ function survey(pets: Controller): Request | undefined {
   return admitsPets(pets, context) && !isDeferred(pets) ? { context, key, raw } : undefined;
 }
 
+/** Admits whatever the visitor has cancelled of this room's pets. */
+export async function resumeDownloads(context: PresenceContext): Promise<void> {
+  // A load that begins meanwhile forgets who lives here.
+  const room = context.room && { ...context.room };
+  if (!resolveScenePetIds(room).length) return;
+  const { petCatalog, resumePetModelReads } = await loadPetRuntime();
+  const choices = choicesOf(petCatalog, resolveScenePetIds(room, petCatalog));
+  resumePetModelReads(choices, { reader: optionalAssets, assetBase: roamUrl("") });
+}
+
 /** Answers whether the request still holds. */
 async function resumeReads(pets: Controller, { context, key }: Request): Promise<boolean> {
-  const { petCatalog, resumePetModelReads } = await loadPetRuntime();
-  if (!ownsRoom(pets, context) || selectionKey(pets) !== key) return false;
-  const choices = choicesOf(petCatalog, resolveScenePetIds(context.room, petCatalog));
-  resumePetModelReads(choices, { reader: optionalAssets, assetBase: roamUrl("") });
-  return true;
+  await resumeDownloads(context);
+  return ownsRoom(pets, context) && selectionKey(pets) === key;
 }
 
 /** Work counts as in flight from before its first wait, until what this answers is called. */
