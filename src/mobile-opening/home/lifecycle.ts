@@ -78,13 +78,14 @@ export function createLifecycle(
   let lostAt = 0;
   let patience: ReturnType<typeof setTimeout> | undefined;
 
-  function suspendRoom({ keepCatalog = false } = {}) {
+  function suspendRoom({ keepCatalog = false, keepStay = false } = {}) {
     peers.readySource?.cancel();
     peers.prefetch.cancel();
     peers.music?.preload([]);
     peers.presence?.pause();
     peers.feed?.cancel();
     if (!keepCatalog) ops.suspendCatalog();
+    if (!keepStay) ops.endStay();
     ops.supersedeLoad();
     ops.abandonLighting();
   }
@@ -286,7 +287,7 @@ export function createLifecycle(
     lostAt = Date.now();
     if (hasScreen()) losses += 1;
     resume.invalidate();
-    suspendRoom();
+    suspendRoom({ keepStay: true });
     suspendAtlases();
     if (current) showContextError();
     patience = setTimeout(() => {

@@ -10,6 +10,8 @@ export function createPresenceStartupPrefetch(options: {
   waitPresence(): Promise<RoomPresence | undefined>;
   current(): boolean;
   signal: AbortSignal;
+  /** Ends the download, which the next load of the room joins. */
+  stay: AbortSignal;
 }) {
   const live = () => !options.signal.aborted && options.current();
   let cast = false;
@@ -26,8 +28,7 @@ export function createPresenceStartupPrefetch(options: {
     started = true;
     try {
       const presence = options.getPresence() ?? (await options.waitPresence());
-      const { signal, current } = options;
-      if (live()) await presence?.prefetchSelected({ signal, current });
+      if (live()) await presence?.prefetchSelected({ signal: options.stay });
     } finally {
       settle();
     }

@@ -92,6 +92,22 @@ test.each([
   expect(ops.warmLighting).toHaveBeenCalledTimes(times);
 });
 
+test("what is downloaded for the resident serves each load of the room, until the visitor leaves it", async () => {
+  const { home, ops, done } = openShared({ state: "ready", result });
+  await done;
+  const { stay } = ops.downloadRoom.mock.lastCall![0];
+  await ops.loadRoom();
+  expect(ops.downloadRoom.mock.lastCall![0].stay).toBe(stay);
+  expect(stay.aborted).toBe(false);
+
+  Object.assign(home.state.list, { current: { ...home.state.list.current } });
+  await ops.loadRoom();
+  const { stay: next } = ops.downloadRoom.mock.lastCall![0];
+  expect([stay.aborted, next.aborted]).toEqual([true, false]);
+  ops.endStay();
+  expect(next.aborted).toBe(true);
+});
+
 function thinTheLine() {
   const value = { effectiveType: "3g" };
   Object.defineProperty(navigator, "connection", { value, configurable: true });

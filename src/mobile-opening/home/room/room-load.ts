@@ -70,6 +70,8 @@ export function createRoomLoad(
   const { elements, peers, ops, state } = home;
   const { viewport, loading } = elements;
   const loads: LoadState = state.load;
+  /** The visitor's stay in a room. What comes for its resident outlives a load, and serves the next one. */
+  let stayController = new AbortController();
   const label = document.createElement("span");
   /** For the eyes alone: a screen reader would speak at every percent. */
   const share = document.createElement("span");
@@ -121,6 +123,11 @@ export function createRoomLoad(
     return owner?.room === room && owner.revealed && currentRoomReady(home) && canvasShown(home);
   }
 
+  function endStay() {
+    stayController.abort();
+    stayController = new AbortController();
+  }
+
   // Start
 
   function beginLoad(
@@ -137,6 +144,7 @@ export function createRoomLoad(
     peers.prefetch.focus(room);
     yieldToRoom(room);
     peers.music?.preload([]);
+    if (previous?.room !== room) endStay();
     loads.active?.abort();
     ops.abandonLighting();
     const controller = new AbortController();
@@ -166,6 +174,7 @@ export function createRoomLoad(
     reload: () => Promise<void>,
   ): RoomLoad {
     const { signal } = controller;
+    const { signal: stay } = stayController;
     const { room, generation: token } = owner;
     const owned = () => token === loads.requestId && room === state.list.current;
     const isCurrent = () => owned() && !signal.aborted;
@@ -189,6 +198,7 @@ export function createRoomLoad(
       room,
       controller,
       signal,
+      stay,
       owner,
       progress,
       residentGate: home.make.createPresenceStartupPrefetch({
@@ -198,11 +208,12 @@ export function createRoomLoad(
           if (!resident || avatarStudied()) return undefined;
           const presence = ops.presenceReady();
           // On a better line its files would compete with the room's.
-          if (isThinLine()) home.make.sendForResident(resident, signal).catch(() => {});
+          if (isThinLine()) home.make.sendForResident(resident, stay).catch(() => {});
           return presence;
         },
         current: () => owned() && pageVisible(),
         signal,
+        stay,
       }),
       isCurrent,
       check,
@@ -450,6 +461,7 @@ export function createRoomLoad(
   return {
     loadRoom,
     loadAnything: () => (state.list.current ? loadRoom() : ops.loadOpeningCatalog()),
+    endStay,
     supersedeLoad() {
       loads.active?.abort();
       loads.requestId += 1;

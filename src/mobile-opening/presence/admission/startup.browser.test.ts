@@ -4,7 +4,7 @@ import { cdp } from "vitest/browser";
 import { sendPageEvent } from "../../../lib/page-events.ts";
 import type { PlacementOccupant } from "../../room-model/room-context.ts";
 import { createRoomPresence } from "../host/create-host.ts";
-import { createTestStage, type TestStage } from "../host/test-stage.ts";
+import { castOf, createTestStage, type TestStage } from "../host/test-stage.ts";
 import type { RoomPresence } from "../presence-operations.ts";
 
 beforeEach(() => {
@@ -60,6 +60,44 @@ test.each([true, false])(
     expect(presence.retireReveal("pets-unavailable")).toBe(true);
     expect(presence.retireReveal("timeout")).toBe(false);
     expect(stage.people()).toBe(0);
+  },
+);
+
+test.each([
+  ["mei", "ready", [false]],
+  ["li", "ready", [true, false]],
+  [null, "room-empty", [true]],
+])(
+  "a file on its way when a reveal gives up serves the next one, if the room still names its resident: %s",
+  async (name, human, ended) => {
+    const stage = createTestStage();
+    const { context, store } = stage;
+    const { answer } = store;
+    let arrive = () => {};
+    const arrival = new Promise<void>((resolve) => {
+      arrive = resolve;
+    });
+    store.answer = () => arrival.then(answer);
+    const presence = stage.open(createRoomPresence);
+    const { signal } = new AbortController();
+    const load = new AbortController();
+    void presence.prefetchSelected({ signal });
+    const first = presence.prepareReveal({ signal: load.signal, deferPets: true });
+    await becomes(stage, "loading");
+    presence.retireReveal("timeout");
+    load.abort();
+    await expect(first).rejects.toThrow();
+
+    // The next load reads anew who lives here.
+    const { room } = context;
+    delete room!.companions;
+    await presence.sync();
+    Object.assign(room!, { companions: castOf(name) });
+    void presence.prefetchSelected({ signal });
+    const next = presence.prepareReveal({ deferPets: true });
+    arrive();
+    expect(await next).toMatchObject({ human });
+    expect(store.signals.map(({ aborted }) => aborted)).toEqual(ended);
   },
 );
 

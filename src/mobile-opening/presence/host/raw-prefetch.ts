@@ -39,6 +39,7 @@ export function createRawPrefetch(
     const selected = choice.selectedChoice();
     const key = characterKey(selected);
     const wanted = () => !isDisposed(host) && pageShown() && !signal?.aborted && current();
+    if (!selected) cancel();
     if (!selected || blocked || !wanted()) return Promise.resolve();
     if (running?.key === key && running.room === room && running.signal === signal)
       return running.operation;
@@ -74,8 +75,10 @@ export function createRawPrefetch(
   return {
     start,
     cancel,
+    /** While the room's cast is read anew nobody is known to live there, and only the caller may end it. */
     cancelUnless(key: string) {
-      if (running?.key !== key) cancel();
+      const isWanted = key ? running?.key === key : running?.signal?.aborted === false;
+      if (!isWanted) cancel();
     },
   };
 }

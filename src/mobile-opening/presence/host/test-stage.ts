@@ -38,15 +38,17 @@ const SOFA_RECORD = {
   pivotMode: "world-bounds-bottom-center",
 };
 
-/** A room with a table, a sofa with the key "5", and the cast of this name. */
-function roomOf(name: string | null, sofa: ReturnType<typeof sofaOf>) {
-  const companions = name
+export const castOf = (name: string | null) =>
+  name
     ? { character_source: "catalog", character: personRecord(name) }
     : { character_source: "none" };
+
+/** A room with a table, a sofa with the key "5", and the cast of this name. */
+function roomOf(name: string | null, sofa: ReturnType<typeof sofaOf>) {
   const room = {
     id: `room-${name}`,
     source: { kind: "local" },
-    companions,
+    companions: castOf(name),
   } as unknown as RoomEntry;
   const furniture = [block(3, [1, 0, 1], [1.8, 0.7, 1.8]), block(5, sofa.min, sofa.max)];
   return { ...boxRoom(furniture), room, roomId: room.id, result: ROOM_RECORD };
@@ -56,6 +58,7 @@ function roomOf(name: string | null, sofa: ReturnType<typeof sofaOf>) {
 function serveModels() {
   const store = {
     requests: [] as string[],
+    signals: [] as AbortSignal[],
     objects: [{ ...SOFA_RECORD }],
     answer: async () => new Response(model),
   };
@@ -66,6 +69,7 @@ function serveModels() {
     if (!String(url).endsWith(".glb")) return platformFetch(url, init);
     if (url.includes("locomotion")) return Promise.resolve(new Response(model));
     store.requests.push(url);
+    store.signals.push(init!.signal!);
     return store.answer();
   });
   onTestFinished(() => void vi.unstubAllGlobals());
