@@ -7,6 +7,15 @@ import "../../opening.css";
 import "./caption.css";
 import "./sheets.css";
 
+/** Until the test's end. */
+async function forceColors() {
+  const session = cdp() as unknown as { send(method: string, options: object): Promise<void> };
+  const force = (value: string) =>
+    session.send("Emulation.setEmulatedMedia", { features: [{ name: "forced-colors", value }] });
+  onTestFinished(() => force(""));
+  await force("active");
+}
+
 test("a keyboard in a flat window leaves the comment that is being written in sight", () => {
   const { commentsDialog: sheet } = createTestHome().home.elements;
   // What is left of a turned phone.
@@ -51,13 +60,19 @@ test("in a visitor's own colours comments have a ground, and the arrow that send
     return { color, backgroundColor };
   }
   const usual = arrow();
-  const session = cdp() as unknown as { send(method: string, options: object): Promise<void> };
-  const force = (value: string) =>
-    session.send("Emulation.setEmulatedMedia", { features: [{ name: "forced-colors", value }] });
-  onTestFinished(() => force(""));
-  await force("active");
+  await forceColors();
   expect(getComputedStyle(sheet).backgroundImage).toContain("gradient");
   expect(arrow()).toEqual(usual);
+});
+
+test("in a visitor's own colours the action that a resident was asked for is marked as any choice", async () => {
+  document.body.innerHTML = `<button aria-pressed="true"></button><div class="npc-drawer"><button data-state="busy"></button><button></button></div>`;
+  await forceColors();
+  const grounds = [...document.querySelectorAll("button")].map(
+    (button) => getComputedStyle(button).backgroundColor,
+  );
+  expect(grounds[1]).toBe(grounds[0]);
+  expect(grounds[2]).not.toBe(grounds[0]);
 });
 
 test.each(["comment-message", "room-title-text", "room-description"])(
