@@ -20,7 +20,7 @@ export const LEGACY_SUPPORT_POLICY = Object.freeze({
   maxSupportBodyLift: 0.325,
 });
 
-const STANDING_RADIUS = 0.18;
+export const STANDING_RADIUS = 0.18;
 export const HEIGHT_TOLERANCE = 1e-8;
 export const ROOT_QUERY = "legacy-root-floor-query";
 export const ROUTE_QUERY = "legacy-route-floor-query";
