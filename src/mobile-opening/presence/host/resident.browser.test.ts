@@ -210,6 +210,18 @@ test("a floor tap goes before the furniture of the hour", async () => {
   expect([actionRequest(), placeOf(presence).z > 1.2]).toEqual([tapped, true]);
 });
 
+test("furniture whose hour has passed when it is ready is left alone", async () => {
+  let minutes = 720;
+  const { presence, playUntil } = await moveIn({ ...EVENING, sceneTime: () => ({ minutes }) });
+  minutes = 480;
+  const { room, activity } = presence.tourContext();
+  if (!isPointPlacementRoom(room)) throw new Error("The resident would walk");
+  expect(await room.prepareTarget("read", "5")).not.toBeNull();
+  await expect.poll(() => room.isTargetPending("read", "5")).toBe(false);
+  playUntil(() => activity() === "read" || activity() === "stroll");
+  expect(activity()).toBe("stroll");
+});
+
 test("a tap on the resident, its card and what is asked of it are observed", async () => {
   const seen: string[] = [];
   onTestFinished(
