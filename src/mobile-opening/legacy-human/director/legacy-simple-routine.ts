@@ -133,6 +133,10 @@ export function createLegacySimpleRoutineDirector(
     },
     setAmbient: (value: boolean) => setAmbient(director, value),
     setMinutes: (minutes: number) => followSchedule(director, minutes),
+    /** The hour's entry is asked for anew, though it has been begun before. */
+    resumeSchedule(): void {
+      routine.scheduledId = null;
+    },
     command: (request: ActionRequest, { probe = false } = {}) => command(director, request, probe),
     probeCommand: (request: ActionRequest) => probeCommand(director, request),
     recoverFurnitureExit: () => recoverFurnitureExit(director),

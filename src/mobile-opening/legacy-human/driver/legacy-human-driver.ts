@@ -179,6 +179,7 @@ function switchesOf(driver: Driver) {
     },
     setAmbient: director.setAmbient,
     setCompanion(value) {
+      if (state.companion && !value) director.resumeSchedule();
       state.companion = Boolean(value);
     },
     startFreeActivity() {
