@@ -10,8 +10,8 @@ export function createPresenceStartupPrefetch(options: {
   waitPresence(): Promise<RoomPresence | undefined>;
   current(): boolean;
   signal: AbortSignal;
-  /** Ends the download, which the next load of the room joins. */
-  stay: AbortSignal;
+  /** Ends the download where the next load of the room joins it; without it, this load's own end does. */
+  stay?: AbortSignal;
 }) {
   const live = () => !options.signal.aborted && options.current();
   let cast = false;
@@ -28,7 +28,8 @@ export function createPresenceStartupPrefetch(options: {
     started = true;
     try {
       const presence = options.getPresence() ?? (await options.waitPresence());
-      if (live()) await presence?.prefetchSelected({ signal: options.stay });
+      const { signal, stay, current } = options;
+      if (live()) await presence?.prefetchSelected(stay ? { signal: stay } : { signal, current });
     } finally {
       settle();
     }
