@@ -63,3 +63,10 @@ test("no release's directive for elements alone shuts out the scripts of the oth
     "script-src 'self' 'sha256-next' 'sha256-last' https://captcha.test",
   );
 });
+
+test("inline scripts that a build allows beside its own stay allowed, which no hash may share", () => {
+  const otherSources = { "script-src-elem": ["'unsafe-inline'"] };
+  const policy = contentSecurityPolicy(["<script>1</script>"], { otherSources });
+  expect(policy).toMatch(/; script-src-elem 'self' 'unsafe-inline'$/);
+  expect(policyOfBoth(policy, policy)).toBe(policy);
+});
