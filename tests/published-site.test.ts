@@ -14,11 +14,27 @@ let folder: string;
 let siteDir: string;
 let site: TestSite;
 
-/** As `npm run build` makes it, without an account product. */
+/** Without any of these there are no pages. */
+const needed = [
+  ...["productWeb", "cnProductionApi", "globalProductionApi", "cnShare"],
+  ...["cnModelStore", "cnRoomBakeStore", "cnUploadStore"],
+];
+
+/** As `npm run build` makes it, without an account product, for settings as people write them. */
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), "published-"));
   siteDir = join(folder, "site");
-  await buildSite({ outDir: siteDir, origins: deploymentOrigins });
+  const origins = Object.entries(deploymentOrigins).map(([role, origin]) => [
+    role,
+    needed.includes(role) ? `${origin}/` : "",
+  ]);
+  const appIds = join(folder, "app-ids.ts");
+  await writeFile(appIds, "export const appIds = { wechat: location.host };");
+  await buildSite({
+    outDir: siteDir,
+    origins: Object.fromEntries(origins),
+    modules: { "src/distribution/app-ids.ts": appIds },
+  });
   const worldDir = inject("worldDir");
   site = await openBuiltSite({ siteDir, worldDir, siteOnly: true, residents: false, pets: false });
 });
