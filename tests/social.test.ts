@@ -221,6 +221,16 @@ test("the next card in a mini-program's web view brings its room, the way back f
   await waitForRoom(page, "ready");
   await page.locator("#homeNav").click();
   await waitForPlanet(page);
+  const giveCard = (index: number) => {
+    const card = { id: row(index).public_share_id, source: "ruskel_tool" };
+    const pairs = new URLSearchParams({ "marquil-share": JSON.stringify(card) });
+    return page.evaluate((hash) => {
+      const { href } = location;
+      location.hash = hash;
+      // As a room does that has just come, and writes its own card.
+      history.replaceState(history.state, "", href);
+    }, pairs.toString());
+  };
   await page.evaluate(async () => {
     const turned = () =>
       new Promise((done) => addEventListener("hashchange", done, { once: true }));
@@ -236,12 +246,7 @@ test("the next card in a mini-program's web view brings its room, the way back f
     const { public_share_id: id } = row(index);
     return page.locator(`#viewport[data-room-id="${id}"][data-load-state="ready"]`).waitFor();
   };
-  const card = JSON.stringify({ id: row(1).public_share_id, source: "ruskel_tool" });
-  const giveCard = () =>
-    page.evaluate((pairs) => {
-      location.hash = pairs;
-    }, new URLSearchParams({ "marquil-share": card }).toString());
-  await giveCard();
+  await giveCard(1);
   await isShown(1);
   await page.goBack();
   await isShown(0);
@@ -249,10 +254,15 @@ test("the next card in a mini-program's web view brings its room, the way back f
   await page.locator(".author-profile").click();
   await page.locator(".sample-rooms button").first().click();
   await poll(async () => page.url()).toContain("social-profile=");
-  await giveCard();
+  await giveCard(1);
   await isShown(1);
   // An author's rooms would come back a moment later.
   expect(page.url()).not.toContain("social-");
+
+  await giveCard(0);
+  await isShown(0);
+  await page.goBack();
+  await isShown(1);
 });
 
 test("a mini-program gets one cover of the room, paired with the card in the address", async () => {
