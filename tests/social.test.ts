@@ -221,8 +221,8 @@ test("the next card in a mini-program's web view brings its room, the way back f
   await waitForRoom(page, "ready");
   await page.locator("#homeNav").click();
   await waitForPlanet(page);
-  const giveCard = (index: number) => {
-    const card = { id: row(index).public_share_id, source: "ruskel_tool" };
+  const giveCard = (index: number, others = {}) => {
+    const card = { ...others, id: row(index).public_share_id, source: "ruskel_tool" };
     const pairs = new URLSearchParams({ "marquil-share": JSON.stringify(card) });
     return page.evaluate((hash) => {
       const { href } = location;
@@ -240,6 +240,7 @@ test("the next card in a mini-program's web view brings its room, the way back f
     history.back();
     await turned();
   });
+  await giveCard(0, { env: "prod" });
   await page.waitForTimeout(500);
   expect(await page.evaluate(() => Reflect.get(window, "isSamePage"))).toBe(true);
   const isShown = (index: number) => {
