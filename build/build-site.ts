@@ -119,7 +119,9 @@ function asBrowsersWrite(origins: Partial<DeploymentOrigins> = {}): Partial<Depl
     if (given === "") return [role, given];
     const { protocol, host, pathname } = URL.canParse(given) ? new URL(given) : {};
     if (!host)
-      throw new Error(`${role} must be an origin such as https://rooms.maker.test, not ${given}`);
+      throw new Error(
+        `${role} must be an origin such as https://rooms.maker.test, or empty, not ${given}`,
+      );
     // Services that nothing is compared with may lie below a path.
     return [role, pathname && pathname !== "/" ? given : `${protocol}//${host}`];
   });
