@@ -10,7 +10,7 @@ export function createPresenceStartupPrefetch(options: {
   waitPresence(): Promise<RoomPresence | undefined>;
   current(): boolean;
   signal: AbortSignal;
-  /** Ends the download where the next load of the room joins it; without it, this load's own end does. */
+  /** Ends the download in place of `signal`, so that the next load of the room may join it. */
   stay?: AbortSignal;
 }) {
   const live = () => !options.signal.aborted && options.current();
@@ -28,8 +28,8 @@ export function createPresenceStartupPrefetch(options: {
     started = true;
     try {
       const presence = options.getPresence() ?? (await options.waitPresence());
-      const { signal, stay, current } = options;
-      if (live()) await presence?.prefetchSelected(stay ? { signal: stay } : { signal, current });
+      const { signal, current, stay } = options;
+      if (live()) await presence?.prefetchSelected({ signal, current, stay });
     } finally {
       settle();
     }

@@ -102,8 +102,8 @@ test("the cutoff leaves the resident's download running, and the light that it h
   Object.assign(home.state.lighting, { preparation: new Promise(() => {}) });
   ops.prepareLighting.mockResolvedValue(true);
   const calls: string[] = [];
-  presence.prefetchSelected = async ({ signal } = {}) =>
-    void calls.push(signal === load.stay ? "keep the download" : "");
+  presence.prefetchSelected = async ({ stay } = {}) =>
+    void calls.push(stay === load.stay ? "keep the download" : "");
   presence.retireReveal = () => !calls.push("end the start-up");
   const revealed = ops.revealPreparedRoom(load, ready);
   await vi.advanceTimersByTimeAsync(45_000);

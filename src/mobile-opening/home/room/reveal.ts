@@ -134,7 +134,7 @@ export function createReveal(
    * last reader, and in a room that is entered from the planet only the start-up has read it so far.
    */
   function keepResidentComing({ stay }: RoomLoad) {
-    void peers.presence?.prefetchSelected({ signal: stay });
+    void peers.presence?.prefetchSelected({ stay });
   }
 
   function retire(owner: RevealOwner, reason: string) {

@@ -79,9 +79,9 @@ test.each([
     });
     store.answer = () => arrival.then(answer);
     const presence = stage.open(createRoomPresence);
-    const { signal } = new AbortController();
+    const { signal: stay } = new AbortController();
     const load = new AbortController();
-    void presence.prefetchSelected({ signal });
+    void presence.prefetchSelected({ stay });
     const first = presence.prepareReveal({ signal: load.signal, deferPets: true });
     await becomes(stage, "loading");
     presence.retireReveal("timeout");
@@ -93,13 +93,37 @@ test.each([
     delete room!.companions;
     await presence.sync();
     Object.assign(room!, { companions: castOf(name) });
-    void presence.prefetchSelected({ signal });
+    void presence.prefetchSelected({ stay });
     const next = presence.prepareReveal({ deferPets: true });
     arrive();
     expect(await next).toMatchObject({ human });
     expect(store.signals.map(({ aborted }) => aborted)).toEqual(ended);
   },
 );
+
+test("a download that is sent for ahead ends when its host is detached, or if it may stay, with its room", async () => {
+  const stage = createTestStage();
+  const { context, store } = stage;
+  store.answer = () => new Promise<Response>(() => {});
+  context.presenceBlocked = true;
+  const presence = stage.open(createRoomPresence);
+  const { signal } = new AbortController();
+  const ended = () => store.signals.map(({ aborted }) => aborted);
+  const sendFor = async (caller: Parameters<RoomPresence["prefetchSelected"]>[0]) => {
+    const { length } = store.signals;
+    void presence.prefetchSelected(caller);
+    await expect.poll(() => store.signals.length).toBe(length + 1);
+    presence.detach();
+  };
+  await sendFor({ signal });
+  expect(ended()).toEqual([true]);
+  await sendFor({ stay: signal });
+  expect(ended()).toEqual([true, false]);
+  // Nobody is known to live in the next one yet.
+  stage.show(null);
+  await presence.sync();
+  expect(ended()).toEqual([true, true]);
+});
 
 test("a model that doesn't come fails the reveal, and the visitor's retry brings the resident", async () => {
   const stage = createTestStage();

@@ -1,5 +1,5 @@
 import { type LinkedAbort, linkAbort } from "../../../lib/abort.ts";
-import type { Caller } from "../presence-operations.ts";
+import type { Caller, RoomPresence } from "../presence-operations.ts";
 import { messageOf, pageShown } from "../shown-stage.ts";
 import { characterKey } from "./choice.ts";
 import { type Host, isDisposed } from "./host.ts";
@@ -16,6 +16,7 @@ interface Download {
   room: unknown;
   key: string;
   signal: AbortSignal | undefined;
+  isForStay: boolean;
   own: LinkedAbort;
   operation: Promise<void>;
 }
@@ -34,7 +35,16 @@ export function createRawPrefetch(
     status.set("presencePrefetch", "cancelled");
   }
 
-  function start({ signal, current = () => true }: Caller = {}): Promise<void> {
+  /** Whether a later load of the room may want it. While its cast is read anew, nobody is known to live there. */
+  function outlivesLoad(): boolean {
+    if (!running?.isForStay || running.signal?.aborted) return false;
+    const key = choice.selectedKey();
+    return running.room === options.getContext().room && (!key || key === running.key);
+  }
+
+  function start(given: Parameters<RoomPresence["prefetchSelected"]>[0] = {}): Promise<void> {
+    const isForStay = given.stay !== undefined;
+    const { signal, current = () => true }: Caller = isForStay ? { signal: given.stay } : given;
     const { room, blocked } = options.getContext();
     const selected = choice.selectedChoice();
     const key = characterKey(selected);
@@ -68,17 +78,18 @@ export function createRawPrefetch(
         own.release();
         if (running?.own === own) running = undefined;
       });
-    running = { room, key, signal, own, operation };
+    running = { room, key, signal, isForStay, own, operation };
     return operation;
   }
 
   return {
     start,
     cancel,
-    /** While the room's cast is read anew nobody is known to live there, and only the caller may end it. */
+    detach() {
+      if (!outlivesLoad()) cancel();
+    },
     cancelUnless(key: string) {
-      const isWanted = key ? running?.key === key : running?.signal?.aborted === false;
-      if (!isWanted) cancel();
+      if (running?.key !== key && !outlivesLoad()) cancel();
     },
   };
 }
