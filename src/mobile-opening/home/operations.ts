@@ -238,7 +238,8 @@ export interface LifecycleOperations {
   startVisibility(): void;
   /**
    * Stops everything that works for the shown room; the room itself stays. The plaza keeps the
-   * catalogue's read, which is for its own rooms. After a lost GPU context the visitor is still here.
+   * catalogue's read, which is for its own rooms. After a lost GPU context, or behind a panel that keeps the
+   * room, the visitor is still here.
    */
   suspendRoom(options?: { keepCatalog?: boolean; keepStay?: boolean }): void;
   /**
