@@ -35,7 +35,6 @@ import { createLegacyEndpointIndex } from "../graph/legacy-navigation-endpoints.
 import { findLegacyNavigationChain } from "../graph/legacy-navigation-planner.ts";
 import {
   HEIGHT_TOLERANCE,
-  LEGACY_SUPPORT_POLICY,
   qualifyLegacyNavigationPoint,
   STANDING_RADIUS,
 } from "../graph/legacy-navigation-support.ts";
@@ -57,9 +56,6 @@ interface Flood extends FloorProbes, Required<Omit<FloodOptions, "signal">> {
 }
 
 export type WholeRoomGraph = ReturnType<typeof graphOperations>;
-
-/** From this far above the ground a body is seen to float; metres. */
-const UNSEEN_GAP = 0.01;
 
 const STRAIGHT = NEIGHBOUR_CELLS.slice(0, 4);
 
@@ -140,11 +136,10 @@ function graphOperations(lattice: Lattice, { support, floorY, check, yieldFn }: 
   function standBelow(sample: Vector3): Vector3 {
     const { x, y, z } = sample;
     const ground = support.findMotionSupport(x, z, floorY, MAX_STEP, 0)?.y ?? -Infinity;
-    const isOnIt = y - STANDING_LIFT - ground < UNSEEN_GAP;
+    const isOnIt = y - STANDING_LIFT - ground < HEIGHT_TOLERANCE;
     if (isOnIt || ground < floorY - FLOOR_RANGE) return sample;
     // On uneven ground its highest part carries: whoever hangs lower is stopped on the way.
-    const top = ground + LEGACY_SUPPORT_POLICY.supportHeightSpread;
-    const level = support.findSupport(x, z, top, 0, STANDING_RADIUS)?.y ?? ground;
+    const level = support.findSupport(x, z, y, 0, STANDING_RADIUS)?.y ?? ground;
     return sample.clone().setY(Math.max(ground, level) + STANDING_LIFT);
   }
 
