@@ -4,6 +4,7 @@ import { catalogRoom } from "../../social/test-rooms.ts";
 import { createTestHome } from "../test-home.ts";
 import { createComments } from "./comments.ts";
 import "../../opening.css";
+import "../../presence/dance/dance.css";
 import "./caption.css";
 import "./sheets.css";
 
@@ -73,6 +74,14 @@ test("in a visitor's own colours the action that a resident was asked for is mar
   );
   expect(grounds[1]).toBe(grounds[0]);
   expect(grounds[2]).not.toBe(grounds[0]);
+});
+
+test("in a visitor's own colours the chosen dance's glyph stands on no sleeve as light as itself", async () => {
+  document.body.innerHTML = `<div class="home-dance-songs"><button class="is-chosen" style="--sleeve: linear-gradient(white, white)"><i></i></button></div>`;
+  const sleeve = () => getComputedStyle(document.querySelector("i")!).backgroundImage;
+  expect(sleeve()).toContain("gradient");
+  await forceColors();
+  expect(sleeve()).toBe("none");
 });
 
 test.each(["comment-message", "room-title-text", "room-description"])(
