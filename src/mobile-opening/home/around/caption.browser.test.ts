@@ -160,6 +160,18 @@ test.each([
   expect(open).toHaveBeenCalledTimes(times);
 });
 
+test("an author's page opens in place of an ambient mode that is still being prepared", async () => {
+  const { home, ops } = describe({});
+  const open = vi.fn();
+  const module = { createAuthorProfile: () => ({ open }) };
+  vi.spyOn(home.make, "importAuthorProfile").mockResolvedValue(module as never);
+  ops.startAccountActions();
+  const screensaver = { pending: true, exit: () => (screensaver.pending = false) };
+  Object.assign(home.peers, { screensaver });
+  home.elements.authorProfile.click();
+  await expect.poll(() => open.mock.calls.length).toBe(1);
+});
+
 test("the author's chip shows the latest author, whatever portrait arrives last", () => {
   const portraits: HTMLImageElement[] = [];
   const NoticedImage = class extends Image {
