@@ -13,10 +13,12 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { servePetFiles } from "../../../lib/game/pets/actor/test-pet.ts";
 import { findPetChoice, petCatalog } from "../../../lib/game/pets/catalog/pet-catalog.ts";
 import { habitatOf, roomOfBlocks } from "../../../lib/game/pets/testing/pets-at-home.ts";
+import { sendPageEvent } from "../../../lib/page-events.ts";
 import { yieldToTimers } from "../../../lib/yielding.ts";
 import type { RoomEntry } from "../../feed/plaza-rooms.ts";
 import type { NextCompanionHold } from "../../feed/prefetch/next-companions.ts";
 import type { PresenceContext } from "../presence-context.ts";
+import { PET_RESOURCE_FOLDER } from "./bytes/pet-model-response.ts";
 import type { Controller } from "./controller.ts";
 import { createRoomPets } from "./room-pets.ts";
 import { habitatOfRoom } from "./squad/room-habitat.ts";
@@ -137,6 +139,21 @@ test("twenty rooms, left at any moment, leave no pet or image behind, and read a
   await yieldToTimers();
   expect([scene.children, served.images.size, modelReads()]).toEqual([[], 0, 2]);
   expect(pets.revealStatus()).toMatchObject({ ready: true, loading: false });
+});
+
+test("a pet whose file is asked for again comes, also before its load has told of the failure", async () => {
+  const { pets } = openHome(CAT);
+  const { fetch } = globalThis;
+  let failures = 0;
+  vi.stubGlobal("fetch", (...request: Parameters<typeof fetch>) => {
+    // It is read ahead, and again for the pet itself.
+    if (!String(request[0]).includes(".glb") || ++failures > 2) return fetch(...request);
+    const path = `${PET_RESOURCE_FOLDER}cat.glb`;
+    if (failures === 2) sendPageEvent("tolvane-resource-retry", { path });
+    return Promise.reject(new Error("The line is down"));
+  });
+  void pets.sync();
+  await expect.poll(() => pets.revealStatus().selectedIds).toEqual([CAT]);
 });
 
 test("a room without pets reports so, once", () => {

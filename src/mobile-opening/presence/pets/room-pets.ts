@@ -135,8 +135,11 @@ function listen(pets: Controller): void {
   onPageEvent(
     "tolvane-resource-retry",
     (detail) => {
-      if (detail?.path?.startsWith(PET_RESOURCE_FOLDER) && pageShown())
-        void sync(pets, { retryFailed: true });
+      if (!detail?.path?.startsWith(PET_RESOURCE_FOLDER) || !pageShown()) return;
+      const retry = () => void sync(pets, { retryFailed: true });
+      // A quick press comes before the load that the file has failed tells of it.
+      if (pets.loads.size) void Promise.allSettled(pets.loads.keys()).then(retry);
+      retry();
     },
     { signal },
   );
