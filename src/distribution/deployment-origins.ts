@@ -85,7 +85,7 @@ export const deploymentOrigins: Readonly<DeploymentOrigins> = Object.freeze({
 });
 
 /** Whether the build was told where this service is; nobody else would answer. */
-export const isGiven = (role: keyof DeploymentOrigins) => Boolean(given[role]);
+export const isGiven = (role: keyof DeploymentOrigins) => role in given;
 
 /** Whether it is a name that leads nowhere. */
 export const isReserved = (origin: string) => origin.endsWith(".example");

@@ -36,7 +36,7 @@ export interface WeatherSource {
 }
 
 const { productWeb, nativeApp, weatherForecast, weatherPlaces } = deploymentOrigins;
-const OWN_HOSTS = [productWeb, nativeApp].filter(Boolean).map((origin) => new URL(origin).hostname);
+const OWN_HOSTS = [productWeb, nativeApp].map((origin) => new URL(origin).hostname);
 
 const endpointOf = (forecast: string, places: string): WeatherEndpoint => ({
   forecast: `${forecast}/v1/forecast`,
