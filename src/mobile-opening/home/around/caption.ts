@@ -295,10 +295,9 @@ export function createCaption(
     chip.addEventListener("click", async () => {
       if (peers.furniture?.active) return;
       ops.resetGestures();
-      const room = currentRoom();
       const mayOpen = lateOpening(home);
       const made = await profile.forPress(chip, ops.toast);
-      if (room === currentRoom() && mayOpen()) made?.open();
+      if (mayOpen()) made?.open();
     });
   }
 
