@@ -38,17 +38,15 @@ const SOFA_RECORD = {
   pivotMode: "world-bounds-bottom-center",
 };
 
-export const castOf = (name: string | null) =>
-  name
-    ? { character_source: "catalog", character: personRecord(name) }
-    : { character_source: "none" };
-
 /** A room with a table, a sofa with the key "5", and the cast of this name. */
 function roomOf(name: string | null, sofa: ReturnType<typeof sofaOf>) {
+  const companions = name
+    ? { character_source: "catalog", character: personRecord(name) }
+    : { character_source: "none" };
   const room = {
     id: `room-${name}`,
     source: { kind: "local" },
-    companions: castOf(name),
+    companions,
   } as unknown as RoomEntry;
   const furniture = [block(3, [1, 0, 1], [1.8, 0.7, 1.8]), block(5, sofa.min, sofa.max)];
   return { ...boxRoom(furniture), room, roomId: room.id, result: ROOM_RECORD };
