@@ -166,7 +166,6 @@ export function createAuthorSpaces(
       entryError: undefined,
       openingElement: [],
     });
-    hideNotice();
     ops.showRoom();
   }
 
@@ -266,11 +265,6 @@ export function createAuthorSpaces(
 
   // The controls
 
-  function hideNotice() {
-    const notice = elements.homeTop.querySelector<HTMLElement>(".opening-catalog-notice");
-    if (notice) notice.hidden = true;
-  }
-
   function syncAuthorSpaceUI() {
     const { active, returning, blocked, userId } = peers.authorSpace;
     back.hidden = !active;
@@ -282,7 +276,7 @@ export function createAuthorSpaces(
     if (active && userId) phone.dataset.feedOwner = userId;
     else delete phone.dataset.feedOwner;
     if (active) {
-      hideNotice();
+      ops.renderOpeningCatalogNotice();
       next.disabled = nextDesktop.disabled = !ops.feedNeighbor(1);
       prevDesktop.disabled = !ops.feedNeighbor(-1);
     } else {
