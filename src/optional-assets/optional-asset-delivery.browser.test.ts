@@ -291,3 +291,9 @@ test.each([
   };
   expect(() => admitRegistry({ ...registry, ...changed }, storeOrigin)).toThrow(message);
 });
+
+test("a store below a path has its files admitted: else no room would have its resident", () => {
+  const below = `${storeOrigin}/files`;
+  const assets = [{ ...asset, url: url.replace(storeOrigin, below) }];
+  expect(admitRegistry({ ...registry, assets }, below).assets).toBe(assets);
+});

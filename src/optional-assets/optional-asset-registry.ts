@@ -90,8 +90,7 @@ export function admitRegistry(
     if (!isOptionalRow(row)) throw new TypeError("Invalid optional asset registry");
     const url = plainUrl(row.url);
     const placed =
-      url?.origin === storeOrigin &&
-      url.pathname.startsWith("/tolvane-cn/") &&
+      url?.href.startsWith(`${storeOrigin}/tolvane-cn/`) &&
       url.pathname.endsWith(`/${row.sha256}.${extension(row.path)}`);
     if (!placed) throw new TypeError("Invalid public asset destination");
   }
