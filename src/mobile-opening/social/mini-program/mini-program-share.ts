@@ -17,8 +17,7 @@ import {
   type MiniProgram,
   SDK_WAIT_MS,
 } from "./mini-sdk.ts";
-import { MAX_CARD_TITLE } from "./mini-share-card.ts";
-import { COVER_KEY } from "./room-share-publisher.ts";
+import { COVER_KEY, MAX_CARD_TITLE } from "./mini-share-card.ts";
 
 export { loadMiniShareSdk, miniShareHost };
 

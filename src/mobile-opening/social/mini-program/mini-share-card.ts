@@ -13,6 +13,8 @@ export interface MiniShareLocator {
 
 /** UTF-16 units. */
 export const MAX_CARD_TITLE = 100;
+/** The fragment key of the marker, by whose ticket the host pairs a picture with a shared room. */
+export const COVER_KEY = "marquil-cover";
 
 export function miniShareLocator(
   room: RoomEntry | undefined,

@@ -7,10 +7,8 @@ import {
   type MiniHost,
   SDK_WAIT_MS,
 } from "./mini-sdk.ts";
-import type { MiniShareLocator } from "./mini-share-card.ts";
+import { COVER_KEY, type MiniShareLocator } from "./mini-share-card.ts";
 
-/** The fragment key of the marker, by whose ticket the host pairs a picture with a shared room. */
-export const COVER_KEY = "marquil-cover";
 const MAX_COVER_CHARACTERS = 300 * 1024;
 
 export const isCoverPicture = (picture: string) =>
