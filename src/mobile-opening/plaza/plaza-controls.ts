@@ -102,6 +102,8 @@ export function followPage({
   const adoptKey = (event: KeyboardEvent) => {
     const isUnclaimed = event.target === document.body && !event.defaultPrevented;
     if (!state.active || !isUnclaimed || event.key === "Tab") return;
+    // A dice that awaits its answer is disabled and has lost the focus, but is what these still mean.
+    if (elements.panel.dataset.dicePending === "true" && /^( |Enter)$/.test(event.key)) return;
     view.focus();
     const face = document.activeElement;
     if (face !== document.body) face?.dispatchEvent(new KeyboardEvent(event.type, event));

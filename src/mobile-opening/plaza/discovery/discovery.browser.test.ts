@@ -110,6 +110,14 @@ test.each<[string, (dice: ReturnType<typeof startDice>) => unknown]>([
   expect([says.selectedRoom, find(".hex-random").disabled]).toEqual(["r0", false]);
 });
 
+test("a key pressed again while the dice awaits its answer leads into no room", async () => {
+  const { plaza, find, roll } = startDice();
+  find(".hex-random").focus();
+  await roll(() => new Promise(() => {}));
+  document.body.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", bubbles: true }));
+  expect(plaza.busy).toBe(false);
+});
+
 test("another account sees no distance that was measured for the last one", () => {
   const [first, ...others] = testRooms(3);
   const { plaza, find } = startTestPlaza({ rooms: [first, ...others], onDistanceSettings() {} });
