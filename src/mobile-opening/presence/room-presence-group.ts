@@ -48,12 +48,13 @@ const asVisitor = (context: PresenceContext): PresenceContext => ({
 });
 
 function occupants(host: RoomPresence | undefined): PlacementOccupant[] {
-  const { actor, actorHeight = 1.7, furnitureState } = host?.tourContext() ?? {};
+  const { actor, actorHeight = 1.7, furnitureState, walksTo } = host?.tourContext() ?? {};
   if (!actor) return [];
   const position = actor.position.clone();
   const minY = position.y;
   const goalOn = (key: string) => furnitureState?.(key)?.place;
-  return [{ kind: "human", position, radius: 0.22, minY, maxY: minY + actorHeight, goalOn }];
+  const body = { position, radius: 0.22, minY, maxY: minY + actorHeight };
+  return [{ kind: "human", ...body, goalOn, goal: walksTo?.() }];
 }
 
 /** One resident dances at a time, and the pets follow that one. */

@@ -22,6 +22,8 @@ export interface PlacementOccupant {
   root?: Object3D;
   /** Their place on this furniture, also while they are on the way to it. */
   goalOn?(key: string): Vector3 | undefined;
+  /** Where they are walking to. */
+  goal?: Vector3;
 }
 
 /** The loaded room as its builders see it. They compare its members by identity after every wait. */

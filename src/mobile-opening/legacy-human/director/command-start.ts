@@ -36,7 +36,7 @@ function strollTarget(director: Director): Vector3 | null {
   });
   for (let tried = 0; tried < candidates.length; tried += 1) {
     const { point } = candidates[routine.cycle++ % candidates.length];
-    if (isPlaceToStop(director, point)) return point;
+    if (!director.isTaken(point) && isPlaceToStop(director, point)) return point;
   }
   return null;
 }

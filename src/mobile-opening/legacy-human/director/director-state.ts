@@ -142,6 +142,8 @@ export interface DirectorOptions {
   routineAnchors?: RoutineAnchors<ActionAnchor>;
   /** Whether this bed can be lain on by now. */
   isBedPrepared?(bed: ActionAnchor): boolean;
+  /** Whether somebody else stands there, or is on the way. */
+  isTaken?(point: Vector3): boolean;
   /** True, or the reason for refusing. */
   admitAutomatic?(command: ActionRequest): unknown;
   admitMovementStep?: ResidentRoom["admitMovementStep"];

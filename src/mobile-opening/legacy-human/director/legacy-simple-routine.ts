@@ -32,6 +32,7 @@ function createDirector(
     walkingContactRoomFor: options.walkingContactRoomFor ?? (() => null),
     routineAnchors: options.routineAnchors ?? room,
     isBedPrepared: options.isBedPrepared ?? (() => false),
+    isTaken: options.isTaken ?? (() => false),
     admitAutomatic: options.admitAutomatic ?? (() => true),
     admitMovementStep,
     isActor: pinActor(character),

@@ -180,6 +180,8 @@ export interface LegacyHumanDriverOptions {
   routineAnchors?: RoutineAnchors<ActionAnchor>;
   /** Nobody goes to a place on furniture that somebody else uses. */
   isInUse?(anchor: ActionAnchor): boolean;
+  /** Nor does anybody stroll to where somebody else stands or is walking to. */
+  isTaken?(point: Vector3): boolean;
   /** These two are the room's unless given. */
   inspectFloor?: ResidentRoom["inspectFloor"];
   admitMovementStep?: ResidentRoom["admitMovementStep"];
@@ -239,6 +241,8 @@ export interface LegacyHumanDriver {
   ownsFurnitureGeometry(anchor: ActionAnchor | null | undefined): boolean;
   /** Where the next walk would start; a new point. */
   readonly navigationOrigin: Vector3;
+  /** Where the walk that is under way ends. */
+  readonly destination: Vector3 | undefined;
   readonly freeActivity: boolean;
   readonly motion: LegacyHumanMotion;
   readonly state: RoutineFrameState;

@@ -32,7 +32,7 @@ import {
   createInactiveHumanFurnitureRuntime,
   createLegacyHumanHostContext,
 } from "./presence-human-host-ports.ts";
-import { isInUse, spareFurniture } from "./shared-room.ts";
+import { isInUse, isTaken, spareFurniture } from "./shared-room.ts";
 
 export interface LegacyParts {
   /** Only on the roads that prepare their targets. */
@@ -91,6 +91,7 @@ function makeDirector(
     movementPolicy: host.road.places ? "placement" : "walk",
     routineAnchors: host.options.hostRole === "visitor" ? spareFurniture(room) : undefined,
     isInUse: (anchor) => isInUse(anchor, host.options.getHumanPlacementOccupants?.()),
+    isTaken: (point) => isTaken(point, host.options.getHumanPlacementOccupants?.()),
     onAccepted({ anchor, automatic, userIntent }) {
       // The visitor wants something else now than the furniture that is being prepared.
       if (!anchor && (!automatic || userIntent)) cancelTargets(parts);
@@ -133,6 +134,7 @@ function createReaders(getHost: () => Host, parts: LegacyParts): Engine["readers
     atFurniture: (key) =>
       preparationOf(key) !== "preparing" &&
       legacyResident(getHost())?.director?.atFurniture(key) === true,
+    walksTo: () => legacyResident(getHost())?.director?.destination,
     canPrepareFurniture: (id, key) => canPrepareFurniture(getHost(), id, key),
     plantWateringState: (key) => plantWateringState(getHost(), key),
     furniturePreflight: parts.preflight.peek,

@@ -1,10 +1,14 @@
 /** Two people in one room: both know the same furniture, and follow the same day. */
+import type { Vector3 } from "three";
 import type { RoutineAnchors } from "../../../body/day-schedule.ts";
 import type { FurnitureAnchor, ResidentRoom } from "../../../room-model/resident-room.ts";
 import type { PlacementOccupant } from "../../../room-model/room-context.ts";
 
 /** Somebody this near to a piece's place, seen from above, is using it; metres. */
 const IN_USE_WITHIN = 0.3;
+
+/** Two people who stand closer than this stand in each other; metres. */
+const STANDING_APART = 0.6;
 
 /** A visitor's day leaves the resident their own bed, seats and plant. Some rooms get theirs later. */
 export function spareFurniture(room: ResidentRoom): RoutineAnchors<FurnitureAnchor> {
@@ -36,3 +40,8 @@ export function isInUse(anchor: FurnitureAnchor, others: readonly PlacementOccup
     ),
   );
 }
+
+export const isTaken = ({ x, z }: Vector3, others: readonly PlacementOccupant[] = []) =>
+  others.some(({ position, goal = position }) =>
+    [position, goal].some((spot) => Math.hypot(spot.x - x, spot.z - z) < STANDING_APART),
+  );
