@@ -144,6 +144,16 @@ test("the tour gives back the camera, the chrome and the keyboard as it found th
   ]);
 });
 
+test("a tour that loses its room or account gives the lens back all the same", async () => {
+  const { mode, context, camera } = setUp();
+  await mode.enter();
+  frames.run(3);
+  expect(camera.fov).toBeGreaterThan(50);
+  context.identityEpoch = 2;
+  frames.run(1);
+  expect([mode.active, camera.fov]).toEqual([false, 30]);
+});
+
 test("the tour leaves a view in which somebody's head is cut off", async () => {
   const { mode, host, camera, actor } = setUp();
   await mode.enter();

@@ -168,7 +168,8 @@ export function createSceneScreensaver(options: SceneScreensaverOptions) {
     if (director) {
       controls.reset();
       if (owned) options.onExit?.();
-      director.motion.stop({ restoreCamera: owned });
+      // Whatever room or account comes next is seen through the same lens.
+      director.motion.stop();
     }
     if (own.restoreCamera()) draw();
     if (!director) return;
