@@ -24,6 +24,7 @@ import {
   authorSpaceBlocks,
   commentsOpen,
   planetAwaited,
+  requestedId,
   roomInUse,
   roomReleased,
   startupShown,
@@ -36,8 +37,6 @@ import { roomAhead } from "../room/first-room.ts";
 const LONGEST_HOLD_MS = 20_000;
 /** So long a room that the address names may take to come with a later page, before another is shown. */
 const REQUESTED_ROOM_MS = 5000;
-
-const requestedId = () => new URLSearchParams(location.search).get("room");
 
 /** Where the rooms come from: the public catalogue, or the one room of an old share link. */
 export function createCatalogReading(
