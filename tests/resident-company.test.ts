@@ -38,35 +38,23 @@ test("by keyboard alone the resident is asked to dance, and the room's music mak
   expect(await page.locator(".bottom-nav").getAttribute("inert")).toBeNull();
 });
 
-test("whoever signs in can invite a visitor, who takes a place of their own", async () => {
+test("whoever signs in can invite a visitor, who takes a seat of their own", async () => {
   const page = await openCard();
   await page.click(".presence-speaker");
   await page.click(".sample-companions .rn-control");
   await page.locator(".sample-visitors button").last().click();
   await page.locator('#viewport[data-visitor-presence="ready"]').waitFor();
 
+  // Both sit down in the evening, but not on each other's lap.
   await page.keyboard.press("Escape");
   const frames = await driveFrames(page);
-  async function apart() {
-    const [own, guest] = await Promise.all(
-      ["presenceActorPosition", "visitorPresenceActorPosition"].map(async (name) =>
-        (await data(page, name))!.split(",").map(Number),
-      ),
-    );
-    return Math.hypot(own[0] - guest[0], own[2] - guest[2]);
-  }
-  // By day they stroll. They may pass each other, but don't stop where the other stands.
-  await frames.until("[data-presence-actor-position][data-visitor-presence-actor-position]");
-  let together = 0;
-  for (let second = 0; second < 50 && together < 3; second++) {
-    await frames.play(30);
-    together = (await apart()) < 0.44 ? together + 1 : 0;
-  }
-  expect(together).toBeLessThan(3);
-
-  // Both sit down in the evening, but not on each other's lap.
   await page.locator("#timeSlider").fill("1.15");
   await frames.until('[data-presence-activity="relax"][data-visitor-presence-activity="relax"]');
   await frames.play(60);
-  expect(await apart()).toBeGreaterThan(0.6);
+  const [own, guest] = await Promise.all(
+    ["presenceActorPosition", "visitorPresenceActorPosition"].map(async (name) =>
+      (await data(page, name))!.split(",").map(Number),
+    ),
+  );
+  expect(Math.hypot(own[0] - guest[0], own[2] - guest[2])).toBeGreaterThan(0.6);
 });
