@@ -110,6 +110,7 @@ test("a page magnified over the comments can be moved and made small again, also
       });
     await touch("touchStart", 0);
     for (let way = 4; way <= 80 && !isWanted(await view()); way += 4) await touch("touchMove", way);
+    await page.waitForTimeout(150); // fingers that rest are no flick
     await touch("touchEnd");
     expect(await view()).toSatisfy(isWanted);
   }
