@@ -39,6 +39,7 @@ export type RoutineActionContext = Omit<
   | "validate"
   | "resolvePreparedRequest"
   | "prepareEnvironmentRequest"
+  | "preparePlanningActor"
   | OptionalSampling
 > &
   Partial<Pick<PresenceActionContext, OptionalSampling>> &
