@@ -96,10 +96,13 @@ async function post(input: unknown, { plugin, platform, locale }: Notifier): Pro
 async function removeOwnNotices(plugin: NoticesPlugin): Promise<void> {
   const ownIds = (notices: Notice[]) =>
     notices.filter(({ extra }) => notificationEvent(extra)).map(({ id }) => id);
-  const waiting = ownIds(await plugin.waiting());
-  if (waiting.length > 0) await plugin.dropWaiting({ ids: waiting });
-  const shown = ownIds(await plugin.shown());
-  if (shown.length > 0) await plugin.dropShown({ ids: shown });
+  try {
+    const waiting = ownIds(await plugin.waiting());
+    if (waiting.length > 0) await plugin.dropWaiting({ ids: waiting });
+  } finally {
+    const shown = ownIds(await plugin.shown());
+    if (shown.length > 0) await plugin.dropShown({ ids: shown });
+  }
 }
 
 function pushRegistration(
