@@ -129,3 +129,23 @@ test("what the service doesn't know, refuses or never said leaves the board with
   await panel.show({ city: "Wet", country_code: "FR" });
   expect(shown()).toBe("");
 });
+
+/** The public search's answer for a name that several cities have. */
+const VALENCIAS = [
+  { name: "Valencia", latitude: 39.47, longitude: -0.38, country_code: "ES", population: 792_492 },
+  { name: "Valencia", latitude: 10.16, longitude: -68, country_code: "VE", population: 1_385_083 },
+];
+
+test.each([
+  ["西班牙", "39.47"],
+  ["Venezuela", "10.16"],
+  ["Somewhere", "10.16"],
+])(
+  "a city in a country that is named without its code lies there: %j",
+  async (country, latitude) => {
+    const fetcher = createFetcher({ Valencia: () => Response.json({ results: VALENCIAS }) });
+    await openPanel(fetcher).panel.show({ city: "Valencia", country });
+    const asked = new URL(String(fetcher.mock.lastCall?.[0]));
+    expect(asked.searchParams.get("latitude")).toBe(latitude);
+  },
+);

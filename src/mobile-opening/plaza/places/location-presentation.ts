@@ -1,6 +1,7 @@
 import { trimmed } from "../../../lib/strict-records.ts";
 import { MAX_DISTANCE_M } from "../../feed/public-location.ts";
-import { countryKey, splitCityCountry, workPlaceFields } from "../../feed/work-place.ts";
+import { regionName, sameCountry } from "../../feed/same-country.ts";
+import { splitCityCountry, workPlaceFields } from "../../feed/work-place.ts";
 
 /** A room's public place as the backend or the account shell gives it; every member may be missing. */
 export type LocationRecord = Record<string, unknown>;
@@ -30,26 +31,6 @@ export function publicDistance(location: LocationRecord, locale: string): string
   const [, reach, side] = NEARBY.exec(trimmed(location.distance_bucket)) ?? [];
   if (side === "内") return `≤ ${number(Number(reach), 0)} km`;
   return reach === "50" ? `> ${number(50, 0)} km` : "";
-}
-
-function regionName(code: string, locale: string): string {
-  try {
-    return new Intl.DisplayNames(locale, { type: "region", fallback: "none" }).of(code) ?? "";
-  } catch {
-    return "";
-  }
-}
-
-/** Compares names, aliases and codes, the latter through their names in several languages. */
-function sameCountry(a: string, b: string, locale: string): boolean {
-  if (countryKey(a) === countryKey(b)) return true;
-  const named = (code: string, other: string) =>
-    /^[a-z]{2}$/i.test(code) &&
-    [locale, "zh-CN", "zh-TW", "en-US"].some((language) => {
-      const name = regionName(code.toUpperCase(), language);
-      return name !== "" && countryKey(name) === countryKey(other);
-    });
-  return named(a, b) || named(b, a);
 }
 
 /**
