@@ -113,6 +113,8 @@ export function createAlbumView(controls: PropControls, owner: MemoryObjects, re
       setPlainText(caption, title);
     });
     image.hidden = caption.hidden = !photo;
+    // Its place stays, so that the arrows don't move under the finger.
+    image.style.visibility = failed ? "hidden" : "";
   }
 
   return {

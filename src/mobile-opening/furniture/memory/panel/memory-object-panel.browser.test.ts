@@ -70,6 +70,19 @@ it("shows a guest's photos for one visit, as a slide show", async () => {
   expect([memory.snapshot().albumStatus, image.hidden]).toEqual(["empty", true]);
 });
 
+it("says that a host's photo has gone, and shows no torn picture", async () => {
+  const photo = (id: string) => ({ id, title: "房主照片", src: `https://gone.invalid/${id}.jpg` });
+  const { memory, image, status } = show("album", {
+    albumScope: () => "published",
+    loadAlbum: async () => ({ items: [photo("a"), photo("b")] }),
+  });
+  await expect.poll(() => status.textContent).toBe("图片未加载");
+  expect([image.style.visibility, image.hidden]).toEqual(["hidden", false]);
+  memory.turnPage(1);
+  memory.update(4);
+  expect([memory.snapshot().page, image.style.visibility]).toEqual([1, ""]);
+});
+
 it("keeps a viewer's photos on the device, for that viewer alone", async () => {
   const [me, other] = [crypto.randomUUID(), crypto.randomUUID()];
   async function visit(account: string, room: string) {
