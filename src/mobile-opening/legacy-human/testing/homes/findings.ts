@@ -4,17 +4,20 @@
 export const TOPICS = ["beds", "seats", "plants", "pets"] as const;
 export type Topic = (typeof TOPICS)[number];
 
-export const ROWS = [
+const VISIT = [
   "a place to stand",
   "floor on the same level",
   "floor beyond a step",
   "beds",
   "seats",
   "plants",
-  "pets arrive",
-  "pets roam for ten minutes",
 ] as const;
-export type Row = (typeof ROWS)[number];
+/** What each engine is asked for. */
+export const ROWS = {
+  default: [...VISIT, "pets arrive", "pets roam for ten minutes"],
+  adaptive: [...VISIT, "a minute of leisure"],
+} as const;
+export type Row = (typeof ROWS)["default" | "adaptive"][number];
 
 export interface Finding {
   row: Row;

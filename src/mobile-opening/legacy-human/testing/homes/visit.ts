@@ -1,5 +1,5 @@
 /** Sends the default engine through an odd home as the page does, and has everything judged. */
-import { type Mesh, type Object3D, Vector3 } from "three";
+import type { Vector3 } from "three";
 import { yieldToTimers } from "../../../../lib/yielding.ts";
 import { catalogFurnitureSemantics } from "../../../geometry/presence-geometry-runtime.ts";
 import type { RoomSemantics } from "../../../room-model/resident-room.ts";
@@ -9,6 +9,7 @@ import { FRAME, jointOf } from "../test-resident.ts";
 import type { Finding, Row, Topic } from "./findings.ts";
 import { type HomePiece, makeHome, type OddHome } from "./home.ts";
 import { createJudge, type Judge } from "./judge/judge.ts";
+import { landing } from "./judge/water.ts";
 
 type Resident = Awaited<ReturnType<typeof moveIn>>;
 
@@ -64,14 +65,6 @@ async function walk(
   const off = Math.hypot(home.at.x - to.x, home.at.z - to.z);
   const missed = off > 0.3 ? `ends ${off.toFixed(1)} m away` : undefined;
   return { refused: false, fault: fault ?? missed ?? judge.stands(home.character, home.at) };
-}
-
-/** Where the water ends, as it is drawn. */
-function landing(scene: Object3D): Vector3 | undefined {
-  const stream = scene.getObjectByName("presence-watering-stream");
-  if (!stream?.visible) return undefined;
-  const { position } = (stream.children[0] as Mesh).geometry.attributes;
-  return new Vector3().fromBufferAttribute(position, position.count - 1);
 }
 
 async function water(home: Resident, judge: Judge, piece: HomePiece): Promise<string | undefined> {

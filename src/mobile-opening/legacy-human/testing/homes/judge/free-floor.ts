@@ -6,11 +6,10 @@ import type { Solid } from "./solids.ts";
 const CELL = 0.05;
 /** Distances beyond this aren't told apart; metres. */
 const FAR = 0.4;
-/** What lies below the first height is stepped over; below the second it is in a body's way. */
-const ANKLE = 0.1;
+/** What lies between these heights is in a body's way. Metres. */
 const CROWN = 1.7;
-/** The highest step in a floor that anybody takes. */
-const STEP = 0.21;
+/** Below it, what lies on the floor is stepped over; `step` is the highest one that anybody takes. */
+export const NIMBLE = { ankle: 0.1, step: 0.21 };
 
 export interface FreeFloor {
   /** How far the nearest thing is from a body that stands here; 0 beside the floor. */
@@ -68,7 +67,11 @@ function distanceTo(polygon: readonly Vector3[], x: number, z: number): number {
   return left && right ? nearest : left + right >= 3 ? 0 : nearest;
 }
 
-export function findFreeFloor(areas: readonly Area[], solids: readonly Solid[]): FreeFloor {
+export function findFreeFloor(
+  areas: readonly Area[],
+  solids: readonly Solid[],
+  { ankle, step } = NIMBLE,
+): FreeFloor {
   const [minX, minZ] = [areas.map(({ x }) => x[0]), areas.map(({ z }) => z[0])].map((all) =>
     Math.min(...all),
   );
@@ -97,7 +100,7 @@ export function findFreeFloor(areas: readonly Area[], solids: readonly Solid[]):
   const highest = Math.max(...areas.map(({ y }) => y)) + 0.01;
 
   function draw(points: readonly Vector3[], level: number): void {
-    const inWay = clip(clip(points, level + ANKLE, 1), level + CROWN, -1);
+    const inWay = clip(clip(points, level + ankle, 1), level + CROWN, -1);
     if (!inWay.length) return;
     const [xs, zs] = [inWay.map(({ x }) => x), inWay.map(({ z }) => z)];
     const first = (low: number, origin: number) =>
@@ -141,7 +144,7 @@ export function findFreeFloor(areas: readonly Area[], solids: readonly Solid[]):
       ];
       for (const next of neighbours) {
         if (!(clearances[next] >= radius)) continue;
-        if (Math.abs(levels[next]! - levels[cell]!) <= STEP) seen.add(next);
+        if (Math.abs(levels[next]! - levels[cell]!) <= step) seen.add(next);
       }
     }
     return seen;

@@ -1,10 +1,10 @@
 /** Says what is wrong with a body in an odd home. It knows how the home was built, and asks no engine. */
-import { type Box3, Matrix4, Vector3 } from "three";
+import { Box3, Matrix4, Vector3 } from "three";
 import type { HomePiece, OddHome } from "../home.ts";
 import type { BedTruth, PlantTruth, SeatTruth } from "../piece.ts";
 import { type Body, jointOf, type Sinking, sinkings } from "./body.ts";
-import { findFreeFloor } from "./free-floor.ts";
-import { firstCrossing, solidsOf } from "./solids.ts";
+import { findFreeFloor, NIMBLE } from "./free-floor.ts";
+import { firstCrossing, type Solid, solidsOf } from "./solids.ts";
 
 /** "perhaps" where two people would disagree: then either answer is right. */
 export type Possible = "yes" | "no" | "perhaps";
@@ -29,12 +29,12 @@ const cm = (metres: number) => `${Math.round(100 * metres)} cm`;
 const planDistance = ({ min, max }: Box3, { x, z }: Vector3) =>
   Math.hypot(Math.max(min.x - x, 0, x - max.x), Math.max(min.z - z, 0, z - max.z));
 
-export function createJudge({ root, areas, pieces }: OddHome) {
+export function createJudge({ root, areas, pieces }: OddHome, gait = NIMBLE) {
   const owners = new Map(
     pieces.flatMap(({ key, parts }) => parts.map((mesh) => [mesh as object, key] as const)),
   );
   const solids = solidsOf(root, (mesh) => owners.get(mesh) ?? "building");
-  const floor = findFreeFloor(areas, solids);
+  const floor = findFreeFloor(areas, solids, gait);
   const nameOf = (owner: string) => pieces.find(({ key }) => key === owner)?.form ?? owner;
   const local = ({ place }: HomePiece, point: Vector3) =>
     point.clone().applyMatrix4(new Matrix4().copy(place).invert());
@@ -57,6 +57,17 @@ export function createJudge({ root, areas, pieces }: OddHome) {
     const above = at.y - height;
     if (Math.abs(above) > 0.05) return `stands ${cm(above)} above the floor`;
     return stuckIn(body, "building");
+  }
+
+  /** The same on the way, over steps too. Whoever gets into furniture has it for a bearer. */
+  function passes(body: Body, at: Vector3, bearer?: string): string | undefined {
+    const around = [-0.3, 0, 0.3].flatMap((x) =>
+      [-0.3, 0, 0.3].flatMap((z) => floor.height(at.clone().add(new Vector3(x, 0, z))) ?? []),
+    );
+    if (floor.height(at) === undefined) return "leaves the house";
+    const above = Math.max(at.y - Math.max(...around), Math.min(...around) - at.y);
+    if (!bearer && above > 0.05) return `is ${cm(above)} off the floor`;
+    return stuckIn(body, bearer ?? "building");
   }
 
   /** Whoever lives in a home isn't shut in behind a bed. */
@@ -230,6 +241,35 @@ export function createJudge({ root, areas, pieces }: OddHome) {
     return way === "yes" && !hasRoom(piece, STOUT) ? "perhaps" : way;
   }
 
+  /** Whether a bed has a board at its one head end, well above the pillows. */
+  function hasHeadboard({ key, place }: HomePiece, { mattress, heads }: BedTruth): boolean {
+    if (heads.length !== 1) return false;
+    const own = solids.filter(({ owner }) => owner === key);
+    const middle = mattress.getCenter(new Vector3()).setY(mattress.max.y + 0.25);
+    const [head] = heads;
+    const lines = [-0.3, -0.2, -0.1, 0, 0.1, 0.2, 0.3].map((aside) => {
+      const from = middle.clone().add(new Vector3(head.z * aside, 0, -head.x * aside));
+      return [from, from.clone().addScaledVector(head, 1.7)].map((end) => end.applyMatrix4(place));
+    });
+    return lines.every(([from, to]) => firstCrossing(own, from, to));
+  }
+
+  /** Whether the seat reaches under the middle of all that belongs to it. */
+  function hasSeatInMiddle({ key }: HomePiece): boolean {
+    const own = solids.filter(({ owner }) => owner === key);
+    const box = own.reduce((all, solid) => all.union(solid.box), new Box3());
+    const [top, bottom] = [box.getCenter(new Vector3()), box.getCenter(new Vector3())];
+    const seat = firstCrossing(own, top.setY(box.max.y + 0.01), bottom.setY(box.min.y));
+    const height = seat ? seat.point.y - box.min.y : 0;
+    return height > 0.22 && height < 0.72;
+  }
+
+  /** Whether the piece's own shape tells where its user belongs. */
+  function isPlain(piece: HomePiece): boolean {
+    if (piece.truth?.kind === "bed") return hasHeadboard(piece, piece.truth);
+    return piece.truth?.kind !== "seat" || hasSeatInMiddle(piece);
+  }
+
   /** The farthest places that anybody can walk to: on the same level, and beyond a step. */
   function placesFrom(start: Vector3): { point: Vector3; isLevel: boolean }[] {
     /** Nobody is sent to the edge of a step. */
@@ -251,7 +291,31 @@ export function createJudge({ root, areas, pieces }: OddHome) {
     });
   }
 
-  return { floor, stands, livesAt, lies, sits, waters, petStands, petRoams, isUsable, placesFrom };
+  /** The bed, seat or plant whose place this is, seen from above. */
+  const pieceAt = ({ x, z }: Vector3) =>
+    pieces.find(({ key, truth }) => {
+      const isOver = ({ owner, box: { min, max } }: Solid) =>
+        owner === key && x > min.x && x < max.x && z > min.z && z < max.z;
+      return truth && solids.some(isOver);
+    })?.key;
+
+  return {
+    floor,
+    stands,
+    passes,
+    livesAt,
+    lies,
+    sits,
+    waters,
+    petStands,
+    petRoams,
+    isUsable,
+    isPlain,
+    leadsToPlace: (from: Vector3, to: Vector3) =>
+      floor.reach(from, WIDE).some((point) => point.distanceTo(to) < 0.06),
+    placesFrom,
+    pieceAt,
+  };
 }
 
 export type Judge = ReturnType<typeof createJudge>;
