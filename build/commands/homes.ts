@@ -24,7 +24,7 @@ asked for, they live in every tenth. The adaptive engine takes a minute a home, 
 errand is part of what a line of its faults says before the second colon.`;
 
 /** Milliseconds that a home may take before it counts as hung. */
-const DEADLINE = 300_000;
+const DEADLINES = { default: 300_000, adaptive: 1_200_000 };
 
 interface Report {
   findings: Finding[];
@@ -59,7 +59,7 @@ function ask(worker: ChildProcess, errand: Errand): Promise<Report | string> {
       worker.removeAllListeners();
       answer(report);
     };
-    const deadline = setTimeout(() => end("takes too long"), DEADLINE);
+    const deadline = setTimeout(() => end("takes too long"), DEADLINES[errand.engine]);
     worker.on("message", (report) => end(report as Report));
     worker.on("exit", (code) => end(`ends the process with code ${code}`));
     worker.send(errand);

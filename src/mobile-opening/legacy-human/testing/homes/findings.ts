@@ -15,7 +15,7 @@ const VISIT = [
 /** What each engine is asked for. */
 export const ROWS = {
   default: [...VISIT, "pets arrive", "pets roam for ten minutes"],
-  adaptive: [...VISIT, "a minute of leisure"],
+  adaptive: [...VISIT, "a tour of the floor", "a minute of leisure", "a minute with a visitor"],
 } as const;
 export type Row = (typeof ROWS)["default" | "adaptive"][number];
 

@@ -1,5 +1,6 @@
 import { Vector3 } from "three";
 import { expect, test } from "vitest";
+import { visitHome as visitAdaptively } from "../../../presence/engines/adaptive/testing/visit-home.ts";
 import { createActor } from "../test-resident.ts";
 import { makeHome } from "./home.ts";
 import { createJudge } from "./judge/judge.ts";
@@ -13,6 +14,11 @@ test.each(SEEDS)("nothing goes wrong in odd home %i", async (seed) => {
   const findings = await visitHome(seed, ["beds", "seats", "plants"]);
   expect(findings.filter(({ fault }) => fault)).toEqual([]);
   expect(findings.length).toBeGreaterThan(1);
+});
+
+test("nothing goes wrong in an odd home with the adaptive engine", async () => {
+  const { findings } = await visitAdaptively(12, [], "same level");
+  expect(findings.filter(({ fault }) => fault)).toEqual([]);
 });
 
 test("the judge minds who stands on the ceiling, in the bed or in the garden", () => {

@@ -1,6 +1,6 @@
 /** How a posed body lies among things: by its joints, and by its skin as it is drawn. */
 import { type Object3D, type SkinnedMesh, Vector3 } from "three";
-import { firstCrossing, type Solid } from "./solids.ts";
+import { type Crossing, firstCrossing, type Solid } from "./solids.ts";
 
 export interface Body {
   root: Pick<Object3D, "getObjectsByProperty" | "updateMatrixWorld">;
@@ -39,15 +39,29 @@ function onAxis(from: Vector3, to: Vector3, skin: Vector3): Vector3 {
   return from.clone().addScaledVector(axis, Math.max(0, Math.min(1, along)));
 }
 
+/** How far a surface is from the middle of what a line has inside it. */
+function depthBelow(solids: readonly Solid[], { owner, point }: Crossing, to: Vector3): number {
+  const own = solids.filter((solid) => solid.owner === owner);
+  const inside = point.clone().lerp(to, 0.002 / point.distanceTo(to));
+  const middle = (firstCrossing(own, inside, to)?.point ?? to).clone().lerp(point, 0.5);
+  const near = new Vector3();
+  const distances = own.flatMap(({ triangles }) =>
+    triangles.map((triangle) => triangle.closestPointToPoint(middle, near).distanceTo(middle)),
+  );
+  return Math.min(...distances);
+}
+
 /**
  * Where each thing cuts deepest into the body: a limb's axis runs through it, or a line from there to
- * the skin.
+ * the skin. Depth is taken along that line; with `isMoving` from the nearest surface, for a leg that
+ * swings past an edge crosses it lengthwise.
  */
-export function sinkings(body: Body, solids: readonly Solid[]): Sinking[] {
+export function sinkings(body: Body, solids: readonly Solid[], isMoving = false): Sinking[] {
   const deepest = new Map<string, Sinking>();
   function test(limb: string, from: Vector3, to: Vector3): void {
     const hit = firstCrossing(solids, from, to);
-    const depth = hit ? from.distanceTo(to) - hit.distance : 0;
+    let depth = hit ? from.distanceTo(to) - hit.distance : 0;
+    if (hit && isMoving && depth > 0.03) depth = depthBelow(solids, hit, to);
     if (hit && depth > (deepest.get(hit.owner)?.depth ?? 0))
       deepest.set(hit.owner, { depth, owner: hit.owner, limb });
   }

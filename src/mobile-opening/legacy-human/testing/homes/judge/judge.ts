@@ -40,12 +40,12 @@ export function createJudge({ root, areas, pieces }: OddHome, gait = NIMBLE) {
     point.clone().applyMatrix4(new Matrix4().copy(place).invert());
 
   /** What the body is in, apart from a little of what bears it. */
-  function stuckIn(body: Body, bearer?: string): string | undefined {
+  function stuckIn(body: Body, bearer?: string, isMoving = false): string | undefined {
     const allowed = ({ owner, limb }: Sinking) => {
       if (owner !== bearer) return HARD;
       return limb === "Head" ? Infinity : SOFT;
     };
-    const worst = sinkings(body, solids)
+    const worst = sinkings(body, solids, isMoving)
       .filter((sinking) => sinking.depth > allowed(sinking))
       .sort((a, b) => b.depth - a.depth)[0];
     return worst && `${worst.limb} ${cm(worst.depth)} in ${nameOf(worst.owner)}`;
@@ -67,7 +67,7 @@ export function createJudge({ root, areas, pieces }: OddHome, gait = NIMBLE) {
     if (floor.height(at) === undefined) return "leaves the house";
     const above = Math.max(at.y - Math.max(...around), Math.min(...around) - at.y);
     if (!bearer && above > 0.05) return `is ${cm(above)} off the floor`;
-    return stuckIn(body, bearer ?? "building");
+    return stuckIn(body, bearer ?? "building", true);
   }
 
   /** Whoever lives in a home isn't shut in behind a bed. */
@@ -125,14 +125,20 @@ export function createJudge({ root, areas, pieces }: OddHome, gait = NIMBLE) {
     return isBorne(body, piece) ?? stuckIn(body, piece.key);
   }
 
-  /** `landing` is where the water ends. */
-  function waters(body: Body, piece: HomePiece, truth: PlantTruth, landing?: Vector3) {
+  /** `landing` is where the water ends, which may be on leaves over the soil if those are watered, too. */
+  function waters(
+    body: Body,
+    piece: HomePiece,
+    truth: PlantTruth,
+    landing?: Vector3,
+    mayWaterLeaves = false,
+  ) {
     const { soil, radius } = truth;
     if (!soil) return "this can't be watered";
     if (!landing) return "no water comes";
     const end = local(piece, landing).sub(soil);
     if (Math.hypot(end.x, end.z) > radius + 0.02) return `the water lands ${cm(end.length())} off`;
-    if (end.y > 0.08) return `the water lands ${cm(end.y)} above the soil`;
+    if (end.y > 0.08 && !mayWaterLeaves) return `the water lands ${cm(end.y)} above the soil`;
     return stuckIn(body, piece.key);
   }
 
@@ -270,8 +276,8 @@ export function createJudge({ root, areas, pieces }: OddHome, gait = NIMBLE) {
     return piece.truth?.kind !== "seat" || hasSeatInMiddle(piece);
   }
 
-  /** The farthest places that anybody can walk to: on the same level, and beyond a step. */
-  function placesFrom(start: Vector3): { point: Vector3; isLevel: boolean }[] {
+  /** Where anybody can walk to and stand well. */
+  function openFloor(start: Vector3): Vector3[] {
     /** Nobody is sent to the edge of a step. */
     const isLevelAround = ({ x, y, z }: Vector3) =>
       [-0.3, 0.3].every(
@@ -279,9 +285,14 @@ export function createJudge({ root, areas, pieces }: OddHome, gait = NIMBLE) {
           floor.height(new Vector3(x + off, y, z)) === y &&
           floor.height(new Vector3(x, y, z + off)) === y,
       );
-    const open = floor
+    return floor
       .reach(start, WIDE)
-      .filter((point) => floor.clearance(point) > 0.33 && isLevelAround(point))
+      .filter((point) => floor.clearance(point) > 0.33 && isLevelAround(point));
+  }
+
+  /** The farthest places that anybody can walk to: on the same level, and beyond a step. */
+  function placesFrom(start: Vector3): { point: Vector3; isLevel: boolean }[] {
+    const open = openFloor(start)
       .filter((point) => point.distanceTo(start) > 0.8)
       .sort((a, b) => b.distanceTo(start) - a.distanceTo(start));
     const height = floor.height(start);
@@ -289,6 +300,19 @@ export function createJudge({ root, areas, pieces }: OddHome, gait = NIMBLE) {
       const point = open.find(({ y }) => (y === height) === isLevel);
       return point ? [{ point, isLevel }] : [];
     });
+  }
+
+  /** Places to go to one after the other, each as far from all before as can be. */
+  function tourFrom(start: Vector3, count: number): Vector3[] {
+    const open = openFloor(start);
+    const tour = [start];
+    const apart = (point: Vector3) => Math.min(...tour.map((stop) => stop.distanceTo(point)));
+    while (tour.length <= count) {
+      const next = open.reduce((best, point) => (apart(point) > apart(best) ? point : best), start);
+      if (apart(next) < 0.8) break;
+      tour.push(next);
+    }
+    return tour.slice(1);
   }
 
   /** The bed, seat or plant whose place this is, seen from above. */
@@ -314,6 +338,7 @@ export function createJudge({ root, areas, pieces }: OddHome, gait = NIMBLE) {
     leadsToPlace: (from: Vector3, to: Vector3) =>
       floor.reach(from, WIDE).some((point) => point.distanceTo(to) < 0.06),
     placesFrom,
+    tourFrom,
     pieceAt,
   };
 }

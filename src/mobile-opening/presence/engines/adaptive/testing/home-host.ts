@@ -15,7 +15,7 @@ import { createPresenceFreeActivity } from "../../../commands/presence-free-acti
 import { figureSteps, SPAWN_YAW } from "../../../host/figure.ts";
 import { animate } from "../../../host/frame.ts";
 import type { Host } from "../../../host/host.ts";
-import { replaceDirector } from "../../../host/resident.ts";
+import { type Resident, replaceDirector } from "../../../host/resident.ts";
 import { createPresenceStatus } from "../../../host/status.ts";
 import { roadFor } from "../../roads.ts";
 import { createAdaptiveEngine } from "../adaptive-door.ts";
@@ -61,13 +61,22 @@ function createContext({ root, bounds, document }: OddHome) {
   return { root, bounds, result, camera, scene, renderer: RENDERER, loadGeneration: 1 };
 }
 
-function createHost(context: ReturnType<typeof createContext>, others: () => PlacementOccupant[]) {
+function occupantsOf(host: Host | undefined): PlacementOccupant[] {
+  if (!host?.resident) return [];
+  const position = host.resident.character.root.position.clone();
+  const { y: minY } = position;
+  const { goal } = host.engine.readers;
+  return [{ kind: "human", position, radius: 0.22, minY, maxY: minY + 1.7, goal }];
+}
+
+function createHost(context: ReturnType<typeof createContext>, other: Host | undefined) {
   const viewport = { dataset: { loadState: "ready", sceneMinutes: "840" } };
   const quiet = () => {};
   const options = {
     viewport,
     getContext: () => context,
-    getHumanPlacementOccupants: others,
+    hostRole: other && "visitor",
+    getHumanPlacementOccupants: () => occupantsOf(other),
     draw: quiet,
   };
   const getHost = () => host;
@@ -105,17 +114,24 @@ async function createFigure() {
 }
 
 /** Finds place and room for its first resident; those who follow get the same. */
-export function createHomeHost(
-  home: OddHome,
-  { clock }: Page,
-  others = () => [] as PlacementOccupant[],
-) {
+export function createHomeHost(home: OddHome, { clock }: Page) {
   const context = createContext(home);
   let found: { point: Vector3; room: ResidentRoom } | undefined;
 
-  async function moveIn() {
-    const host = createHost(context, others);
-    const { engine, road, life } = host;
+  async function findPlace(run: StartupRun, resident: Pick<Resident, "character" | "motion">) {
+    const { engine, road } = run.host;
+    const nominated = await road.findSpawn(run, run.signal);
+    const point = nominated && (await engine.qualifySpawn(run, resident, nominated));
+    if (!point) return undefined;
+    const reader = async () => home.document;
+    const options = { ...buildOptions(run), reader, useWorker: false };
+    return { point, room: await preparePresenceRoom(context, point, options) };
+  }
+
+  /** Beside `owner`, an invited visitor. */
+  async function moveIn(owner?: { host: Host }) {
+    const host = createHost(context, owner?.host);
+    const { engine, life } = host;
     const { signal } = life;
     const current = () => true;
     const run = {
@@ -125,21 +141,17 @@ export function createHomeHost(
     const figure = await createFigure();
     const { character } = figure;
     const motion = await engine.makeMotion(run, character, () => {});
-    if (!found) {
-      const nominated = await road.findSpawn(run, signal);
-      const point = nominated && (await engine.qualifySpawn(run, { character, motion }, nominated));
-      if (!point) return undefined;
-      const reader = async () => home.document;
-      const options = { ...buildOptions(run), reader, useWorker: false };
-      found = { point, room: await preparePresenceRoom(context, point, options) };
-    }
-    const { point, room } = found;
+    const place = (!owner && found) || (await findPlace(run, { character, motion }));
+    if (!place) return undefined;
+    if (!owner) found = place;
+    const { point, room } = place;
     figure.standAt(point);
     character.root.rotation.y = SPAWN_YAW;
     character.animate(0.016, 0.016, "idle", 0, false);
     context.scene.add(character.root);
     const resident = { stage: context, character, figure, motion, room, tapSequence: 0 };
     host.resident = resident as unknown as AdaptiveResident;
+    if (owner) owner.host.options.getHumanPlacementOccupants = () => occupantsOf(host);
     await engine.prepareRoom?.(run, host.resident);
     replaceDirector(host, host.resident, room);
 

@@ -6,6 +6,7 @@ import { type HomePiece, makeHome } from "../../../../legacy-human/testing/homes
 import { jointOf } from "../../../../legacy-human/testing/homes/judge/body.ts";
 import { createJudge, type Judge } from "../../../../legacy-human/testing/homes/judge/judge.ts";
 import { landing } from "../../../../legacy-human/testing/homes/judge/water.ts";
+import type { FloorGraph } from "../../../../room-model/floor-graph-port.ts";
 import { prepareManualFurniture, releaseFurniture } from "../../../host/commands.ts";
 import { createHomeHost, FRAME, type HomeResident, openPage } from "./home-host.ts";
 import type { Longest } from "./page-clock.ts";
@@ -32,11 +33,15 @@ const LEAP = {
   LeftFoot: 0.3,
   RightFoot: 0.3,
 };
+/** Where the feet alone bear the body. */
+const ON_FLOOR = ["free", "departure-turn", "approach"];
 const JOINTS = Object.keys(LEAP) as (keyof typeof LEAP)[];
 /** Whoever moves no joint further than this in so many seconds stands still. */
 const STILL = { metres: 0.01, freezes: 3, stays: 12 };
 const LONGEST = 90;
 const LEISURE = 60;
+/** Metres between the hips of two people who rest. */
+const APART = 0.35;
 /** This engine steps over nothing higher, on purpose. */
 const PRESCRIBED = { ankle: 0.045, step: 0.045 };
 /** Seconds between two looks at what the body is in. */
@@ -73,7 +78,7 @@ function createWitness({ character, at, host }: HomeResident, judge: Judge) {
       sinceLook += FRAME;
       if (sinceLook < LOOK) return;
       sinceLook = 0;
-      blame(judge.passes(character, at, bearer));
+      blame(judge.passes(character, at, ON_FLOOR.includes(phase ?? "free") ? undefined : bearer));
     },
   };
   return witness;
@@ -118,7 +123,7 @@ async function walk(
     refused: true,
     fault: isNeeded ? `refused: ${reason}` : undefined,
   });
-  const destination = home.room.graph?.destination?.(to);
+  const destination = (home.room.graph as FloorGraph | null)?.destination?.(to);
   if (!destination) return refuse("no destination");
   const ticket = home.director.dispatch({ id: "idle", label: "到啦", destination });
   if (!ticket.accepted) return refuse(ticket.reason);
@@ -126,7 +131,10 @@ async function walk(
   const start = home.at.clone();
   const isThere = () =>
     distance(home.at, destination) < 0.035 && !home.host.resident?.frame?.moving;
-  const arrived = await follow(home, witness, isThere);
+  // Once it has ended for the engine, the resident may go anywhere.
+  const hasEnded = () => home.director.getSessionSnapshot(ticket.sessionId ?? "")?.terminal;
+  await follow(home, witness, () => isThere() || hasEnded());
+  const arrived = isThere();
   const { reason } = home.director.actionRejection ?? {};
   const off = distance(home.at, to);
   if (!arrived && distance(home.at, start) < 0.1) return refuse(reason);
@@ -201,29 +209,43 @@ async function water(home: HomeResident, judge: Judge, piece: HomePiece, witness
     const drop = landing(home.character.root.parent!);
     if (drop && (!end || drop.y < end.y)) {
       end = drop;
-      if (fact()?.qualified) fault = judge.waters(home.character, piece, truth, end);
+      if (fact()?.qualified) fault = judge.waters(home.character, piece, truth, end, true);
     }
     return fact()?.completed || fact()?.phase === "failed";
   };
   await follow(home, witness, isOver, { bearer: piece.key, seconds: 30, rests: true });
   if (fact()?.reason === "plant-touched-without-water") return undefined;
   if (!fact()?.completed) return `gives up: ${fact()?.reason}`;
-  return fault ?? judge.waters(home.character, piece, truth, end);
+  return fault ?? judge.waters(home.character, piece, truth, end, true);
 }
 
-async function idle(home: HomeResident, judge: Judge): Promise<Outcome> {
-  const witness = createWitness(home, judge);
-  home.host.freeActivity.start(home.character);
-  let bearer: string | undefined;
+/** Left to themselves, one person or two. */
+async function idle(people: HomeResident[], judge: Judge): Promise<Outcome> {
+  const idlers = people.map((person) => {
+    person.host.freeActivity.start(person.character);
+    return {
+      person,
+      witness: createWitness(person, judge),
+      bearer: undefined as string | undefined,
+    };
+  });
   for (let time = 0; time < LEISURE; time += FRAME) {
-    await home.frame();
-    const { phase = "free", moving = false } = home.host.resident?.frame ?? {};
-    const isUnderWay = moving || !["free", "contact"].includes(phase);
-    const goal = home.director.destination;
-    if (phase !== "exit") bearer = goal && judge.pieceAt(goal);
-    witness.look(isUnderWay, bearer);
+    for (const idler of idlers) {
+      const { person, witness } = idler;
+      await person.frame();
+      const { phase = "free", moving = false } = person.host.resident?.frame ?? {};
+      const goal = person.director.destination;
+      if (phase !== "exit") idler.bearer = goal && judge.pieceAt(goal);
+      witness.look(moving || !["free", "contact"].includes(phase), idler.bearer);
+    }
+    const [one, other] = idlers.map(({ person }) => person);
+    const areResting = people.every(({ host }) => !host.resident?.frame?.moving);
+    const apart =
+      other && distance(jointOf(one.character, "Hips"), jointOf(other.character, "Hips"));
+    if (areResting && apart < APART)
+      idlers[0].witness.fault ??= `two in one place, ${apart} m apart`;
   }
-  return { refused: false, fault: witness.fault };
+  return { refused: false, fault: idlers.find(({ witness }) => witness.fault)?.witness.fault };
 }
 
 /**
@@ -247,13 +269,14 @@ export async function visitHome(
   async function find(row: Row, form: string, run: (resident: HomeResident) => Promise<Outcome>) {
     if (row !== "a place to stand" && !`${row}: ${form}`.includes(only)) return;
     page.chance.mockImplementation(linearCongruence(seed));
-    const begun = performance.now();
     let outcome: Outcome;
     let resident: HomeResident | undefined;
     try {
       resident = await household.moveIn();
       page.clock.takeLongest();
-      outcome = resident ? await run(resident) : { refused: true, fault: "refused: no place" };
+      // What no exporter has marked as the building isn't floor to this engine, on purpose.
+      const fault = home.traits.some((trait) => trait.endsWith("marked")) ? undefined : "no place";
+      outcome = resident ? await run(resident) : { refused: true, fault };
     } catch (error) {
       outcome = { refused: false, fault: error instanceof Error ? error.stack! : `${error}` };
     }
@@ -261,8 +284,6 @@ export async function visitHome(
     if (ms > longest.ms) longest = { ms, what: `${row}, ${form}: ${what}` };
     resident?.leave();
     findings.push({ row, form, ...outcome });
-    if (process.env.T)
-      console.log(seed, row, form, outcome, Math.round(performance.now() - begun), ms, what);
   }
 
   try {
@@ -280,6 +301,14 @@ export async function visitHome(
         return walk(resident, judge, point, isNeeded);
       });
     }
+    await find("a tour of the floor", shape, async (resident) => {
+      for (const stop of strict.tourFrom(resident.at.clone(), 4)) {
+        const outcome = await walk(resident, judge, stop, true);
+        const place = stop.toArray().map((metres) => metres.toFixed(2));
+        if (outcome.fault) return { ...outcome, fault: `${outcome.fault}, to ${place}` };
+      }
+      return { refused: false };
+    });
     for (const piece of home.document ? home.pieces : []) {
       const row = piece.truth && USES[piece.truth.kind].row;
       if (row && topics.includes(row))
@@ -288,7 +317,18 @@ export async function visitHome(
           return use(resident, judge, piece, isNeeded);
         });
     }
-    await find("a minute of leisure", shape, (resident) => idle(resident, judge));
+    await find("a minute of leisure", shape, (resident) => idle([resident], judge));
+    if (seed % 3 === 0)
+      await find("a minute with a visitor", shape, async (resident) => {
+        const visitor = await household.moveIn(resident);
+        page.clock.takeLongest();
+        if (!visitor) return { refused: true };
+        try {
+          return await idle([resident, visitor], judge);
+        } finally {
+          visitor.leave();
+        }
+      });
     return { findings, longest };
   } finally {
     page.close();
