@@ -133,9 +133,12 @@ async function walk(
     distance(home.at, destination) < 0.035 && !home.host.resident?.frame?.moving;
   // Once it has ended for the engine, the resident may go anywhere.
   const hasEnded = () => home.director.getSessionSnapshot(ticket.sessionId ?? "")?.terminal;
-  await follow(home, witness, () => isThere() || hasEnded());
+  let reason: string | undefined;
+  await follow(home, witness, () => {
+    reason = home.host.resident?.frame?.reason ?? reason;
+    return isThere() || hasEnded();
+  });
   const arrived = isThere();
-  const { reason } = home.director.actionRejection ?? {};
   const off = distance(home.at, to);
   if (!arrived && distance(home.at, start) < 0.1) return refuse(reason);
   if (!arrived) witness.fault ??= `stops ${off.toFixed(1)} m away: ${reason}`;
