@@ -128,7 +128,7 @@ function* rank(search: EntrySearch, role: EntryRole, pairs: EntryPair[]): Steps<
   for (const pair of pairs) {
     const proposed = proposeAnchor(search, role, pair);
     if (role.fit && !(yield* role.fit(pair, proposed))) continue;
-    fitted.push({ ...pair, proposed, entryTarget: role.entryTarget?.(proposed) });
+    fitted.push({ ...pair, proposed, entryTarget: role.entryTarget?.(proposed, pair) });
   }
   return fitted.sort(compareEntry);
 }

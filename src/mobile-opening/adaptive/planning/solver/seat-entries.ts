@@ -186,7 +186,8 @@ export function seatEntries(search: EntrySearch, frame: SeatFrameReading | undef
     },
     corridor: coarseSeatEntry(search),
     fit: fitting?.fitPair,
-    entryTarget: ({ position }) => position?.clone(),
+    // Not where the hips end up: so deep in a free chair, its side would be nearer than its front.
+    entryTarget: ({ position }, { target = position }) => target?.clone(),
     sweep: (pair) => sweepFittedTorso(search, pair),
     prove: planSeatEntryStanding && standingProver(search, planSeatEntryStanding),
   };
