@@ -238,6 +238,17 @@ describe("the seat body's fit", () => {
     }
   });
 
+  it("comes from the side past a post of the chair's back that leans over the hips", async () => {
+    const { room } = await openAdaptiveRoom("routine", { spawn: new Vector3(0.25, 0.006, 0.4) });
+    // Farther forward, it would pass before the post.
+    const nodes = room.graph.nodes.filter(({ point }) => point.x < 1.33);
+    const graph = { ...room.graph, nodes } as typeof room.graph;
+    const sitter = await openSitter({ ...room, graph }, { person: "laochen" });
+    const anchor = sitter.arrive("relax", room.anchors.seats.find(({ key }) => key === "3")!);
+    finish(sitter.sitDown(anchor, "relax"));
+    expect(jointAt(sitter.character, "Hips").x).toBeCloseTo(anchor.position!.x, 1);
+  });
+
   it("soon gives up a sofa under a shelf, where nobody fits", async () => {
     const things = [
       block(1, [-1, 0.05, -1.6], [1, 0.44, -0.8]),
