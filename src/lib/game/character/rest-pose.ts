@@ -17,7 +17,7 @@ const POSED = 0.6;
 const POSABLE = BINDING_BONES.filter((name) => !/^(Left|Right)Arm$/.test(name));
 
 /** The right-angled frame whose x and y lie nearest to these directions. */
-function squareFrame(left: Vector3, up: Vector3): Quaternion {
+export function squareFrame(left: Vector3, up: Vector3): Quaternion {
   const nearestAxis = ({ x, y, z }: Vector3) => {
     const [ax, ay, az] = [x, y, z].map(Math.abs);
     if (ay >= ax && ay >= az) return new Vector3(0, y < 0 ? -1 : 1, 0);
