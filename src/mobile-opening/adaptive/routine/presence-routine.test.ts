@@ -528,10 +528,10 @@ test("it departs from a stand with a shoe on the edge of a rug", async () => {
 });
 
 describe("without an action context", () => {
-  async function unproved(reducedMotion: boolean) {
+  async function unproved(reducedMotion: boolean, isTaken?: () => boolean) {
     const { room, character, root } = await inEmptyRoom();
     const motion = { animate: vi.fn() } as never;
-    const director = createRoutineDirector(character, room, { motion, reducedMotion });
+    const director = createRoutineDirector(character, room, { motion, reducedMotion, isTaken });
     const run = (frames: number) => Array.from({ length: frames }, () => director.tick(0.1, 0));
     root.position.copy(onFloor(0, 1));
     return { director, run, root, room };
@@ -573,6 +573,12 @@ describe("without an action context", () => {
     expect(root.position.z).toBeCloseTo(1 - 0.034, 6);
     expect(run(20).at(-1)).toMatchObject({ id: "stretch", phase: "free" });
     expect(root.position.distanceTo(room.home)).toBeLessThan(1e-6);
+  });
+
+  test("it doesn't go home where somebody else stands", async () => {
+    const { director, run } = await unproved(false, () => true);
+    director.setMinutes(8 * 60);
+    expect(run(2).at(-1)).toMatchObject({ id: "stretch", phase: "free" });
   });
 
   test("under reduced motion only a command is walked", async () => {

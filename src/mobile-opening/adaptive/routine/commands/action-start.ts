@@ -93,6 +93,7 @@ function setOutForHome(director: Director): boolean {
   const { current, room, root } = director;
   if (current?.inPlace || current?.automatic) return false;
   if (!room.home || room.home.distanceTo(root.position) <= AT_HOME) return false;
+  if (director.isTaken(room.home)) return false;
   setPath(director, room.graph?.route(root.position, room.home) ?? [], room.home);
   if (!director.execution.path.length) return false;
   announce(director, "walk", current?.label);
