@@ -62,14 +62,26 @@ export function beginIdle(director: Director, options?: BeginOptions): void {
   director.begin(options);
 }
 
+function stopsOf({ walkingStop, execution }: Director) {
+  const { grounding, headingTurn, walkRecovery } = execution;
+  return [walkingStop, grounding, headingTurn?.stop, walkRecovery?.stop];
+}
+
+/** Whether the visitor's command waits until the resident has got up, or has come to a stop. */
+export function hasWaitingCommand(director: Director): boolean {
+  const waiting = [director.desired, ...stopsOf(director).map((stop) => stop?.next)];
+  return waiting.some(
+    (next) => next?.manual && !next._session?.terminal && next._session !== sessionOf(director),
+  );
+}
+
 /** Ends the successors that wait behind a stop, except for `next`. */
 export function supersedeDeferredStop(
   director: Director,
   next: SessionRequest | null,
   reason = "supported-stop-replaced",
 ): void {
-  const { grounding, headingTurn, walkRecovery } = director.execution;
-  for (const stop of [director.walkingStop, grounding, headingTurn?.stop, walkRecovery?.stop]) {
+  for (const stop of stopsOf(director)) {
     const record = stop?.next?._session;
     if (!stop || !record || record === next?._session || record === sessionOf(director)) continue;
     director.sessions.finish(record, "superseded", reason);
