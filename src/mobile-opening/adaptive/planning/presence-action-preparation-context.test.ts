@@ -9,10 +9,10 @@ const sit = { id: "relax", anchor: room.work };
 const EXPIRED = { reason: "manual-action-preparation-expired" };
 const CANCELLED = { reason: "seat-preparation-cancelled" };
 
-async function open(home = room) {
+async function open(home = room, yieldControl = async () => {}) {
   const { character, context: native } = await openRehearsal(home);
   const solves = vi.spyOn(native, "prepareEnvironmentRequest");
-  const options = { context: native, character, room: home, yieldControl: async () => {} };
+  const options = { context: native, character, room: home, yieldControl };
   const context = createPresenceActionPreparationContext(options);
   return { character, context, solves, peek: () => context.peekPreparedRequest(sit).status };
 }
@@ -74,6 +74,18 @@ test("a refusal is remembered, and solved anew only when asked for; a failure is
     detail: "broken",
   });
   expect(peek()).toBe("not-prepared");
+});
+
+test("a solve waits until its copy of the resident has been made in slices", async () => {
+  const pause = vi.fn(async () => {});
+  const { context, solves } = await open(room, pause);
+  let pauses = 0;
+  solves.mockImplementationOnce(async () => {
+    pauses = pause.mock.calls.length;
+    return { status: "blocked", reason: "no-safe-entry" };
+  });
+  await context.prepareRequest(sit);
+  expect(pauses).toBeGreaterThan(6);
 });
 
 test("the search for the nearest desk passes over seats that have none", async () => {

@@ -79,6 +79,8 @@ export function createSolveQueue(setting: PreparationSetting, pins: FactPins, ca
       // The placeholder comes back only if all the cheap gates let it pass.
       const gates = admit(blocked(NOT_PREPARED));
       if (gates.status === "ready" || gates.reason !== NOT_PREPARED) return gates;
+      // Whoever is on furniture keeps the planning actor, and the next one isn't there yet.
+      await context.preparePlanningActor?.(() => yieldControl(entry.controller.signal));
       const solved = await plan(entry, request);
       return isCurrent(entry) ? admit(solved) : blocked(CANCELLED);
     } catch (error) {
