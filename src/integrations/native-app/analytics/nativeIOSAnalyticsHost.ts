@@ -67,7 +67,6 @@ async function enable(transport: Transport): Promise<void> {
 
 /** Its outcome applies whatever has begun since. */
 async function withdraw(transport: Transport): Promise<void> {
-  transport.consentGeneration += 1;
   transport.withdrawn = true;
   publish(transport, { pending: true, consentGranted: false, localCollectionStopped: true });
   try {
@@ -201,7 +200,11 @@ export function createNativeIOSAnalyticsHost(
       subscribe: transport.listeners.subscribe,
       refresh: () => refresh(transport),
       enable: () => enable(transport),
-      withdraw: () => withdraw(transport),
+      withdraw() {
+        // Only the visitor's own no drops what is on its way, such as the next account's sign-in.
+        transport.consentGeneration += 1;
+        return withdraw(transport);
+      },
     },
     business: {
       allowed: () => isAllowed(transport),
