@@ -61,3 +61,13 @@ const ANSWER_PATIENCE_MS = 5000;
 export async function untilAnswered(...answers: (Promise<unknown> | undefined)[]): Promise<void> {
   await Promise.race([Promise.all(answers), abortableDelay(ANSWER_PATIENCE_MS)]);
 }
+
+/** A request over the network that the shell makes first may take as long. */
+const SILENCE_MS = 60_000;
+
+/** The shell's answer, which is taken to have failed after a minute: somebody may wait in turn behind it. */
+export const answered = <T>(answer: T | Promise<T>): Promise<T> =>
+  Promise.race([
+    answer,
+    abortableDelay(SILENCE_MS).then(() => Promise.reject(new Error("SHELL_SILENT"))),
+  ]);

@@ -2,7 +2,7 @@
 import type { NativeIosApiDeployment } from "../../../distribution/native-ios-api-deployment.ts";
 import { agreesWith } from "../../../lib/record-forms.ts";
 import type { Listeners } from "../listeners.ts";
-import { type Registration, untilAnswered } from "../native-shell.ts";
+import { answered, type Registration, untilAnswered } from "../native-shell.ts";
 import type { Answer, AppIdentity, NativeTransportPlugin } from "../shell-plugins.ts";
 import { isInstalled } from "./host-options.ts";
 
@@ -13,7 +13,10 @@ export interface Transport {
   readonly listeners: Listeners<[TransportSnapshot]>;
   plugin(): NativeTransportPlugin;
   identity(): Promise<AppIdentity>;
-  /** Bindings and clearings run one after another. */
+  /**
+   * Bindings and clearings run one after another. Nobody waits for good, but a binding keeps its turn until it is
+   * answered, or it could take the place of the next account's.
+   */
   inTurn(task: () => Promise<void>): Promise<void>;
   /** What the shell last reported, with the page's own corrections. */
   state: Answer;
@@ -107,7 +110,8 @@ function hearState(transport: Transport, state: Answer): void {
 async function verify(transport: Transport): Promise<NativeTransportPlugin> {
   const { record } = transport;
   const plugin = transport.plugin();
-  const [state, app] = await Promise.all([plugin.nativeTransportRuntime(), transport.identity()]);
+  const questions = Promise.all([plugin.nativeTransportRuntime(), transport.identity()]);
+  const [state, app] = await answered(questions);
   const isOurs = isInstalled(app, record.bundle_id, record.app_version, record.build_number);
   if (!isOurs || !isValidState(state, record))
     throw new Error("native_ios_configuration_unverified");

@@ -5,7 +5,7 @@
 import { normalizeNativeIosApiDeployment } from "../../../distribution/native-ios-api-deployment.ts";
 import { agreesWith } from "../../../lib/record-forms.ts";
 import { createListeners } from "../listeners.ts";
-import { untilAnswered } from "../native-shell.ts";
+import { answered, untilAnswered } from "../native-shell.ts";
 import { createSerialQueue } from "../serial-queue.ts";
 import type { Answer, NativeTransportPlugin } from "../shell-plugins.ts";
 import { type NativeBusinessEvent, reportResult } from "./analyticsBusinessEvent.ts";
@@ -107,7 +107,8 @@ async function bindSession(transport: Transport, session: Answer): Promise<void>
 function clearSession(transport: Transport, reason: string): Promise<void> {
   const generation = ++transport.consentGeneration;
   transport.clearings += 1;
-  const clear = async (port: NativeTransportPlugin) => port.clearNativeSession({ reason });
+  const clear = async (port: NativeTransportPlugin) =>
+    answered(port.clearNativeSession({ reason }));
   const early = transport.port && clear(transport.port);
   early?.catch(() => {});
   publish(transport, STOPPED);
@@ -171,12 +172,13 @@ export function createNativeIOSAnalyticsHost(
 ) {
   const record = normalizeNativeIosApiDeployment(options.record);
   if (!record || !isIssuedFor(record, options)) return undefined;
+  const queue = createSerialQueue();
   const transport: Transport = {
     record,
     plugin: options.plugin,
     identity: options.identity,
     listeners: createListeners(),
-    inTurn: createSerialQueue(),
+    inTurn: (task) => answered(queue(task)),
     state: {
       configured: false,
       sessionBound: false,
