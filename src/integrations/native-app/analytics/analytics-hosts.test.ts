@@ -305,14 +305,17 @@ describe("the iOS host", () => {
     expect(shell.callsOf(`${PLUGIN}.bindNativeSession`)).toHaveLength(1);
   });
 
-  test("a report of consent that was on its way doesn't undo a withdrawal", async () => {
-    const { shell, host, report } = await open();
-    await host.settings.enable();
-    const granted = host.settings.snapshot();
-    await host.settings.withdraw();
-    await shell.emit(PLUGIN, "nativeTransportStateChanged", granted);
-    expect(await report()).toBe("suppressed");
-  });
+  test.each(["withdrawal", "sign-out"])(
+    "a report of consent that was on its way doesn't undo a %s",
+    async (end) => {
+      const { shell, host, report } = await open();
+      await host.settings.enable();
+      const granted = host.settings.snapshot();
+      await (end === "withdrawal" ? host.settings.withdraw() : host.invalidateSession());
+      await shell.emit(PLUGIN, "nativeTransportStateChanged", granted);
+      expect(await report()).toBe("suppressed");
+    },
+  );
 
   test("nor does the late answer to an earlier sign-out", async () => {
     const { shell, host, report } = await open();

@@ -67,7 +67,7 @@ async function enable(transport: Transport): Promise<void> {
 
 /** Its outcome applies whatever has begun since. */
 async function withdraw(transport: Transport): Promise<void> {
-  transport.withdrawn = true;
+  transport.withdrawn ||= true;
   publish(transport, { pending: true, consentGranted: false, localCollectionStopped: true });
   try {
     transport.state = await (await connect(transport)).withdrawNativeTransport();
@@ -80,6 +80,7 @@ async function withdraw(transport: Transport): Promise<void> {
 /** The sign-in passes through to the shell; nothing of it is kept here. */
 async function bindSession(transport: Transport, session: Answer): Promise<void> {
   if (transport.retired) throw new Error("native_ios_host_retired");
+  if (transport.withdrawn === "until sign-in") transport.withdrawn = false;
   transport.bindings += 1;
   transport.businessGeneration += 1;
   const generation = transport.consentGeneration;
@@ -105,7 +106,8 @@ async function bindSession(transport: Transport, session: Answer): Promise<void>
 
 /** The shell hears of it at once; its answer is taken in turn, whatever has begun since. */
 function clearSession(transport: Transport, reason: string): Promise<void> {
-  const generation = ++transport.consentGeneration;
+  transport.consentGeneration += 1;
+  transport.withdrawn = "until sign-in";
   transport.clearings += 1;
   const clear = async (port: NativeTransportPlugin) =>
     answered(port.clearNativeSession({ reason }));
@@ -115,7 +117,6 @@ function clearSession(transport: Transport, reason: string): Promise<void> {
   return transport.inTurn(async () => {
     try {
       transport.state = await (early ?? clear(await connect(transport)));
-      if (transport.consentGeneration === generation) transport.withdrawn = false;
     } catch {
       const failure = "NATIVE_SESSION_CLEAR_UNCONFIRMED";
       const state = "native_session_clear_unconfirmed";
