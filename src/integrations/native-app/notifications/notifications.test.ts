@@ -76,6 +76,21 @@ test("a notice whose texts never come holds up those after it, and a sign-out, f
   expect(shell.device.notices).toEqual([]);
 });
 
+test("a sign-out waits a minute at most for a notice to which the shell never answers", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { shell, host } = await open();
+  await host.requestPermission();
+  await host.deliver(ready);
+  shell.hold("Notices.permission");
+  host.deliver({ ...ready, eventId: "e2" }).catch(() => {});
+  const cleared = host.clear();
+  await settle();
+  vi.advanceTimersByTime(60_000);
+  await cleared;
+  expect(shell.device.notices).toEqual([]);
+});
+
 test("nothing is posted while the language keeps changing", async () => {
   let reads = 0;
   const { host } = await open(() => (reads++ % 2 ? "en-US" : "zh-CN"));
