@@ -76,18 +76,20 @@ test("a notice whose texts never come holds up those after it, and a sign-out, f
   expect(shell.device.notices).toEqual([]);
 });
 
-test("a sign-out waits a minute at most for a notice to which the shell never answers", async () => {
+test("a sign-out waits a minute at most for a notice, which isn't posted after it either", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout"] });
   onTestFinished(() => void vi.useRealTimers());
   const { shell, host } = await open();
   await host.requestPermission();
   await host.deliver(ready);
-  shell.hold("Notices.permission");
+  const answer = shell.hold("Notices.permission");
   host.deliver({ ...ready, eventId: "e2" }).catch(() => {});
   const cleared = host.clear();
   await settle();
   vi.advanceTimersByTime(60_000);
   await cleared;
+  answer();
+  await settle();
   expect(shell.device.notices).toEqual([]);
 });
 
