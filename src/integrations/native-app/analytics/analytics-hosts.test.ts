@@ -363,6 +363,30 @@ describe("the iOS host", () => {
     expect(host.settings.snapshot()).toMatchObject({ sessionBound: true, canEnable: true });
   });
 
+  test("a late sign-in is cleared, however slowly, before the next account's", async () => {
+    vi.useFakeTimers({ toFake: ["setTimeout"] });
+    onTestFinished(() => void vi.useRealTimers());
+    const { shell, host } = await open();
+    const plugin = shell.plugins[PLUGIN];
+    const { bindNativeSession } = plugin;
+    const bind = delay(plugin, "bindNativeSession");
+    void host.bindCurrentSession({});
+    await settle();
+    void host.invalidateSession();
+    void host.bindCurrentSession({});
+    plugin.bindNativeSession = bindNativeSession;
+    const clear = delay(plugin, "clearNativeSession");
+    bind();
+    await settle();
+    vi.advanceTimersByTime(10_000);
+    await settle();
+    clear();
+    await settle();
+    expect(await shell.port.call(PLUGIN, "nativeTransportStatus")).toMatchObject({
+      sessionBound: true,
+    });
+  });
+
   test.each([
     ["bindNativeSession", false],
     ["clearNativeSession", true],
