@@ -66,8 +66,5 @@ export async function untilAnswered(...answers: (Promise<unknown> | undefined)[]
 const SILENCE_MS = 60_000;
 
 /** The shell's answer, which is taken to have failed after a minute: somebody may wait in turn behind it. */
-export const answered = <T>(answer: T | Promise<T>): Promise<T> =>
-  Promise.race([
-    answer,
-    abortableDelay(SILENCE_MS).then(() => Promise.reject(new Error("SHELL_SILENT"))),
-  ]);
+export const answered = <T>(answer: T | Promise<T>, failure = "SHELL_SILENT"): Promise<T> =>
+  Promise.race([answer, abortableDelay(SILENCE_MS).then(() => Promise.reject(new Error(failure)))]);

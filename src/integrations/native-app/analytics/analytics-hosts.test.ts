@@ -400,7 +400,9 @@ describe("the iOS host", () => {
     waits.push(host.invalidateSession(), host.bindCurrentSession({}));
     await settle();
     vi.advanceTimersByTime(60_000);
-    await Promise.allSettled(waits);
+    for (const { reason } of (await Promise.allSettled(waits)) as PromiseRejectedResult[])
+      if (reason)
+        expect(reason.message).toMatch(/^native_ios_session_(binding|clear)_unconfirmed$/);
     await settle();
     // The next account's session mustn't be replaced by the one that is still to come.
     expect(host.settings.snapshot().canEnable).toBe(goesOn);

@@ -17,7 +17,7 @@ export interface Transport {
    * Bindings and clearings run one after another. Nobody waits for good, but a binding keeps its turn until it is
    * answered, or it could take the place of the next account's.
    */
-  inTurn(task: () => Promise<void>): Promise<void>;
+  inTurn(task: () => Promise<void>, failure?: string): Promise<void>;
   /** What the shell last reported, with the page's own corrections. */
   state: Answer;
   port?: NativeTransportPlugin;
