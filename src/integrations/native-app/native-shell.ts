@@ -62,9 +62,17 @@ export async function untilAnswered(...answers: (Promise<unknown> | undefined)[]
   await Promise.race([Promise.all(answers), abortableDelay(ANSWER_PATIENCE_MS)]);
 }
 
-/** A request over the network that the shell makes first may take as long. */
-const SILENCE_MS = 60_000;
+/** A request over the network that the shell makes first may take a minute. */
+const SILENCE_MS = 59_000;
+/** A phone that had frozen the page ends its wait first, and only then lets it read the answer. */
+const WAKING_MS = 1000;
 
 /** The shell's answer, which is taken to have failed after a minute: somebody may wait in turn behind it. */
 export const answered = <T>(answer: T | Promise<T>, failure = "SHELL_SILENT"): Promise<T> =>
-  Promise.race([answer, abortableDelay(SILENCE_MS).then(() => Promise.reject(new Error(failure)))]);
+  Promise.race([
+    answer,
+    new Promise<never>((_, reject) => {
+      const fail = () => reject(new Error(failure));
+      setTimeout(() => setTimeout(fail, WAKING_MS), SILENCE_MS);
+    }),
+  ]);
