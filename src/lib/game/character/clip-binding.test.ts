@@ -13,7 +13,7 @@ import {
 } from "../../../../sample-world/testing/foreign-person.ts";
 import { openSamplePerson } from "../../../../sample-world/testing/sample-person.ts";
 import { Character } from "./character.ts";
-import { BINDING_BONES, rigNodes } from "./character-rig.ts";
+import { BINDING_BONES, rigNodes, SIDES } from "./character-rig.ts";
 import { bindCharacterClips } from "./clip-binding.ts";
 import { foreignRig, jointOf, turningMotion } from "./test-rig.ts";
 
@@ -117,6 +117,13 @@ test.each<[string, (rig: Object3D) => Object3D]>([
   ["a mere list of their joints", (rig) => new Group().add(...rigNodes(rig).values())],
   ["a figure on its back", (rig) => rig.rotateX(-Math.PI / 2)],
   ["a figure that looks back", (rig) => rig.rotateY(Math.PI)],
+  [
+    "a figure broader than its trunk is long",
+    (rig) => {
+      for (const side of SIDES) rigNodes(rig).get(`${side}Arm`)!.position.multiplyScalar(5);
+      return rig;
+    },
+  ],
 ])("clips that come with %s move a person all the same", async (_, change) => {
   const { gltf, animations } = await openSamplePerson();
   const scene = change(animations.scene) as Group;

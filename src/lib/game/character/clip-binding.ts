@@ -55,18 +55,15 @@ function lieAs(source: Rig, target: Rig, turn: Quaternion): void {
   }
 }
 
+const trunkOf = (rig: Rig) => between(rig.get("Hips")!, rig.get("Head")!);
+
 /** In a mere list, whose joints miss their parents, all others lie on one side of the hips. */
-const isFigure = (rig: Rig) => {
-  const hips = rig.get("Hips")!;
-  return between(rig.get("LeftFoot")!, hips).dot(between(hips, rig.get("LeftArm")!)) > 0;
-};
+const isFigure = (rig: Rig) =>
+  between(rig.get("LeftFoot")!, rig.get("Hips")!).dot(trunkOf(rig)) > 0;
 
 /** Where a figure's left and its head point: some files have it lie on its back, or look behind. */
 const frameOf = (rig: Rig) =>
-  squareFrame(
-    between(rig.get("RightUpLeg")!, rig.get("LeftUpLeg")!),
-    between(rig.get("LeftUpLeg")!, rig.get("LeftArm")!),
-  );
+  squareFrame(between(rig.get("RightUpLeg")!, rig.get("LeftUpLeg")!), trunkOf(rig));
 
 function axesBetween(source: Object3D, target: Object3D, turn: Quaternion): Quaternion {
   const axes = worldRotation(target.parent, new Quaternion()).invert().multiply(turn);
