@@ -5,7 +5,7 @@ import { resolvedShellLocale } from "../../../localization/shell-display-locale.
 import { sameCountry } from "../../feed/same-country.ts";
 import type { Weather, WeatherPlace, WeatherSource } from "./weather-service.ts";
 
-const STORAGE_KEY = "marquil-weather-v2";
+const STORAGE_KEY = "marquil-weather-v3";
 const KEPT_PLACES = 24;
 
 interface Position {

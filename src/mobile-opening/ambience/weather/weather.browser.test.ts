@@ -143,6 +143,9 @@ test.each([
 ])(
   "a city in a country that is named without its code lies there: %j",
   async (country, latitude) => {
+    // Devices still have places that were found when the country's name didn't count.
+    const kept = { city: "Valencia", country, latitude: 1, longitude: 1, at: 0 };
+    sessionStorage.setItem("marquil-weather-v2", JSON.stringify([kept]));
     const fetcher = createFetcher({ Valencia: () => Response.json({ results: VALENCIAS }) });
     await openPanel(fetcher).panel.show({ city: "Valencia", country });
     const asked = new URL(String(fetcher.mock.lastCall?.[0]));
