@@ -59,13 +59,26 @@ export function alignGlobe(view: GlobeView, targets: readonly MapPlace[]) {
   view.globe.atlas?.forceUpload();
 }
 
+/** An address of the page's own may lead on to a store that shows its pictures, and lets nobody read them. */
+function isReadable(image: HTMLImageElement): boolean {
+  const pixel = Object.assign(document.createElement("canvas"), { width: 1, height: 1 });
+  const context = pixel.getContext("2d")!;
+  context.drawImage(image, 0, 0, 1, 1);
+  try {
+    return context.getImageData(0, 0, 1, 1).data.length > 0;
+  } catch {
+    return false;
+  }
+}
+
 /** Where a page image came from; null when copying it is refused or would make the atlas unreadable. */
 function copyableSource(image: HTMLImageElement, configured: string): string | null {
   if (!image.complete || !image.naturalWidth) return null;
   if (!image.currentSrc) return configured;
   try {
     const { url, mode } = sphereThumbnailRequest(image.currentSrc);
-    return mode !== "cors" || image.crossOrigin === "anonymous" ? url : null;
+    const isOpen = image.crossOrigin === "anonymous" || (mode !== "cors" && isReadable(image));
+    return isOpen ? url : null;
   } catch {
     return null;
   }

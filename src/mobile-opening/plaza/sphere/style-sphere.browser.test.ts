@@ -446,6 +446,19 @@ it("unfolds a photograph onto its tile in the picture's own colour, with nothing
   expect([pixelAt(15, 60)[3] < 200, pixelAt(150, 144)[3] > 150]).toEqual([true, true]);
 });
 
+it("unfolds beside a photograph that the page's own address has fetched from a store without access", async () => {
+  vi.mocked(fetch).mockImplementation(async () => new Response(null, { status: 404 }));
+  show(5);
+  await loaded();
+  const image = new Image();
+  image.src = `http://store.localhost:${location.port}/docs/visit.webp`;
+  await image.decode();
+  Object.defineProperty(image, "currentSrc", { value: new URL("/r0.webp", location.href).href });
+  const tile = { id: "r0", x: 50, y: 60, width: 80, height: 92, image };
+  expect(sphere.beginUnfold([tile])).toEqual(["r0"]);
+  expect(sphere.status.loadedCount).toBe(0);
+});
+
 it("tells of a lost context, and draws again when it is restored", async () => {
   const onStatus = vi.fn();
   show(5, { onStatus });
