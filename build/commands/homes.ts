@@ -16,12 +16,13 @@ const ENGINES = ["default", "adaptive"] as const;
 type Engine = (typeof ENGINES)[number];
 
 const USAGE = `npm run homes -- [--count 100] [--seed N] [--only ${TOPICS}] [--workers 2]
-  [--engine adaptive [--errand "bunk bed"]]
+  [--engine adaptive [--errand "bunk bed"] [--refusals]]
 
 Sends the default engine through generated homes. Without a seed each run sees homes that no run saw
 before; "--seed N --count 1" shows one home again. Pets take half a minute a home: unless they are
 asked for, they live in every tenth. The adaptive engine takes a minute a home, and has no pets; an
-errand is part of what a line of its faults says before the second colon.`;
+errand is part of what a line of its faults says before the second colon, and "--refusals" also tells
+what it refused with good reason.`;
 
 /** Milliseconds that a home may take before it counts as hung. */
 const DEADLINES = { default: 300_000, adaptive: 1_200_000 };
@@ -163,6 +164,7 @@ export async function run(args: string[]): Promise<void> {
       only: { type: "string" },
       engine: { type: "string", default: "default" },
       errand: { type: "string" },
+      refusals: { type: "boolean" },
       workers: { type: "string", default: "2" },
       worker: { type: "boolean" },
       help: { type: "boolean" },
@@ -191,8 +193,9 @@ export async function run(args: string[]): Promise<void> {
       return console.log(`${seed}: ${report}`);
     }
     findings.push(...report.findings);
-    for (const { row, form, fault } of report.findings) {
+    for (const { row, form, fault, excuse } of report.findings) {
       if (fault) console.log(`${seed}  ${row}: ${form}: ${fault}`);
+      else if (excuse && values.refusals) console.log(`${seed}  ${row}: ${form}: (${excuse})`);
     }
     if (report.longest) longest.push(report);
     if (report.longest) console.log(`${seed}  ${describeLongest(report)}`);

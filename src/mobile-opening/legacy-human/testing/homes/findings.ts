@@ -25,6 +25,8 @@ export interface Finding {
   form: string;
   /** Whether the engine said no. */
   refused: boolean;
+  /** Why a refusal is right, and what the engine gave as its reason. */
+  excuse?: string;
   /** What is wrong; absent where all is right. */
   fault?: string;
 }

@@ -1,6 +1,9 @@
 import { Vector3 } from "three";
 import { expect, test } from "vitest";
-import { visitHome as visitAdaptively } from "../../../presence/engines/adaptive/testing/visit-home.ts";
+import {
+  PRESCRIBED,
+  visitHome as visitAdaptively,
+} from "../../../presence/engines/adaptive/testing/visit-home.ts";
 import { createActor } from "../test-resident.ts";
 import { makeHome } from "./home.ts";
 import { createJudge } from "./judge/judge.ts";
@@ -34,4 +37,15 @@ test("the judge minds who stands on the ceiling, in the bed or in the garden", (
   expect(faultAt(inBed)).toMatch(`in ${bed.form}`);
   expect(faultAt(new Vector3(-1, 0, 1))).toBe("stands outside the house");
   expect(judge.lies(createActor(inBed), bed, truth)).toBeDefined();
+});
+
+test.each([
+  { seed: 100, form: "dining chair", excuse: undefined },
+  { seed: 100, form: "chair pushed in", excuse: "no room for a body" },
+  { seed: 101, form: "double without a headboard", excuse: "no raised head end" },
+  { seed: 101, form: "branches in a vase", excuse: "no way there" },
+])("the judge excuses a refusal in home $seed: $form, $excuse", ({ seed, form, excuse }) => {
+  const home = makeHome(seed);
+  const piece = home.pieces.find((each) => each.form === form)!;
+  expect(createJudge(home, PRESCRIBED).excuseFor(new Vector3(3.6, 0, 2.2), piece)).toBe(excuse);
 });

@@ -12,12 +12,16 @@ export type Possible = "yes" | "no" | "perhaps";
 /** Where `reach` is asked with the wide one, anybody gets through; with the narrow one, nobody else does. */
 const WIDE = 0.26;
 const NARROW = 0.16;
+/** Half of a gap through which every engine must lead. */
+const GAP = 0.235;
 /** How deep the skin may lie in what bears it, and in anything else; metres. A head sinks into pillows. */
 const SOFT = 0.09;
 const HARD = 0.035;
 /** Half the depth of a sitter's trunk: nobody has less than the first, or needs more than the second. */
 const SLIM = 0.07;
 const STOUT = 0.15;
+/** How far somebody stands at most from what they are about to use; metres. */
+const reachOf = ({ truth }: HomePiece) => (truth?.kind === "plant" ? 0.65 : 0.5);
 /** How far a head may lie from the free part of a mattress. */
 const PILLOWS = 0.6;
 const DOWN = new Vector3(0, -1, 0);
@@ -142,19 +146,23 @@ export function createJudge({ root, areas, pieces }: OddHome, gait = NIMBLE) {
     return stuckIn(body, piece.key);
   }
 
-  /** Whether a way from here leads to a piece. */
-  function leadsTo(from: Vector3, { truth, place }: HomePiece): Possible {
-    if (!truth) return "no";
+  /** How far a place is from where one would sit, lie or water, seen from above. */
+  function distanceToUse({ truth, place }: HomePiece): (point: Vector3) => number {
     const inverse = new Matrix4().copy(place).invert();
-    const distance = (point: Vector3) => {
+    return (point) => {
       const near = point.clone().applyMatrix4(inverse);
-      if (truth.kind === "plant")
-        return truth.soil ? Math.hypot(near.x - truth.soil.x, near.z - truth.soil.z) : Infinity;
-      return planDistance(truth.kind === "bed" ? truth.mattress : truth.cushion, near);
+      if (truth?.kind === "bed") return planDistance(truth.mattress, near);
+      if (truth?.kind === "seat") return planDistance(truth.cushion, near);
+      return truth?.soil ? Math.hypot(near.x - truth.soil.x, near.z - truth.soil.z) : Infinity;
     };
+  }
+
+  /** Whether a way from here leads to a piece. */
+  function leadsTo(from: Vector3, piece: HomePiece): Possible {
+    const distance = distanceToUse(piece);
     const isNear = (radius: number, reach: number) =>
       floor.reach(from, radius).some((point) => distance(point) < reach);
-    if (isNear(WIDE, truth.kind === "plant" ? 0.65 : 0.5)) return "yes";
+    if (isNear(WIDE, reachOf(piece))) return "yes";
     return isNear(NARROW, 1) ? "perhaps" : "no";
   }
 
@@ -247,33 +255,70 @@ export function createJudge({ root, areas, pieces }: OddHome, gait = NIMBLE) {
     return way === "yes" && !hasRoom(piece, STOUT) ? "perhaps" : way;
   }
 
-  /** Whether a bed has a board at its one head end, well above the pillows. */
-  function hasHeadboard({ key, place }: HomePiece, { mattress, heads }: BedTruth): boolean {
-    if (heads.length !== 1) return false;
-    const own = solids.filter(({ owner }) => owner === key);
-    const middle = mattress.getCenter(new Vector3()).setY(mattress.max.y + 0.25);
-    const [head] = heads;
-    const lines = [-0.3, -0.2, -0.1, 0, 0.1, 0.2, 0.3].map((aside) => {
-      const from = middle.clone().add(new Vector3(head.z * aside, 0, -head.x * aside));
-      return [from, from.clone().addScaledVector(head, 1.7)].map((end) => end.applyMatrix4(place));
+  const boxOf = ({ key }: HomePiece) =>
+    solids
+      .filter(({ owner }) => owner === key)
+      .reduce((all, { box }) => all.union(box), new Box3());
+
+  /** Whether a way leads to where a piece is used from: not behind a seat's back, or a wall. */
+  function hasApproach(from: Vector3, piece: HomePiece): boolean {
+    const { truth, place } = piece;
+    const [distance, box] = [distanceToUse(piece), boxOf(piece)];
+    const middle = box.getCenter(new Vector3());
+    const building = solids.filter(({ owner }) => owner === "building");
+    const fronts = truth?.kind === "seat" ? truth.fronts : [];
+    const ways = fronts.map((front) => front.clone().transformDirection(place));
+    return floor.reach(from, GAP).some((point) => {
+      const gap = planDistance(box, point);
+      if (distance(point) > reachOf(piece) || gap > 0.7) return false;
+      const side = horizontal(point.clone().sub(middle));
+      if (ways.length && !ways.some((way) => way.dot(side) > -0.3)) return false;
+      const low = point.clone().setY(point.y + 0.25);
+      return !firstCrossing(building, low, box.clampPoint(low, new Vector3()).setY(low.y));
     });
-    return lines.every(([from, to]) => firstCrossing(own, from, to));
   }
 
-  /** Whether the seat reaches under the middle of all that belongs to it. */
-  function hasSeatInMiddle({ key }: HomePiece): boolean {
-    const own = solids.filter(({ owner }) => owner === key);
-    const box = own.reduce((all, solid) => all.union(solid.box), new Box3());
+  /** The height of what lies under a piece's middle, beneath any roof of its own. */
+  function heightInMiddle(piece: HomePiece): number | undefined {
+    const box = boxOf(piece);
     const [top, bottom] = [box.getCenter(new Vector3()), box.getCenter(new Vector3())];
-    const seat = firstCrossing(own, top.setY(box.max.y + 0.01), bottom.setY(box.min.y));
-    const height = seat ? seat.point.y - box.min.y : 0;
-    return height > 0.22 && height < 0.72;
+    const own = solids.filter(({ owner }) => owner === piece.key);
+    top.y = Math.min(box.max.y + 0.02, box.min.y + 1);
+    return firstCrossing(own, top, bottom.setY(box.min.y))?.point.y;
   }
 
-  /** Whether the piece's own shape tells where its user belongs. */
-  function isPlain(piece: HomePiece): boolean {
-    if (piece.truth?.kind === "bed") return hasHeadboard(piece, piece.truth);
-    return piece.truth?.kind !== "seat" || hasSeatInMiddle(piece);
+  /** Whether what rises above a bed, all taken together, stands at an end where a head may lie. */
+  function hasRaisedHead(piece: HomePiece, { heads }: BedTruth): boolean {
+    const mattress = heightInMiddle(piece) ?? Infinity;
+    const raised = piece.parts.flatMap((mesh) => {
+      const { position } = mesh.geometry.attributes;
+      return Array.from({ length: position.count }, (_, at) =>
+        new Vector3().fromBufferAttribute(position, at).applyMatrix4(mesh.matrixWorld),
+      ).filter(({ y }) => y > mattress + 0.19 && y < mattress + 0.75);
+    });
+    const box = boxOf(piece);
+    const size = box.getSize(new Vector3());
+    const off = raised
+      .reduce((sum, point) => sum.add(point), new Vector3())
+      .divideScalar(raised.length || 1)
+      .sub(box.getCenter(new Vector3()))
+      .setY(0);
+    const isClear = raised.length >= 12 && off.length() > 0.12 * Math.min(size.x, size.z);
+    const way = off.normalize();
+    return (
+      isClear && heads.some((head) => head.clone().transformDirection(piece.place).dot(way) > 0.7)
+    );
+  }
+
+  /** Why an engine may refuse a piece if it goes by the piece's own shape; nothing where it may not. */
+  function excuseFor(from: Vector3, piece: HomePiece): string | undefined {
+    const { truth } = piece;
+    if (!hasRoom(piece, STOUT)) return "no room for a body";
+    if (!hasApproach(from, piece)) return "no way there";
+    if (truth?.kind === "bed" && !hasRaisedHead(piece, truth)) return "no raised head end";
+    if (truth?.kind !== "seat") return undefined;
+    const height = (heightInMiddle(piece) ?? -Infinity) - (floor.height(from) ?? 0);
+    return height < 0.22 || height > 0.72 ? "no seat in its middle" : undefined;
   }
 
   /** Where anybody can walk to and stand well. */
@@ -334,7 +379,7 @@ export function createJudge({ root, areas, pieces }: OddHome, gait = NIMBLE) {
     petStands,
     petRoams,
     isUsable,
-    isPlain,
+    excuseFor,
     leadsToPlace: (from: Vector3, to: Vector3) =>
       floor.reach(from, WIDE).some((point) => point.distanceTo(to) < 0.06),
     placesFrom,

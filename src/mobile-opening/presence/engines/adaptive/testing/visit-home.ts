@@ -16,7 +16,13 @@ export interface AdaptiveReport {
   longest: Longest;
 }
 
-type Outcome = Pick<Finding, "refused" | "fault">;
+type Outcome = Pick<Finding, "refused" | "fault" | "excuse">;
+
+/** `excuse` tells why the engine may refuse this. */
+const refusal = (reason: unknown, excuse: string | undefined): Outcome =>
+  excuse
+    ? { refused: true, excuse: `${excuse}: ${reason}` }
+    : { refused: true, fault: `refused: ${reason}` };
 
 const USES = {
   bed: { id: "sleep", row: "beds" },
@@ -43,7 +49,7 @@ const LEISURE = 60;
 /** Metres between the hips of two people who rest. */
 const APART = 0.35;
 /** This engine steps over nothing higher, on purpose. */
-const PRESCRIBED = { ankle: 0.045, step: 0.045 };
+export const PRESCRIBED = { ankle: 0.045, step: 0.045 };
 /** Seconds between two looks at what the body is in. */
 const LOOK = 0.25;
 
@@ -117,12 +123,9 @@ async function walk(
   home: HomeResident,
   judge: Judge,
   to: Vector3,
-  isNeeded: boolean,
+  excuse?: string,
 ): Promise<Outcome> {
-  const refuse = (reason: unknown) => ({
-    refused: true,
-    fault: isNeeded ? `refused: ${reason}` : undefined,
-  });
+  const refuse = (reason: unknown) => refusal(reason, excuse);
   const destination = (home.room.graph as FloorGraph | null)?.destination?.(to);
   if (!destination) return refuse("no destination");
   const ticket = home.director.dispatch({ id: "idle", label: "到啦", destination });
@@ -134,13 +137,13 @@ async function walk(
   // Once it has ended for the engine, the resident may go anywhere.
   const hasEnded = () => home.director.getSessionSnapshot(ticket.sessionId ?? "")?.terminal;
   let reason: string | undefined;
-  await follow(home, witness, () => {
+  const isOver = await follow(home, witness, () => {
     reason = home.host.resident?.frame?.reason ?? reason;
     return isThere() || hasEnded();
   });
   const arrived = isThere();
   const off = distance(home.at, to);
-  if (!arrived && distance(home.at, start) < 0.1) return refuse(reason);
+  if (isOver && !arrived && distance(home.at, start) < 0.1) return refuse(reason);
   if (!arrived) witness.fault ??= `stops ${off.toFixed(1)} m away: ${reason}`;
   if (off > 0.3) witness.fault ??= `ends ${off.toFixed(1)} m away`;
   return { refused: false, fault: witness.fault ?? judge.stands(home.character, home.at) };
@@ -150,16 +153,13 @@ async function use(
   home: HomeResident,
   judge: Judge,
   piece: HomePiece,
-  isNeeded: boolean,
+  excuse?: string,
 ): Promise<Outcome> {
   const { key, truth } = piece;
   const { id } = USES[truth!.kind];
   const { host, character, at } = home;
   const { readers } = host.engine;
-  const refuse = (reason: unknown) => ({
-    refused: true,
-    fault: isNeeded ? `refused: ${reason}` : undefined,
-  });
+  const refuse = (reason: unknown) => refusal(reason, excuse);
   const witness = createWitness(home, judge);
   let accepted: boolean | undefined;
   const answer = Promise.resolve(prepareManualFurniture(host, { id, key }, true));
@@ -167,17 +167,18 @@ async function use(
     accepted = isAccepted;
   });
   await follow(home, witness, () => accepted !== undefined);
+  if (accepted === undefined) return { refused: false, fault: "never answers" };
   if (!accepted) {
     const unavailable = home.room.unavailableActions?.find((each) => each.key === key);
     return refuse(host.resident?.manual?.preparationReason ?? unavailable?.reason);
   }
   const state = () => readers.furnitureState?.(key);
   const start = at.clone();
-  const isOver = () => !["pending", "preparing"].includes(state()?.status ?? "");
-  await follow(home, witness, isOver, { bearer: key });
+  const hasEnded = () => !["pending", "preparing"].includes(state()?.status ?? "");
+  const isOver = await follow(home, witness, hasEnded, { bearer: key });
   if (state()?.status !== "contact") {
     const { status, phase, reason } = state() ?? {};
-    if (distance(at, start) < 0.1) return refuse(reason);
+    if (isOver && distance(at, start) < 0.1) return refuse(reason);
     return {
       refused: false,
       fault: witness.fault ?? `never gets there: ${status} ${phase} ${reason}`,
@@ -246,7 +247,7 @@ async function idle(people: HomeResident[], judge: Judge): Promise<Outcome> {
     const apart =
       other && distance(jointOf(one.character, "Hips"), jointOf(other.character, "Hips"));
     if (areResting && apart < APART)
-      idlers[0].witness.fault ??= `two in one place, ${apart} m apart`;
+      idlers[0].witness.fault ??= `two in one place, ${apart.toFixed(2)} m apart`;
   }
   return { refused: false, fault: idlers.find(({ witness }) => witness.fault)?.witness.fault };
 }
@@ -278,8 +279,8 @@ export async function visitHome(
       resident = await household.moveIn();
       page.clock.takeLongest();
       // What no exporter has marked as the building isn't floor to this engine, on purpose.
-      const fault = home.traits.some((trait) => trait.endsWith("marked")) ? undefined : "no place";
-      outcome = resident ? await run(resident) : { refused: true, fault };
+      const excuse = home.traits.find((trait) => trait.endsWith("marked"));
+      outcome = resident ? await run(resident) : refusal("no place", excuse);
     } catch (error) {
       outcome = { refused: false, fault: error instanceof Error ? error.stack! : `${error}` };
     }
@@ -301,12 +302,12 @@ export async function visitHome(
       const row = isLevel ? "floor on the same level" : "floor beyond a step";
       await find(row, shape, (resident) => {
         const isNeeded = strict.leadsToPlace(resident.at, point);
-        return walk(resident, judge, point, isNeeded);
+        return walk(resident, judge, point, isNeeded ? undefined : "no way there");
       });
     }
     await find("a tour of the floor", shape, async (resident) => {
       for (const stop of strict.tourFrom(resident.at.clone(), 4)) {
-        const outcome = await walk(resident, judge, stop, true);
+        const outcome = await walk(resident, judge, stop);
         const place = stop.toArray().map((metres) => metres.toFixed(2));
         if (outcome.fault) return { ...outcome, fault: `${outcome.fault}, to ${place}` };
       }
@@ -315,10 +316,9 @@ export async function visitHome(
     for (const piece of home.document ? home.pieces : []) {
       const row = piece.truth && USES[piece.truth.kind].row;
       if (row && topics.includes(row))
-        await find(row, piece.form, (resident) => {
-          const isNeeded = strict.isUsable(resident.at, piece) === "yes" && strict.isPlain(piece);
-          return use(resident, judge, piece, isNeeded);
-        });
+        await find(row, piece.form, (resident) =>
+          use(resident, judge, piece, strict.excuseFor(resident.at, piece)),
+        );
     }
     await find("a minute of leisure", shape, (resident) => idle([resident], judge));
     if (seed % 3 === 0)
