@@ -1,4 +1,5 @@
 import { Box3, type Mesh } from "three";
+import { sameItems } from "../../../lib/same-items.ts";
 import type { GeometryQueries, MeshSurfaceHit } from "../../geometry/presence-geometry-runtime.ts";
 
 /** Which faces count under a point; metres. */
@@ -63,11 +64,18 @@ export function createFurnitureContactSurface(
   if (!item?.nodes.length || !geometry?.surfaceDown) return null;
   const { surfaceDown, batch, getRevision } = geometry;
   const meshKeys = [...new Set(item.nodes.map(({ uuid }) => uuid))];
-  const descriptors = geometry.meshDescriptors().filter((mesh) => meshKeys.includes(mesh.meshKey));
+  const descriptors = geometry
+    .meshDescriptors()
+    .filter((mesh) => meshKeys.includes(mesh.meshKey))
+    .sort((a, b) => meshKeys.indexOf(a.meshKey) - meshKeys.indexOf(b.meshKey));
   const pins = item.nodes.map(pinMesh);
   const box = new Box3();
   let boxRevision = -1;
-  let memo: Map<string, MeshSurfaceHit[]> | null = null;
+  /** With some room around each mesh. Of a bed's many meshes, few are under a point. */
+  let meshBoxes: { meshKey: string; around: Box3 }[] = [];
+  const column = new Box3();
+  /** By x; a text made of all the numbers would take longer than most answers. */
+  let memo: Map<number, { question: number[]; answer: MeshSurfaceHit[] }[]> | null = null;
 
   const isCurrent = () => pins.every((holds) => holds());
 
@@ -76,7 +84,10 @@ export function createFurnitureContactSurface(
     const revision = getRevision();
     if (revision !== boxRevision) {
       box.makeEmpty();
-      for (const descriptor of descriptors) box.union(descriptor.bounds);
+      meshBoxes = descriptors.map(({ meshKey, bounds: own }) => {
+        box.union(own);
+        return { meshKey, around: own.expandByScalar(MARGIN) };
+      });
       boxRevision = revision;
       memo?.clear();
     }
@@ -94,15 +105,20 @@ export function createFurnitureContactSurface(
     const bottom = isNear ? reference - minDrop : min.y - MARGIN;
 
     const memory = !withTriangleWitness && Number.isFinite(maxHits) ? memo : null;
-    const question = memory ? `${x},${z},${top},${bottom},${minNormalY},${maxHits}` : "";
-    const known = memory?.get(question);
-    if (known) return copies(known);
+    const question = [z, top, bottom, minNormalY, maxHits];
+    const asked = memory?.get(x) ?? [];
+    const known = asked.find((each) => sameItems(each.question, question));
+    if (known) return copies(known.answer);
     const filter = { minNormalY, maxHits, withTriangleWitness };
-    const found = meshKeys
-      .flatMap((meshKey) => surfaceDown(x, z, top, bottom, { ...filter, meshKey }))
+    column.min.set(x, bottom, z);
+    column.max.set(x, top, z);
+    const found = meshBoxes
+      .filter(({ around }) => around.intersectsBox(column))
+      .flatMap(({ meshKey }) => surfaceDown(x, z, top, bottom, { ...filter, meshKey }))
       .sort((a, b) => b.y - a.y);
     if (memory && memory.size >= MEMO_ENTRIES) memory.clear();
-    memory?.set(question, copies(found));
+    asked.push({ question, answer: copies(found) });
+    memory?.set(x, asked);
     return found;
   }
 
