@@ -123,7 +123,8 @@ function stage(
     sandbox.reset();
     actor.root.position.copy(from);
     updateWorld(actor.root);
-    sandbox.captureHints(anchor);
+    // Only whoever waters asks for them, and the search for soil in a sofa takes 0.1 s.
+    sandbox.captureHints(request.id === "plant" ? anchor : null);
     return motion.ensureContactProducer({ id: request.id, anchor });
   } catch (error) {
     return planningFailure("planning-hint-query-failed", error);

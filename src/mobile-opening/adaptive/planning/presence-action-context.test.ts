@@ -117,12 +117,15 @@ describe("admission", () => {
   test("prepares a frozen plan on the copy, good only from where it was made", async () => {
     const { context, character, root, copies, sit } = await openStudio();
     const shown = poseOf(character);
+    const wateringApproach = vi.fn();
+    Object.assign(character, { wateringApproach });
     const preparing = context.prepareEnvironmentRequest(sit, undefined, AT_ONCE);
     expect(context.resolveRequest(sit)).toMatchObject({
       reason: "planning-actor-busy",
       retryable: true,
     });
     const plan = ready(await preparing);
+    expect(wateringApproach).not.toHaveBeenCalled();
     expect(poseOf(character)).toEqual(shown);
     expect(plan.anchor).toMatchObject({
       seatEntryStanding: { status: "ready" },
