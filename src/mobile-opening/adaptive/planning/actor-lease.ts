@@ -226,6 +226,8 @@ export async function prepareEnvironmentRequest(
       withPlanningSourceValidation(
         () => options.current?.() !== false && state.owner.isCurrent() && world.current(),
       );
+    // Else the frame in which the resident arrives also takes the first steps.
+    await options.yieldControl?.(options.signal);
     const solved = await prepareEnvironmentAction(lease.actor, state.room, request, from, {
       ...options,
       current,

@@ -150,6 +150,7 @@ export function* solveEnvironmentActionSteps(
     const fit = character.planLegacyBed?.(source, room);
     if (fit && fit.status !== "ready") return fit;
     Object.assign(anchor, fit?.anchor);
+    yield { stage: "bed-contact-fit" };
   }
   const height = character.height || DEFAULT_HEIGHT;
   const search = { character, room, id, recipe, from, options, height, source, anchor };
