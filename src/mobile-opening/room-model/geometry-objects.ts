@@ -28,12 +28,15 @@ export function roomGeometryObjects(
   ];
 }
 
+/** What hits report where furniture isn't told apart. */
+export const ALL_FURNITURE = "objects";
+
 /** Where a body stands in a room whose furniture needn't be told apart. */
 export const createRoomSupport = (root: Object3D, architecture: readonly Mesh[], bounds: Box3) =>
   createSurfaceSupport(
     [
       { id: "floor", kind: "architecture", nodes: architecture, alone: true, standable: true },
-      { id: "objects", kind: "furniture", nodes: [root], standable: false },
+      { id: ALL_FURNITURE, kind: "furniture", nodes: [root], standable: false },
     ],
     bounds,
   );
