@@ -1,5 +1,6 @@
 /** Says what is wrong with a body in an odd home. It knows how the home was built, and asks no engine. */
 import { Box3, Matrix4, Vector3 } from "three";
+import { CATEGORY } from "../../../../body/furniture-categories.ts";
 import type { HomePiece, OddHome } from "../home.ts";
 import type { BedTruth, PlantTruth, SeatTruth } from "../piece.ts";
 import { type Body, jointOf, type Sinking, sinkings } from "./body.ts";
@@ -287,14 +288,14 @@ export function createJudge({ root, areas, pieces }: OddHome, gait = NIMBLE) {
     return firstCrossing(own, top, bottom.setY(box.min.y))?.point.y;
   }
 
-  /** Whether what rises above a bed, all taken together, stands at an end where a head may lie. */
-  function hasRaisedHead(piece: HomePiece, { heads }: BedTruth): boolean {
-    const mattress = heightInMiddle(piece) ?? Infinity;
+  /** On which side of a piece most of what rises above its seat or mattress stands, if on any. */
+  function raisedSide(piece: HomePiece): Vector3 | undefined {
+    const surface = heightInMiddle(piece) ?? Infinity;
     const raised = piece.parts.flatMap((mesh) => {
       const { position } = mesh.geometry.attributes;
       return Array.from({ length: position.count }, (_, at) =>
         new Vector3().fromBufferAttribute(position, at).applyMatrix4(mesh.matrixWorld),
-      ).filter(({ y }) => y > mattress + 0.19 && y < mattress + 0.75);
+      ).filter(({ y }) => y > surface + 0.19 && y < surface + 0.75);
     });
     const box = boxOf(piece);
     const size = box.getSize(new Vector3());
@@ -303,11 +304,8 @@ export function createJudge({ root, areas, pieces }: OddHome, gait = NIMBLE) {
       .divideScalar(raised.length || 1)
       .sub(box.getCenter(new Vector3()))
       .setY(0);
-    const isClear = raised.length >= 12 && off.length() > 0.12 * Math.min(size.x, size.z);
-    const way = off.normalize();
-    return (
-      isClear && heads.some((head) => head.clone().transformDirection(piece.place).dot(way) > 0.7)
-    );
+    if (raised.length < 12 || off.length() < 0.12 * Math.min(size.x, size.z)) return undefined;
+    return off.transformDirection(new Matrix4().copy(piece.place).invert());
   }
 
   /** Why an engine may refuse a piece if it goes by the piece's own shape; nothing where it may not. */
@@ -315,10 +313,16 @@ export function createJudge({ root, areas, pieces }: OddHome, gait = NIMBLE) {
     const { truth } = piece;
     if (!hasRoom(piece, STOUT)) return "no room for a body";
     if (!hasApproach(from, piece)) return "no way there";
-    if (truth?.kind === "bed" && !hasRaisedHead(piece, truth)) return "no raised head end";
-    if (truth?.kind !== "seat") return undefined;
+    if (truth?.kind === "plant") return undefined;
+    const back = raisedSide(piece);
+    if (truth?.kind === "bed")
+      return back && truth.heads.some((head) => head.dot(back) > 0.7)
+        ? undefined
+        : "no raised head end";
     const height = (heightInMiddle(piece) ?? -Infinity) - (floor.height(from) ?? 0);
-    return height < 0.22 || height > 0.72 ? "no seat in its middle" : undefined;
+    if (height < 0.22 || height > 0.72) return "no seat in its middle";
+    const isMisleading = back && !truth?.fronts.some((front) => front.dot(back) < -0.7);
+    return piece.category === CATEGORY.chair && isMisleading ? "raised at its front" : undefined;
   }
 
   /** Where anybody can walk to and stand well. */

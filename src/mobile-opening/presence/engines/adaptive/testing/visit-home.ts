@@ -41,6 +41,7 @@ const LEAP = {
 };
 /** Where the feet alone bear the body. */
 const ON_FLOOR = ["free", "departure-turn", "approach"];
+const RESTING = ["free", "contact"];
 const JOINTS = Object.keys(LEAP) as (keyof typeof LEAP)[];
 /** Whoever moves no joint further than this in so many seconds stands still. */
 const STILL = { metres: 0.01, freezes: 3, stays: 12 };
@@ -240,10 +241,14 @@ async function idle(people: HomeResident[], judge: Judge): Promise<Outcome> {
       const { phase = "free", moving = false } = person.host.resident?.frame ?? {};
       const goal = person.director.destination;
       if (phase !== "exit") idler.bearer = goal && judge.pieceAt(goal);
-      witness.look(moving || !["free", "contact"].includes(phase), idler.bearer);
+      witness.look(moving || !RESTING.includes(phase), idler.bearer);
     }
     const [one, other] = idlers.map(({ person }) => person);
-    const areResting = people.every(({ host }) => !host.resident?.frame?.moving);
+    // On the way they may pass through each other, and pause at a corner.
+    const areResting = people.every(({ host: { resident } }) => {
+      const { moving, phase } = resident?.frame ?? {};
+      return !moving && RESTING.includes(phase ?? "free");
+    });
     const apart =
       other && distance(jointOf(one.character, "Hips"), jointOf(other.character, "Hips"));
     if (areResting && apart < APART)
