@@ -69,7 +69,10 @@ describe("on the floor", () => {
     const [corner, target] = [onFloor(0, 0.9), onFloor(0.9, 0.9)];
     vi.spyOn(room.graph, "route").mockReturnValue([corner, target]);
     director.dispatch(walkTo(target));
-    const frames = await until(ended);
+    const frames = await until((frame) => {
+      expect(director.destination ?? root.position).toEqual(target);
+      return ended(frame);
+    });
 
     const leg = ["approach", "settle"];
     expect(phasesOf(frames)).toEqual([...leg, "approach", "departure-turn", ...leg, "free"]);
