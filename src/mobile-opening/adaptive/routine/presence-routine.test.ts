@@ -409,6 +409,7 @@ describe("at the studio's chair", () => {
     const shown = wayIn.filter(({ phase }) => phase === "enter").map(({ position }) => position);
     director.dispatch(walkTo(onFloor(-1, 0)));
     const back = await until(({ phase }) => phase === "exit");
+    expect(director.destination).toEqual(onFloor(-1, 0));
     director.dispatch(walkTo(room.home));
     back.push(...(await until(({ phase }) => phase !== "exit")));
 

@@ -224,6 +224,8 @@ describe("left alone", () => {
       driver.release();
       run(0.5);
       walkTo(onFloor(1, 1));
+      run(0.1);
+      expect(driver.destination).toEqual(onFloor(1, 1));
       until(({ terminal }) => terminal);
       driver.setMinutes(19 * HOUR);
       run(2);

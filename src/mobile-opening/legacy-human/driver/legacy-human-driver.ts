@@ -6,6 +6,7 @@ import type {
 } from "../../room-model/action-request.ts";
 import { pinActor } from "../actor-pin.ts";
 import { createLegacyBedContactRetry } from "../beds/legacy-bed-contact-retry.ts";
+import { goalOf } from "../director/director-commands.ts";
 import { asPointRoom, SOURCE_UNAVAILABLE } from "../director/director-state.ts";
 import { createLegacySimpleRoutineDirector } from "../director/legacy-simple-routine.ts";
 import { createLegacyHumanMotion } from "../motion/legacy-human-motion.ts";
@@ -225,7 +226,9 @@ export function createLegacyHumanDriver(options: LegacyHumanDriverOptions): Lega
       return director.commandOrigin;
     },
     get destination() {
-      return director.driverState.path.at(-1);
+      const { path, transition, desired } = director.driverState;
+      const getsUpFor = transition && transition.kind !== "enter" && desired;
+      return (getsUpFor && goalOf(getsUpFor)) || path.at(-1);
     },
     get freeActivity() {
       return state.freeActivity;
