@@ -25,6 +25,8 @@ const STOUT = 0.15;
 const reachOf = ({ truth }: HomePiece) => (truth?.kind === "plant" ? 0.65 : 0.5);
 /** How far a head may lie from the free part of a mattress. */
 const PILLOWS = 0.6;
+/** Nobody climbs onto what is higher; metres. */
+const CLIMB = 0.29;
 const DOWN = new Vector3(0, -1, 0);
 
 const horizontal = (vector: Vector3) => vector.setY(0).normalize();
@@ -64,14 +66,22 @@ export function createJudge({ root, areas, pieces }: OddHome, gait = NIMBLE) {
     return stuckIn(body, "building");
   }
 
-  /** The same on the way, over steps too. Whoever gets into furniture has it for a bearer. */
+  /** The same on the way, over steps and low things too. Whoever gets into furniture has it for a bearer. */
   function passes(body: Body, at: Vector3, bearer?: string): string | undefined {
     const around = [-0.3, 0, 0.3].flatMap((x) =>
-      [-0.3, 0, 0.3].flatMap((z) => floor.height(at.clone().add(new Vector3(x, 0, z))) ?? []),
+      [-0.3, 0, 0.3].map((z) => at.clone().add(new Vector3(x, 0, z))),
     );
+    const heights = around.flatMap((point) => floor.height(point) ?? []);
     if (floor.height(at) === undefined) return "leaves the house";
-    const above = Math.max(at.y - Math.max(...around), Math.min(...around) - at.y);
-    if (!bearer && above > 0.05) return `is ${cm(above)} off the floor`;
+    const [above, below] = [at.y - Math.max(...heights), Math.min(...heights) - at.y];
+    const isOnThing = () =>
+      around.some((point) => {
+        const [over, under] = [point.clone().setY(at.y + 0.2), point.clone().setY(at.y - 0.05)];
+        return firstCrossing(solids, over, under);
+      });
+    if (!bearer && below > 0.05) return `is ${cm(below)} in the floor`;
+    if (!bearer && above > 0.05 && (above > CLIMB || !isOnThing()))
+      return `is ${cm(above)} off the floor`;
     return stuckIn(body, bearer ?? "building", true);
   }
 

@@ -211,10 +211,11 @@ async function water(home: HomeResident, judge: Judge, piece: HomePiece, witness
   let end: Vector3 | undefined;
   const fact = () => engine.readers.plantWateringState?.(piece.key);
   const isOver = () => {
-    const drop = landing(home.character.root.parent!);
+    // What still drips while the can is taken away doesn't count.
+    const drop = fact()?.qualified ? landing(home.character.root.parent!) : undefined;
     if (drop && (!end || drop.y < end.y)) {
       end = drop;
-      if (fact()?.qualified) fault = judge.waters(home.character, piece, truth, end, true);
+      fault = judge.waters(home.character, piece, truth, end, true);
     }
     return fact()?.completed || fact()?.phase === "failed";
   };
