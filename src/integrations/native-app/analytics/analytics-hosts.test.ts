@@ -363,7 +363,7 @@ describe("the iOS host", () => {
       else shell.fail(name);
       activate();
       await settle();
-      void host.bindCurrentSession({});
+      host.bindCurrentSession({}).catch(() => {});
       await settle();
       expect(await report()).toBe("suppressed");
       carryOut();
@@ -564,7 +564,8 @@ test.each(["android-cn", "ios-global"] as const)(
       const steps = [enable, enable, withdraw, settings.refresh, move, report, report];
       steps.push(...Array(7).fill(answer));
       for (let count = 0; count < 60; count++) {
-        void steps[index(steps)]();
+        // A call that is never answered fails after a minute, when nobody here waits for it any more.
+        (async () => steps[index(steps)]())().catch(() => {});
         await new Promise((resolve) => setImmediate(resolve));
         const fresh = sent.splice(0);
         if (consents) sentWithConsent += fresh.length;
