@@ -1,4 +1,4 @@
-import { Box3, Ray, type Triangle, Vector3 } from "three";
+import { Box3, type Mesh, Ray, type Triangle, Vector3 } from "three";
 import { Capsule } from "three/addons/math/Capsule.js";
 import { Octree } from "three/addons/math/Octree.js";
 import type { IndexStore } from "./indexing/index-store.ts";
@@ -16,6 +16,8 @@ export interface SupportContact {
   surfaceY: number;
   /** How far the body may lie below the surface: 0 to 0.025 m. */
   clearance: number;
+  /** Its meshes, where the object has others besides. */
+  nodes?: readonly Mesh[];
 }
 
 const HORIZONTAL = [
@@ -84,7 +86,7 @@ function startsOutside(crossings: Crossing[]): boolean {
 /** The band of a resting surface that is no obstacle, or null. */
 function supportBand(contact: SupportContact | null | undefined, lowest: number) {
   if (!contact) return null;
-  const { objectId, surfaceY, clearance } = contact;
+  const { objectId, surfaceY, clearance, nodes } = contact;
   const isValid =
     typeof objectId === "string" &&
     Number.isFinite(surfaceY) &&
@@ -92,7 +94,10 @@ function supportBand(contact: SupportContact | null | undefined, lowest: number)
     clearance <= 0.025 &&
     lowest >= surfaceY - clearance;
   if (!isValid) return null;
-  return { objectId, min: surfaceY - 0.06, max: Math.min(surfaceY + 0.1, lowest + clearance) };
+  const max = Math.min(surfaceY + 0.1, lowest + clearance);
+  const owns = ({ object, mesh }: MeshEntry) =>
+    object.id === objectId && (!nodes || nodes.includes(mesh));
+  return { owns, min: surfaceY - 0.06, max };
 }
 
 const isObject = ({ object }: MeshEntry, id: string | undefined) =>
@@ -165,13 +170,11 @@ export function createClearance(registry: MeshRegistry, indices: IndexStore) {
       const capsule = new Capsule(start, end, radius);
       const band = supportBand(supportContact, Math.min(start.y, end.y));
       const region = new Box3().setFromPoints([start, end]).expandByScalar(radius);
-      const isExcused = (triangle: Triangle, id?: string) => {
+      const isExcused = (triangle: Triangle, entry: MeshEntry) => {
         const heights = [triangle.a.y, triangle.b.y, triangle.c.y];
-        if (band && band.objectId === id && heights.every((y) => y >= band.min && y <= band.max)) {
-          return true;
-        }
+        if (band?.owns(entry) && heights.every((y) => y >= band.min && y <= band.max)) return true;
         const seat = seatFrontContact;
-        if (!seat || seat.objectId !== id) return false;
+        if (!seat || seat.objectId !== entry.object.id) return false;
         return selectedSeatFrontTriangleAllows(start, end, radius, triangle, maxContactDepth, seat);
       };
       const blocks = (triangle: Triangle, entry: MeshEntry) => {
@@ -181,7 +184,7 @@ export function createClearance(registry: MeshRegistry, indices: IndexStore) {
         // The renderer's depth is that of the triangle's plane; the exact one may be less.
         const exact = finiteSegmentTriangleContact(start, end, triangle);
         if (exact && radius - exact.distance <= maxContactDepth) return false;
-        return !isExcused(triangle, entry.object.id);
+        return !isExcused(triangle, entry);
       };
       const middle = capsule.getCenter(new Vector3());
       return registry.batch(

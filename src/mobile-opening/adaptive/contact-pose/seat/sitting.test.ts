@@ -181,6 +181,12 @@ describe("the seat body's fit", () => {
       reason: "seated-body-meets-room",
     },
     {
+      what: "a bag on the seat, where a thigh would be",
+      height: 0.4,
+      others: [block(6, [0.03, 0.4, -1.2], [0.2, 0.47, -1.05])],
+      reason: "seated-body-meets-room",
+    },
+    {
       what: "a plinth where the heels would be",
       height: 0.42,
       others: [block(5, [-0.4, 0.12, -1.5], [0.4, 0.25, -0.6])],
