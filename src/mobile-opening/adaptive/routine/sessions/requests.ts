@@ -67,6 +67,10 @@ function stopsOf({ walkingStop, execution }: Director) {
   return [walkingStop, grounding, headingTurn?.stop, walkRecovery?.stop];
 }
 
+/** What the resident begins once it has come to a stop. */
+export const nextAfterStop = (director: Director) =>
+  stopsOf(director).find((stop) => stop?.next)?.next;
+
 /** Whether the visitor's command waits until the resident has got up, or has come to a stop. */
 export function hasWaitingCommand(director: Director): boolean {
   const waiting = [director.desired, ...stopsOf(director).map((stop) => stop?.next)];
