@@ -6,7 +6,7 @@ import { clamp, isTriple } from "../../lib/numbers.ts";
 import { flatDistance, isFinitePoint, isFiniteRotation } from "../body/standing.ts";
 import type { GeometryQueries } from "../geometry/presence-geometry-runtime.ts";
 import type { ProvedFloorGraph } from "./floor/floor-graph.ts";
-import type { FloorGraph } from "./floor-graph-port.ts";
+import { type FloorGraph, MAX_STEP } from "./floor-graph-port.ts";
 import { weightOn } from "./foot-shape-records.ts";
 import {
   FOOT_SHAPE_LANDING,
@@ -153,10 +153,16 @@ function blamesLeg(source: Source, refusal: EdgeRefusal, hit: SkinCollision): bo
   );
 }
 
+/** A route rises before what it steps over; the floor's own samples don't. */
+const isUnder = (point: Vector3, sample: Vector3) =>
+  flatDistance(sample, point) <= TOLERANCE &&
+  sample.y <= point.y + TOLERANCE &&
+  sample.y >= point.y - MAX_STEP - TOLERANCE;
+
 function isWalkable(graph: Graph | undefined, { from, to }: EdgeRefusal): boolean {
   const way = graph?.canWalk?.(from, to);
   if (!way || way.length < 2 || !way.every(isFinitePoint)) return false;
-  return way[0].distanceTo(from) <= TOLERANCE && way[way.length - 1].distanceTo(to) <= TOLERANCE;
+  return isUnder(from, way[0]) && isUnder(to, way[way.length - 1]);
 }
 
 /** Why a refusal can't veto its edge; null if it can. */

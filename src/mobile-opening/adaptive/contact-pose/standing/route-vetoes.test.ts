@@ -79,7 +79,9 @@ it("leads around an edge at which a leg was refused, in that direction only", as
       reason: `route-pose-${reason}`,
     });
   }
-  expect(avoidance.reject(brushed(1.2)).status).toBe("ready");
+  // Where a route is about to step over something, it rises.
+  const rising = { to: on(0.075, 1.2, 0.056), proposedRoot: on(0.03, 1.2, 0.026) };
+  expect(avoidance.reject({ ...brushed(1.2), ...rising }).status).toBe("ready");
   expect(avoidance.reject(brushed(1.5))).toMatchObject({
     reason: "route-pose-retry-budget-exhausted",
   });
