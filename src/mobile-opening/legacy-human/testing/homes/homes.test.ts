@@ -44,6 +44,9 @@ test.each([
   { seed: 100, form: "chair pushed in", excuse: "no room for a body" },
   { seed: 101, form: "double without a headboard", excuse: "no raised head end" },
   { seed: 101, form: "branches in a vase", excuse: "no way there" },
+  { seed: 115, form: "many cushions", excuse: "cushions under the back" },
+  { seed: 126, form: "iron bars", excuse: undefined },
+  { seed: 134, form: "bed out of a cabinet", excuse: undefined },
 ])("the judge excuses a refusal in home $seed: $form, $excuse", ({ seed, form, excuse }) => {
   const home = makeHome(seed);
   const piece = home.pieces.find((each) => each.form === form)!;

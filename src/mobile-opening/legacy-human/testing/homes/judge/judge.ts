@@ -27,6 +27,8 @@ const reachOf = ({ truth }: HomePiece) => (truth?.kind === "plant" ? 0.65 : 0.5)
 const PILLOWS = 0.6;
 /** Nobody climbs onto what is higher; metres. */
 const CLIMB = 0.29;
+/** How far the back of whoever lies over a bed's middle reaches towards the head end. */
+const BACK = 0.45;
 const DOWN = new Vector3(0, -1, 0);
 
 const horizontal = (vector: Vector3) => vector.setY(0).normalize();
@@ -298,23 +300,42 @@ export function createJudge({ root, areas, pieces }: OddHome, gait = NIMBLE) {
     return firstCrossing(own, top, bottom.setY(box.min.y))?.point.y;
   }
 
-  /** On which side of a piece most of what rises above its seat or mattress stands, if on any. */
-  function raisedSide(piece: HomePiece): Vector3 | undefined {
-    const surface = heightInMiddle(piece) ?? Infinity;
-    const raised = piece.parts.flatMap((mesh) => {
+  /** The middle of a seat's corners between two heights, if it has enough there. */
+  function middleOfCorners({ parts }: HomePiece, bottom: number, top: number) {
+    const corners = parts.flatMap((mesh) => {
       const { position } = mesh.geometry.attributes;
       return Array.from({ length: position.count }, (_, at) =>
         new Vector3().fromBufferAttribute(position, at).applyMatrix4(mesh.matrixWorld),
-      ).filter(({ y }) => y > surface + 0.19 && y < surface + 0.75);
+      ).filter(({ y }) => y > bottom && y < top);
     });
+    const sum = corners.reduce((all, point) => all.add(point), new Vector3());
+    return corners.length < 12 ? undefined : sum.divideScalar(corners.length);
+  }
+
+  /** The same of a bed's boards, by their size: a tall one has no corner there. */
+  function middleOfBoards({ key }: HomePiece, bottom: number, top: number) {
+    const sum = new Vector3();
+    let total = 0;
+    for (const { box } of solids.filter(({ owner }) => owner === key)) {
+      const { x, z } = box.getSize(new Vector3());
+      const height = Math.min(top, box.max.y) - Math.max(bottom, box.min.y);
+      const size = Math.max(0, height) * Math.hypot(x, z);
+      sum.addScaledVector(box.getCenter(new Vector3()), size);
+      total += size;
+    }
+    return total ? sum.divideScalar(total) : undefined;
+  }
+
+  /** On which side of a piece most of what rises above its seat or mattress stands, if on any. */
+  function raisedSide(piece: HomePiece): Vector3 | undefined {
+    const surface = heightInMiddle(piece) ?? Infinity;
+    const middleOf = piece.truth?.kind === "bed" ? middleOfBoards : middleOfCorners;
     const box = boxOf(piece);
     const size = box.getSize(new Vector3());
-    const off = raised
-      .reduce((sum, point) => sum.add(point), new Vector3())
-      .divideScalar(raised.length || 1)
-      .sub(box.getCenter(new Vector3()))
+    const off = middleOf(piece, surface + 0.19, surface + 0.75)
+      ?.sub(box.getCenter(new Vector3()))
       .setY(0);
-    if (raised.length < 12 || off.length() < 0.12 * Math.min(size.x, size.z)) return undefined;
+    if (!off || off.length() < 0.12 * Math.min(size.x, size.z)) return undefined;
     return off.transformDirection(new Matrix4().copy(piece.place).invert());
   }
 
@@ -325,10 +346,13 @@ export function createJudge({ root, areas, pieces }: OddHome, gait = NIMBLE) {
     if (!hasApproach(from, piece)) return "no way there";
     if (truth?.kind === "plant") return undefined;
     const back = raisedSide(piece);
-    if (truth?.kind === "bed")
-      return back && truth.heads.some((head) => head.dot(back) > 0.7)
-        ? undefined
-        : "no raised head end";
+    if (truth?.kind === "bed") {
+      const { heads, mattress } = truth;
+      if (!back || !heads.some((head) => head.dot(back) > 0.7)) return "no raised head end";
+      const shoulders = heads.map((head) => head.clone().multiplyScalar(BACK));
+      const isFree = shoulders.some((point) => planDistance(mattress, point) === 0);
+      return isFree ? undefined : "cushions under the back";
+    }
     const height = (heightInMiddle(piece) ?? -Infinity) - (floor.height(from) ?? 0);
     if (height < 0.22 || height > 0.72) return "no seat in its middle";
     const isMisleading = back && !truth?.fronts.some((front) => front.dot(back) < -0.7);
