@@ -1,5 +1,5 @@
 /** What lies under the feet in one frame. Ask inside one batch of the room's geometry. */
-import type { Vector3 } from "three";
+import { Box3, type Vector3 } from "three";
 import type { Triple } from "../../../../lib/numbers.ts";
 import { sampleSoleFloor } from "../../../body/sole-floor.ts";
 import type { GeometryQueries } from "../../../geometry/presence-geometry-runtime.ts";
@@ -12,6 +12,7 @@ import {
   meshesInBand,
   type ObstacleMesh,
   originalFootObstacleAt,
+  UPWARD,
 } from "./foot-shape.ts";
 import { type Leg, lowestOf, type PosedFoot, readFoot } from "./legs.ts";
 
@@ -48,6 +49,14 @@ export function openGround(floor: RealFloor, highest = Infinity) {
     meshes,
     furniture: meshes.filter(({ kind }) => kind === "furniture"),
     supportAt,
+    /** What no obstacle among some points is higher than; at least `low`, which spares the floor's faces. */
+    roofOver(points: Vector3[], low: number): number {
+      const region = new Box3().setFromPoints(points).expandByScalar(0.01);
+      region.min.y = low;
+      region.max.y = maxY;
+      const faces = geometry.upwardFaces(region, UPWARD);
+      return faces.reduce((top, { triangle: { a, b, c } }) => Math.max(top, a.y, b.y, c.y), low);
+    },
     /** `soleY` is the height of the shoe's lowest point. */
     obstacleAt(point: Vector3, soleY: number, descriptors: readonly ObstacleMesh[]) {
       const supportReference = point.y > soleY + SOLE_BAND ? () => supportAt(point) : undefined;
@@ -80,8 +89,12 @@ export function floorGoal(
   if (!Number.isFinite(rise)) return null;
   const soleY = lowestOf(carry(foot.shoe, foot, goal)) + rise;
   let extra = 0;
-  for (const point of withSkin ? [...witnesses, ...carry(foot.skin, foot, goal)] : witnesses) {
-    point.y += rise;
+  const points = withSkin ? [...witnesses, ...carry(foot.skin, foot, goal)] : witnesses;
+  for (const point of points) point.y += rise;
+  // Most of a foot is clear of all that lies there; else each of its points looks down.
+  const roof = ground.roofOver(points, lowestOf(points) - FOOT_CLEARANCE + 0.001);
+  for (const point of points) {
+    if (point.y - FOOT_CLEARANCE > roof + 1e-6) continue;
     const obstacle = ground.obstacleAt(point, soleY, ground.meshes);
     if (obstacle) extra = Math.max(extra, obstacle.y + FOOT_CLEARANCE - point.y);
   }
