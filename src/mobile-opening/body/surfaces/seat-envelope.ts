@@ -3,7 +3,7 @@
  * solids that overlap and may lack their hidden faces, so no single ray can tell: six of them vote.
  * Only the one upwards, which spares most points the others, has a veto.
  */
-import { Box3, Ray, Vector3 } from "three";
+import { Box3, Ray, Triangle, Vector3 } from "three";
 import type { Triple } from "../../../lib/numbers.ts";
 import type { MeshTriangleIndex } from "../../geometry/presence-geometry-runtime.ts";
 import { getSeatSurfaceQuery, type Solid } from "./presence-seat-surface-guard.ts";
@@ -60,6 +60,13 @@ export interface EnvelopeOptions<Point> {
 /** Skin closer to a face than this touches it; metres. */
 export const SKIN_TOLERANCE = 0.002;
 const MIN_VOTES = 4;
+/** Axes, and the ways along them. */
+const SIDEWAYS = [
+  [0, 1],
+  [0, -1],
+  [2, 1],
+  [2, -1],
+] as const;
 const REACH = 100;
 const ROOF_CELL = 0.03;
 
@@ -67,6 +74,17 @@ const roofs = new WeakMap<MeshTriangleIndex, Map<number, number>>();
 const ray = new Ray();
 const [region, faceBox] = [new Box3(), new Box3()];
 const normal = new Vector3();
+const lent = new Triangle();
+/** Thousands of rays leave a piece through the same few faces. */
+const normals = new WeakMap<MeshTriangleIndex, Map<number, Triple>>();
+
+function normalOf(index: MeshTriangleIndex, triangle: number, face: Triangle): Triple {
+  let known = normals.get(index);
+  if (!known) normals.set(index, (known = new Map()));
+  let found = known.get(triangle);
+  if (!found) known.set(triangle, (found = face.getNormal(normal).toArray()));
+  return found;
+}
 
 /** A ray from a point along an axis or against it. */
 interface Way {
@@ -87,17 +105,15 @@ function wayAlong(
   region.set(ray.origin, ray.origin).expandByPoint(ray.at(REACH, normal)).expandByScalar(1e-6);
   const met: Way["crossings"] = [];
   for (const index of indices) {
-    index.crossings(region, ray, (distance, face, triangle) => {
-      const hit = {
-        normal: face.getNormal(normal).toArray(),
-        distance,
-        triangle,
-        meshKey: index.mesh.uuid,
-      };
-      met.push({ outward: hit.normal[axis] * sign, hit });
+    const visit = (distance: number, face: Triangle, triangle: number) => {
+      const normal = normalOf(index, triangle, face);
+      const hit = { normal, distance, triangle, meshKey: index.mesh.uuid };
+      met.push({ outward: normal[axis] * sign, hit });
       return false;
-    });
+    };
+    index.crossings(region, ray, visit, lent);
   }
+  if (met.length === 1) return { crossings: met, solids: Math.max(0, Math.sign(met[0].outward)) };
   met.sort((a, b) => a.hit.distance - b.hit.distance);
   // Through an edge, a ray meets both triangles.
   const crossings = met.filter(
@@ -137,10 +153,11 @@ function roofOver(index: MeshTriangleIndex, position: Readonly<Triple>): number 
 /** Where the ray has left so many solids more than it entered. */
 function exitOf({ crossings }: Way, solids: number) {
   let left = 0;
-  return crossings.find(({ outward }) => {
-    left += Math.sign(outward);
-    return left === solids;
-  });
+  for (const crossing of crossings) {
+    left += Math.sign(crossing.outward);
+    if (left === solids) return crossing;
+  }
+  return undefined;
 }
 
 function penetration(
@@ -151,14 +168,13 @@ function penetration(
   const up = wayAlong(indices, position, 1, 1);
   if (!up.solids) return null;
   const down = wayAlong(indices, position, 1, -1);
-  const sideways = [0, 2].flatMap((axis) =>
-    ([1, -1] as const).map((sign) => wayAlong(indices, position, axis, sign)),
-  );
+  const sideways = SIDEWAYS.map(([axis, sign]) => wayAlong(indices, position, axis, sign));
   const votes = [up, down, ...sideways].filter((way) => way.solids > 0);
   if (votes.length < MIN_VOTES) return null;
   // A ray through the open side of another solid counts one too many.
   const solids = Math.min(...votes.map((way) => way.solids));
-  const exitsOf = (ways: Way[]) => ways.flatMap((way) => exitOf(way, solids) ?? []);
+  const exitsOf = (ways: Way[]) =>
+    ways.map((way) => exitOf(way, solids)).filter((exit) => exit !== undefined);
   const exits = exitsOf(votes);
   const exit = Math.min(...exits.map(({ outward, hit }) => hit.distance * outward));
   if (exit <= SKIN_TOLERANCE) return null;
