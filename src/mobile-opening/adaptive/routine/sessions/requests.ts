@@ -67,9 +67,9 @@ function stopsOf({ walkingStop, execution }: Director) {
   return [walkingStop, grounding, headingTurn?.stop, walkRecovery?.stop];
 }
 
-/** What the resident begins once it has come to a stop. */
+/** What the resident begins once it has come to a stop; nothing that was refused or replaced since. */
 export const nextAfterStop = (director: Director) =>
-  stopsOf(director).find((stop) => stop?.next)?.next;
+  stopsOf(director).find((stop) => stop?.next && !stop.next._session?.terminal)?.next;
 
 /** Whether the visitor's command waits until the resident has got up, or has come to a stop. */
 export function hasWaitingCommand(director: Director): boolean {
