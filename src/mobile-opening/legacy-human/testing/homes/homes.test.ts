@@ -47,8 +47,13 @@ test.each([
   { seed: 115, form: "many cushions", excuse: "cushions under the back" },
   { seed: 126, form: "iron bars", excuse: undefined },
   { seed: 134, form: "bed out of a cabinet", excuse: undefined },
-])("the judge excuses a refusal in home $seed: $form, $excuse", ({ seed, form, excuse }) => {
-  const home = makeHome(seed);
-  const piece = home.pieces.find((each) => each.form === form)!;
-  expect(createJudge(home, PRESCRIBED).excuseFor(new Vector3(3.6, 0, 2.2), piece)).toBe(excuse);
-});
+  { seed: 6118, form: "round bed", excuse: "no way there", from: [4.1, 0, 1.7] as const },
+  { seed: 6174, form: "boards at head and side", excuse: "no way there", from: [4, 0, 2] as const },
+])(
+  "the judge excuses a refusal in home $seed: $form, $excuse",
+  ({ seed, form, excuse, from = [3.6, 0, 2.2] }) => {
+    const home = makeHome(seed);
+    const piece = home.pieces.find((each) => each.form === form)!;
+    expect(createJudge(home, PRESCRIBED).excuseFor(new Vector3(...from), piece)).toBe(excuse);
+  },
+);

@@ -27,6 +27,8 @@ const reachOf = ({ truth }: HomePiece) => (truth?.kind === "plant" ? 0.65 : 0.5)
 const PILLOWS = 0.6;
 /** Nobody climbs onto what is higher; metres. */
 const CLIMB = 0.29;
+/** One gets into a bed over a side without boards, from no further along than this from its middle. */
+const BESIDE = 0.5;
 /** How far the back of whoever lies over a bed's middle reaches towards the head end. */
 const BACK = 0.45;
 const DOWN = new Vector3(0, -1, 0);
@@ -273,6 +275,18 @@ export function createJudge({ root, areas, pieces }: OddHome, gait = NIMBLE) {
       .filter(({ owner }) => owner === key)
       .reduce((all, { box }) => all.union(box), new Box3());
 
+  /** Tells of a place on the floor whether one can get into a bed from there. */
+  function besideBed({ key, place }: HomePiece, { mattress, heads }: BedTruth) {
+    const inverse = new Matrix4().copy(place).invert();
+    const own = solids.filter(({ owner }) => owner === key);
+    const middle = new Vector3(0, mattress.max.y + 0.2, 0);
+    return (point: Vector3): boolean => {
+      const from = point.clone().applyMatrix4(inverse).setY(middle.y);
+      if (!heads.some((head) => Math.abs(head.dot(from)) < BESIDE)) return false;
+      return !firstCrossing(own, from.applyMatrix4(place), middle.clone().applyMatrix4(place));
+    };
+  }
+
   /** Whether a way leads to where a piece is used from: not behind a seat's back, or a wall. */
   function hasApproach(from: Vector3, piece: HomePiece): boolean {
     const { truth, place } = piece;
@@ -281,9 +295,13 @@ export function createJudge({ root, areas, pieces }: OddHome, gait = NIMBLE) {
     const building = solids.filter(({ owner }) => owner === "building");
     const fronts = truth?.kind === "seat" ? truth.fronts : [];
     const ways = fronts.map((front) => front.clone().transformDirection(place));
+    const isBeside = truth?.kind === "bed" && besideBed(piece, truth);
     return floor.reach(from, GAP).some((point) => {
       const gap = planDistance(box, point);
-      if (distance(point) > reachOf(piece) || gap > 0.7) return false;
+      // A round bed's mattress reaches further than what one lies on.
+      const reach = isBeside ? Math.min(gap, distance(point)) : distance(point);
+      if (reach > reachOf(piece) || gap > 0.7) return false;
+      if (isBeside && !isBeside(point)) return false;
       const side = horizontal(point.clone().sub(middle));
       if (ways.length && !ways.some((way) => way.dot(side) > -0.3)) return false;
       const low = point.clone().setY(point.y + 0.25);
