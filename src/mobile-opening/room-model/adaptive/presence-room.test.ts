@@ -94,6 +94,15 @@ it.each([
     head: [0, 0, -1],
   },
   {
+    bed: "with a headboard as tall as a canopy, and a footboard",
+    length: 2,
+    boards: [
+      block(1, [-1.9, 0, -1.96], [-0.7, 1.85, -1.9]),
+      block(1, [-1.9, 0, 0.1], [-0.7, 0.7, 0.16]),
+    ],
+    head: [0, 0, -1],
+  },
+  {
     bed: "for a child",
     length: 1.45,
     boards: [
