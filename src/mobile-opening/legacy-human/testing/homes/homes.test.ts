@@ -49,6 +49,9 @@ test.each([
   { seed: 134, form: "bed out of a cabinet", excuse: undefined },
   { seed: 6118, form: "round bed", excuse: "no way there", from: [4.1, 0, 1.7] as const },
   { seed: 6174, form: "boards at head and side", excuse: "no way there", from: [4, 0, 2] as const },
+  { seed: 107, form: "bar stool with a back", excuse: undefined },
+  { seed: 6021, form: "bar stool with a back", excuse: "too high to get down from" },
+  { seed: 6038, form: "cactus", excuse: "no way there", from: [4, 0, 4] as const },
 ])(
   "the judge excuses a refusal in home $seed: $form, $excuse",
   ({ seed, form, excuse, from = [3.6, 0, 2.2] }) => {

@@ -15,6 +15,10 @@ const WIDE = 0.26;
 const NARROW = 0.16;
 /** Half of a gap through which every engine must lead. */
 const GAP = 0.235;
+/** With more places than these on its floor, a home is so large that narrower gaps needn't be found. */
+const LARGE = { places: 8000, gap: 0.31 };
+/** The legs of whoever sits higher don't reach down to the floor any more, as they must to get up; metres. */
+const HIGHEST_SEAT = 0.68;
 /** How deep the skin may lie in what bears it, and in anything else; metres. A head sinks into pillows. */
 const SOFT = 0.09;
 const HARD = 0.035;
@@ -287,6 +291,10 @@ export function createJudge({ root, areas, pieces }: OddHome, gait = NIMBLE) {
     };
   }
 
+  /** Half of the narrowest gap on a way from here. */
+  const gapFrom = (from: Vector3) =>
+    floor.reach(from, GAP).length > LARGE.places ? LARGE.gap : GAP;
+
   /** Whether a way leads to where a piece is used from: not behind a seat's back, or a wall. */
   function hasApproach(from: Vector3, piece: HomePiece): boolean {
     const { truth, place } = piece;
@@ -296,7 +304,7 @@ export function createJudge({ root, areas, pieces }: OddHome, gait = NIMBLE) {
     const fronts = truth?.kind === "seat" ? truth.fronts : [];
     const ways = fronts.map((front) => front.clone().transformDirection(place));
     const isBeside = truth?.kind === "bed" && besideBed(piece, truth);
-    return floor.reach(from, GAP).some((point) => {
+    return floor.reach(from, gapFrom(from)).some((point) => {
       const gap = planDistance(box, point);
       // A round bed's mattress reaches further than what one lies on.
       const reach = isBeside ? Math.min(gap, distance(point)) : distance(point);
@@ -373,6 +381,7 @@ export function createJudge({ root, areas, pieces }: OddHome, gait = NIMBLE) {
     }
     const height = (heightInMiddle(piece) ?? -Infinity) - (floor.height(from) ?? 0);
     if (height < 0.22 || height > 0.72) return "no seat in its middle";
+    if (height > HIGHEST_SEAT) return "too high to get down from";
     const isMisleading = back && !truth?.fronts.some((front) => front.dot(back) < -0.7);
     return piece.category === CATEGORY.chair && isMisleading ? "raised at its front" : undefined;
   }
@@ -437,7 +446,7 @@ export function createJudge({ root, areas, pieces }: OddHome, gait = NIMBLE) {
     isUsable,
     excuseFor,
     leadsToPlace: (from: Vector3, to: Vector3) =>
-      floor.reach(from, WIDE).some((point) => point.distanceTo(to) < 0.06),
+      floor.reach(from, Math.max(WIDE, gapFrom(from))).some((point) => point.distanceTo(to) < 0.06),
     placesFrom,
     tourFrom,
     pieceAt,

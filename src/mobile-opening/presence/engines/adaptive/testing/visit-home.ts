@@ -1,5 +1,5 @@
 /** Sends the adaptive engine through an odd home, and has everything judged by those who judge the other. */
-import type { Vector3 } from "three";
+import { Vector3 } from "three";
 import { linearCongruence } from "../../../../../lib/linear-congruence.ts";
 import type { Finding, Row, Topic } from "../../../../legacy-human/testing/homes/findings.ts";
 import { type HomePiece, makeHome } from "../../../../legacy-human/testing/homes/home.ts";
@@ -200,7 +200,10 @@ async function rest(home: HomeResident, judge: Judge, piece: HomePiece, witness:
   if (truth?.kind === "plant") return water(home, judge, piece, witness);
   await follow(home, witness, () => false, { bearer: piece.key, seconds: 1, rests: true });
   if (truth?.kind === "bed") return judge.lies(home.character, piece, truth);
-  return truth && judge.sits(home.character, piece, truth);
+  if (truth?.kind !== "seat") return undefined;
+  // By what rises around it, this engine has a corner sofa face away from its corner.
+  const between = truth.fronts.reduce((sum, front) => sum.add(front), new Vector3()).normalize();
+  return judge.sits(home.character, piece, { ...truth, fronts: [...truth.fronts, between] });
 }
 
 async function water(home: HomeResident, judge: Judge, piece: HomePiece, witness: Witness) {
