@@ -26,12 +26,14 @@ export async function sampleCharacter(
   key?: PersonKey,
   garment?: keyof typeof GARMENTS,
   rework?: ResidentOptions["rework"],
+  height?: number,
 ): Promise<PosedCharacter> {
   const { gltf, animations } = await openSamplePerson(key);
   rework?.(gltf.scene);
   if (garment) dress(gltf.scene, GARMENTS[garment]);
   const animationRig = animations === gltf ? undefined : animations.scene;
-  return new Character(gltf, true, { animationClips: animations.animations, animationRig });
+  const animationClips = animations.animations;
+  return new Character(gltf, true, { animationClips, animationRig, height });
 }
 
 export const floorOfRoom = (room: AdaptiveRoom): FloorAnchor => ({
@@ -47,6 +49,8 @@ export interface ResidentOptions {
   garment?: keyof typeof GARMENTS;
   /** Changes the model as it was loaded. */
   rework?(model: Object3D): void;
+  /** Metres. */
+  height?: number;
   at?: Vector3;
   flags?: Partial<MotionFlags>;
   /** As on the planner's copy: transactions work, and the composer may speculate. */
@@ -55,7 +59,8 @@ export interface ResidentOptions {
 
 /** A sample person with its composer, in a room of `room-model/testing/adaptive-room.ts`. */
 export async function openResident(room: AdaptiveRoom, options: ResidentOptions = {}) {
-  const character = await sampleCharacter(options.person, options.garment, options.rework);
+  const { person, garment, rework, height } = options;
+  const character = await sampleCharacter(person, garment, rework, height);
   character.root.position.copy(options.at ?? room.home);
   const motion = createPresenceMotion(character, options.flags, null, options.planningOnly);
   const floor = floorOfRoom(room);
