@@ -9,7 +9,13 @@ import type { PresencePreparation } from "../presence-preparation.ts";
 import type { FurnitureAnchor, FurnitureItem, UnavailableAction } from "../resident-room.ts";
 import { measureSeatFrame, sampledVertices } from "../seat-frame.ts";
 import type { AdaptiveAnchors, AdaptiveBedAnchor, AdaptiveSeatAnchor } from "./adaptive-room.ts";
-import { seatHeights, supportedBed, supportedSeat, surfaceAt } from "./furniture-support.ts";
+import {
+  cushionAt,
+  seatHeights,
+  supportedBed,
+  supportedSeat,
+  surfaceAt,
+} from "./furniture-support.ts";
 import type { RoutineProfile } from "./room-routines.ts";
 
 export interface AnchorSource {
@@ -137,7 +143,7 @@ async function seatAnchor(
   const { floorY, prepareSurface, pace } = source;
   const seatSurface = await prepareSurface(item);
   const centre = centreOf(item);
-  const top = surfaceAt(item, centre.x, centre.z);
+  const top = cushionAt(centre, (x, z) => surfaceAt(item, x, z));
   if (top === null) return { reason: "seat-support-not-measured", surface: null };
   if (top < floorY + SEAT_HEIGHTS.min || top > floorY + SEAT_HEIGHTS.max) {
     return { reason: "seat-height-outside-supported-range", surface: top };

@@ -10,10 +10,29 @@ import type { FurnitureItem } from "../resident-room.ts";
 const SEAT_PROBES = [-0.16, -0.08, 0, 0.08, 0.16];
 const BIN_HEIGHT = 0.03;
 const LEAST_PROBES = 23;
+/** A gap between two cushions is so much deeper than they are this far from its middle; metres. */
+const GAP = { depth: 0.05, aside: 0.1 };
 
 /** The highest level face of a piece at a place, below any canopy. */
 export const surfaceAt = (item: Piece, x: number, z: number): number | null =>
   levelHeights(item, x, z)[0] ?? null;
+
+/** The height of a seat there; where two cushions leave a gap, theirs. */
+export function cushionAt(
+  { x, z }: Vector3,
+  heightAt: (x: number, z: number) => number | null | undefined,
+): number | null {
+  const [middle, left, right, front, back] = [
+    [0, 0],
+    [GAP.aside, 0],
+    [-GAP.aside, 0],
+    [0, GAP.aside],
+    [0, -GAP.aside],
+  ].map(([dx, dz]) => heightAt(x + dx, z + dz) ?? -Infinity);
+  const around = Math.max(Math.min(left, right), Math.min(front, back));
+  const height = around > middle + GAP.depth ? around : middle;
+  return Number.isFinite(height) ? height : null;
+}
 
 /** The height of a mattress that carries a whole body with its head that way. */
 export const supportedBed = (item: Piece & Pick<FurnitureItem, "category">, head: Vector3) =>
