@@ -50,7 +50,9 @@ export function architectureMeshes(
 
 /** Length of a world matrix's column, and whether it stands upright. */
 function axisOf(matrix: Matrix4, column: number) {
-  const axis = new Vector3().setFromMatrixColumn(matrix, column);
+  // `setFromMatrixColumn` hands the matrix to code for all kinds of lists, and V8 then boxes its numbers.
+  const [x, y, z] = matrix.elements.slice(4 * column);
+  const axis = new Vector3(x, y, z);
   const scale = axis.length();
   return { scale, upright: Math.abs(axis.y / scale) >= UPRIGHT };
 }

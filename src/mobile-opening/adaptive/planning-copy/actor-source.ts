@@ -92,6 +92,10 @@ function attributePins(mesh: Mesh): Pin[] {
   ];
 }
 
+/**
+ * Matrices are compared as copies. V8 boxes the numbers of a list for good when code that also serves
+ * mixed lists reads it, and three.js then spreads that to every matrix: each frame made megabytes of garbage.
+ */
 function skinPins(mesh: SkinnedMesh): Pin[] {
   const { skeleton } = mesh;
   const readBind = () => [
@@ -102,7 +106,9 @@ function skinPins(mesh: SkinnedMesh): Pin[] {
   return [
     pin({ kind: "mesh-bind", name: mesh.name }, readBind),
     pin(null, () => skeleton.bones),
-    ...skeleton.bones.map((_, at) => pin(null, () => skeleton.boneInverses[at]?.elements ?? [])),
+    ...skeleton.bones.map((_, at) =>
+      pin(null, () => [...(skeleton.boneInverses[at]?.elements ?? [])]),
+    ),
   ];
 }
 
