@@ -30,11 +30,18 @@ export class WorldTriangles {
   }
 
   /**
-   * The next place in a run of triangles whose triangle the ray meets within `limit`, or the run's
+   * The next place in a run of triangles whose triangle the ray meets from `least` to `limit`, or the run's
    * end; `ray.distance` tells where. This is the renderer's own two-sided test, written out because
    * most of the time of a query goes by here.
    */
-  meet(ray: TriangleRay, run: Uint32Array, start: number, end: number, limit: number): number {
+  meet(
+    ray: TriangleRay,
+    run: Uint32Array,
+    start: number,
+    end: number,
+    limit: number,
+    least = 0,
+  ): number {
     const { x, y, z, originX, originY, originZ, shearX, shearY, scale } = ray;
     const faces = this.#faces;
     const vertices = this.#vertices;
@@ -71,7 +78,7 @@ export class WorldTriangles {
       if ((u < 0 || v < 0 || w < 0) && (u > 0 || v > 0 || w > 0)) continue;
       const sum = u + v + w;
       const distance = (scale * (u * az + v * bz + w * cz)) / sum;
-      if (sum === 0 || !(distance >= 0 && distance <= limit)) continue;
+      if (sum === 0 || !(distance >= least && distance <= limit)) continue;
       ray.distance = distance;
       return place;
     }

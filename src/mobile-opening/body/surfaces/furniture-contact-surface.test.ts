@@ -187,7 +187,15 @@ describe("skin inside a piece", () => {
     expect(scan).toMatchObject({
       intersectionCount: 1,
       intersections: [
-        { depth: expect.closeTo(0.05), exit: expect.closeTo(0.01), top: { normalY: 1 } },
+        {
+          depth: expect.closeTo(0.05),
+          exit: expect.closeTo(0.01),
+          top: { normalY: 1 },
+          horizontal: [0.01, 0.79, 0.3, 0.5].map((distance) => ({
+            outward: expect.closeTo(1),
+            hit: { distance: expect.closeTo(distance) },
+          })),
+        },
       ],
     });
     const hit = getSeatSurfaceQuery(surface)?.raycast(

@@ -3,7 +3,7 @@
  * solids that overlap and may lack their hidden faces, so no single ray can tell: six of them vote.
  * Only the one upwards, which spares most points the others, has a veto.
  */
-import { Box3, Ray, Triangle, Vector3 } from "three";
+import { Box3, Ray, Vector3 } from "three";
 import type { Triple } from "../../../lib/numbers.ts";
 import type { MeshTriangleIndex } from "../../geometry/presence-geometry-runtime.ts";
 import { getSeatSurfaceQuery, type Solid } from "./presence-seat-surface-guard.ts";
@@ -60,13 +60,6 @@ export interface EnvelopeOptions<Point> {
 /** Skin closer to a face than this touches it; metres. */
 export const SKIN_TOLERANCE = 0.002;
 const MIN_VOTES = 4;
-/** Axes, and the ways along them. */
-const SIDEWAYS = [
-  [0, 1],
-  [0, -1],
-  [2, 1],
-  [2, -1],
-] as const;
 const REACH = 100;
 const ROOF_CELL = 0.03;
 
@@ -74,46 +67,32 @@ const roofs = new WeakMap<MeshTriangleIndex, Map<number, number>>();
 const ray = new Ray();
 const [region, faceBox] = [new Box3(), new Box3()];
 const normal = new Vector3();
-const lent = new Triangle();
-/** Thousands of rays leave a piece through the same few faces. */
+/** Thousands of lines leave a piece through the same few faces. */
 const normals = new WeakMap<MeshTriangleIndex, Map<number, Triple>>();
 
-function normalOf(index: MeshTriangleIndex, triangle: number, face: Triangle): Triple {
+function normalOf(index: MeshTriangleIndex, triangle: number): Triple {
   let known = normals.get(index);
   if (!known) normals.set(index, (known = new Map()));
   let found = known.get(triangle);
-  if (!found) known.set(triangle, (found = face.getNormal(normal).toArray()));
+  if (!found) known.set(triangle, (found = index.surfaceNormal(triangle, normal).toArray()));
   return found;
 }
 
-/** A ray from a point along an axis or against it. */
+/** `outward` is negative where the way enters a solid. */
+type Crossings = Penetration["horizontal"];
+
+/** A way from a point along an axis or against it. */
 interface Way {
-  /** Nearest first. `outward` is negative where the ray enters a solid. */
-  crossings: Penetration["horizontal"];
-  /** How many solids the ray began in, by its own count. */
+  /** Nearest first. */
+  crossings: Crossings;
+  /** How many solids the way began in, by its own count. */
   solids: number;
 }
 
-function wayAlong(
-  indices: readonly MeshTriangleIndex[],
-  position: Readonly<Triple>,
-  axis: number,
-  sign: 1 | -1,
-): Way {
-  ray.origin.fromArray(position);
-  ray.direction.set(0, 0, 0).setComponent(axis, sign);
-  region.set(ray.origin, ray.origin).expandByPoint(ray.at(REACH, normal)).expandByScalar(1e-6);
-  const met: Way["crossings"] = [];
-  for (const index of indices) {
-    const visit = (distance: number, face: Triangle, triangle: number) => {
-      const normal = normalOf(index, triangle, face);
-      const hit = { normal, distance, triangle, meshKey: index.mesh.uuid };
-      met.push({ outward: normal[axis] * sign, hit });
-      return false;
-    };
-    index.crossings(region, ray, visit, lent);
+function wayOver(met: Crossings): Way {
+  if (met.length < 2) {
+    return { crossings: met, solids: met.length && Math.max(0, Math.sign(met[0].outward)) };
   }
-  if (met.length === 1) return { crossings: met, solids: Math.max(0, Math.sign(met[0].outward)) };
   met.sort((a, b) => a.hit.distance - b.hit.distance);
   // Through an edge, a ray meets both triangles.
   const crossings = met.filter(
@@ -125,6 +104,34 @@ function wayAlong(
     0,
   );
   return { crossings, solids };
+}
+
+/** Both ways from a point: along an axis, and against it. */
+function waysAlong(
+  indices: readonly MeshTriangleIndex[],
+  position: Readonly<Triple>,
+  axis: number,
+): [Way, Way] {
+  const { origin, direction } = ray;
+  origin.fromArray(position);
+  direction.set(0, 0, 0).setComponent(axis, 1);
+  region.min.copy(origin).addScaledVector(direction, -REACH);
+  region.max.copy(origin).addScaledVector(direction, REACH);
+  region.expandByScalar(1e-6);
+  const ahead: Crossings = [];
+  const behind: Crossings = [];
+  for (const index of indices) {
+    const meshKey = index.mesh.uuid;
+    index.pierced(region, ray, (distance, triangle) => {
+      const normal = normalOf(index, triangle);
+      const outward = normal[axis];
+      if (distance >= 0) ahead.push({ outward, hit: { normal, distance, triangle, meshKey } });
+      if (distance <= 0) {
+        behind.push({ outward: -outward, hit: { normal, distance: -distance, triangle, meshKey } });
+      }
+    });
+  }
+  return [wayOver(ahead), wayOver(behind)];
 }
 
 /** No triangle over the square of floor that a point is in reaches higher. Measured once a square. */
@@ -165,10 +172,9 @@ function penetration(
   position: Readonly<Triple>,
 ): Penetration | null {
   if (indices.every((index) => position[1] > roofOver(index, position))) return null;
-  const up = wayAlong(indices, position, 1, 1);
+  const [up, down] = waysAlong(indices, position, 1);
   if (!up.solids) return null;
-  const down = wayAlong(indices, position, 1, -1);
-  const sideways = SIDEWAYS.map(([axis, sign]) => wayAlong(indices, position, axis, sign));
+  const sideways = [...waysAlong(indices, position, 0), ...waysAlong(indices, position, 2)];
   const votes = [up, down, ...sideways].filter((way) => way.solids > 0);
   if (votes.length < MIN_VOTES) return null;
   // A ray through the open side of another solid counts one too many.
