@@ -24,6 +24,7 @@ export {
   sourceInstanceKey,
 } from "./furniture-semantics.ts";
 export { createGeometryQueries, type GeometryQueries } from "./geometry-queries.ts";
+export { layOutTriangles, visitBelow } from "./indexing/falling-line.ts";
 export type {
   GeometryPreparationOptions,
   GeometryPreparationProgress,

@@ -6,6 +6,7 @@ import type { GeometryQueries } from "../../../geometry/presence-geometry-runtim
 import { MAX_STEP } from "../../../room-model/floor-graph-port.ts";
 import type { FloorAnchor } from "../anchors.ts";
 import type { FootGoal } from "../components.ts";
+import { openFloorSquares } from "./floor-squares.ts";
 import {
   carry,
   FOOT_CLEARANCE,
@@ -14,7 +15,7 @@ import {
   originalFootObstacleAt,
   UPWARD,
 } from "./foot-shape.ts";
-import { type Leg, lowestOf, type PosedFoot, readFoot } from "./legs.ts";
+import { type Leg, lowestOf, type PosedFoot, readFootSkin } from "./legs.ts";
 
 export type RealFloor = FloorAnchor & { floorY: number; poseGeometry: GeometryQueries };
 
@@ -36,10 +37,11 @@ export function openGround(floor: RealFloor, highest = Infinity) {
   const queries = { support: 0, surfaceDown: 0, verticalBoundary: 0 };
   const onQuery = (kind: keyof typeof queries) => queries[kind]++;
   const carriers = { maxFurnitureY: top, navigation };
+  const squares = openFloorSquares(geometry, minY, top + 0.002);
 
   function supportAt({ x, z }: Vector3) {
     onQuery("support");
-    return sampleSoleFloor(geometry, x, z, top + 0.002, minY, carriers);
+    return sampleSoleFloor(squares, x, z, top + 0.002, minY, carriers);
   }
 
   return {
@@ -107,7 +109,7 @@ export function floorGoal(
 }
 
 /** The gaps between a posed sole and its support; metres, positive above it. */
-export function soleGaps(ground: Ground, { shoe }: PosedFoot) {
+export function soleGaps(ground: Ground, { shoe }: Pick<PosedFoot, "shoe">) {
   const highest = lowestOf(shoe) + SOLE_BAND;
   const gaps = {
     samples: 0,
@@ -146,7 +148,7 @@ export interface SoleReading {
 }
 
 export function readSole(ground: Ground, leg: Leg): SoleReading {
-  const foot = readFoot(leg);
+  const foot = readFootSkin(leg);
   const { missing, minGap: min, maxGap: max } = soleGaps(ground, foot);
   const reading: SoleReading = {
     missing,
@@ -156,8 +158,12 @@ export function readSole(ground: Ground, leg: Leg): SoleReading {
     clearanceWitness: null,
   };
   const soleY = lowestOf(foot.shoe);
+  const column = new Box3().setFromPoints(foot.skin).expandByScalar(FOOT_CLEARANCE);
+  column.max.y = Infinity;
+  const near = ground.furniture.filter(({ bounds }) => bounds.intersectsBox(column));
+  if (!near.length) return reading;
   for (const [at, point] of foot.skin.entries()) {
-    const obstacle = ground.obstacleAt(point, soleY, ground.furniture);
+    const obstacle = ground.obstacleAt(point, soleY, near);
     if (!obstacle || point.y - obstacle.y >= reading.clearanceMin) continue;
     const { y: height, meshKey, normalY } = obstacle;
     const { mesh, index } = leg.refs[at];

@@ -46,16 +46,20 @@ export const otherSide = (side: Side): Side => (side === "Left" ? "Right" : "Lef
 export const lowestOf = (points: readonly Vector3[]) =>
   points.reduce((low, { y }) => Math.min(low, y), Infinity);
 
-/** World matrices must be up to date, here and in `readFoot`. */
+/** World matrices must be up to date, here and where skin is read. */
 export const footPose = ({ joints }: Limb): FootGoal => ({
   position: worldPoint(joints[2]),
   orientation: worldRotation(joints[2], new Quaternion()),
 });
 
+export function readFootSkin({ refs }: Pick<Leg, "refs">): Pick<PosedFoot, "skin" | "shoe"> {
+  const skin = locateSkin(refs);
+  return { skin, shoe: skin.filter((_, at) => refs[at].footWeight >= SHOE_WEIGHT) };
+}
+
 export function readFoot(leg: Limb & Pick<Leg, "refs">): PosedFoot {
-  const skin = locateSkin(leg.refs);
-  const shoe = skin.filter((_, at) => leg.refs[at].footWeight >= SHOE_WEIGHT);
-  return { ...footPose(leg), skin, shoe, witnesses: soleFloorWitnesses(shoe) };
+  const skin = readFootSkin(leg);
+  return { ...footPose(leg), ...skin, witnesses: soleFloorWitnesses(skin.shoe) };
 }
 
 function measure(character: MeasuredActor, feet: LegSolver): Legs | null {
