@@ -1,3 +1,6 @@
+import type { Vector3 } from "three";
+import { AROUND, type GeometryQueries } from "../../geometry/presence-geometry-runtime.ts";
+import { MAX_STEP } from "../../room-model/floor-graph-port.ts";
 import type { ResidentRoom } from "../../room-model/resident-room.ts";
 import type { FloorAnchor } from "./anchors.ts";
 
@@ -14,3 +17,21 @@ export const roomFloor = (room: Room, given?: FloorAnchor | null): FloorAnchor =
   navigationGraph: room.graph,
   furniture: room.furniture,
 });
+
+/** Where the feet of whoever turns on the spot come down. Metres. */
+const STANCE_RADIUS = 0.16;
+/** Nobody minds a rug under their feet. */
+const MAX_UNDERLAY = 0.05;
+
+/**
+ * Whether the feet have plain floor around a standing point. Walks also lead over low furniture, such as
+ * floor cushions, on which nobody stands to do something.
+ */
+export function isOnPlainFloor(geometry: GeometryQueries, { x, y, z }: Vector3): boolean {
+  const [floor] = geometry.down(x, z, y, y - MAX_STEP);
+  const [top, bottom] = [y + MAX_STEP, (floor?.y ?? y) + MAX_UNDERLAY];
+  return [[0, 0] as const, ...AROUND].every(([dx, dz]) => {
+    const [atX, atZ] = [x + dx * STANCE_RADIUS, z + dz * STANCE_RADIUS];
+    return !geometry.down(atX, atZ, top, bottom, true, 0.2, true).length;
+  });
+}

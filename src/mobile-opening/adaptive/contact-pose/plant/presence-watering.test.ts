@@ -1,8 +1,13 @@
 import { readFileSync } from "node:fs";
-import { Scene, Vector3 } from "three";
+import { Box3, Scene, Vector3 } from "three";
 import { describe, expect, test } from "vitest";
+import { CATEGORY } from "../../../body/furniture-categories.ts";
 import { CAN_FILE } from "../../../body/plant-care/watering/can-model.ts";
-import { openAdaptiveRoom } from "../../../room-model/testing/adaptive-room.ts";
+import {
+  openAdaptiveBoxRoom,
+  openAdaptiveRoom,
+} from "../../../room-model/testing/adaptive-room.ts";
+import { block } from "../../../room-model/testing/box-room.ts";
 import { openResident } from "../testing/sample-resident.ts";
 import { createPresenceWatering } from "./presence-watering.ts";
 import type { WateringOptions, WateringUpdate } from "./watering/watering-types.ts";
@@ -74,6 +79,30 @@ describe("the qualified controller", () => {
       reason: "prop-load-failed",
     });
   });
+});
+
+test.each([
+  { where: "on a floor cushion", min: [-1, 0, -1.6], max: [1, 0.13, -0.6], gap: 0.1 },
+  {
+    where: "with the head in a shelf",
+    min: [-0.27, 1.35, -1.27],
+    max: [0.27, 1.5, -0.73],
+    gap: 0.36,
+  },
+] as const)("nobody waters $where", async ({ min, max, gap }) => {
+  const pot = block(1, [-0.15, 0, -1.15], [0.15, 0.3, -0.85]);
+  const thing = block(2, [...min], [...max]);
+  const { room, context } = await openAdaptiveBoxRoom([pot, thing], {
+    categories: { 1: CATEGORY.plant },
+  });
+  const { character, motion } = await openResident(room);
+  const { actionGeometry: floorGeometry, graph: navigationGraph } = room;
+  const options = { character, motion, floorGeometry, navigationGraph, enabled: true };
+  createPresenceWatering({ ...options, roomRoot: context.root!, scene: new Scene() });
+  const station = character.wateringApproach!(room.anchors.plants[0])!;
+  expect(new Box3().setFromObject(thing).distanceToPoint(station.setY(min[1]))).toBeGreaterThan(
+    gap,
+  );
 });
 
 test("the preview pours in its cycle, behind all its gates", async () => {

@@ -18,7 +18,9 @@ import {
 import { flatDistance, UP, yawTowards } from "../../../../body/standing.ts";
 import { type Limb, measureLimb } from "../../../../body/two-bone.ts";
 import type { ContactAnchor } from "../../anchors.ts";
+import { isOnPlainFloor } from "../../room-floor.ts";
 import { standingCandidates } from "../../seat-trajectory.ts";
+import { measureHeadSupport } from "../../surfaces/head-samples.ts";
 import type { WateringOptions } from "./watering-types.ts";
 
 export interface WateringStation extends PourTarget {
@@ -36,6 +38,9 @@ const BOWED = {
   shoulder: new Vector3(-0.085, 0.72, 0.055),
   head: new Vector3(0, 0.88, 0.12),
 };
+/** The middle of the head before the bow. */
+const UPRIGHT_HEAD = new Vector3(0, 0.9, 0);
+const TRUNK_RADIUS = 0.07;
 const ELBOW_POLE = new Vector3(-0.45, -0.8, -0.4);
 /** The share of its length to which the arm is stretched. */
 const ARM_USE = { least: 0.45, most: 0.98 };
@@ -68,10 +73,22 @@ function wristFor(
   return elbow.sub(grip).setLength(hand).add(grip);
 }
 
+/** Points of a body of this height that stands at a station and faces the plant. */
+function bodyAt(station: Vector3, { bounds }: ContactAnchor, height: number) {
+  const yaw = yawTowards(station, bounds.getCenter(new Vector3()));
+  return (part: Vector3) =>
+    part.clone().multiplyScalar(height).applyAxisAngle(UP, yaw).add(station);
+}
+
 export function createStationFinder(options: WateringOptions, palm: Palm, can: Object3D) {
   const { character, roomRoot, floorGeometry, navigationGraph } = options;
   const { height } = character;
   const arm = measureLimb(character.bones, ["RightArm", "RightForeArm", "RightHand"]);
+  /** Half of the head's width with its hair; metres. */
+  const headRadius = measureHeadSupport(character).reduce(
+    (widest, { local }) => Math.max(widest, Math.abs(local.x)),
+    TRUNK_RADIUS * height,
+  );
   const known = new WeakMap<
     ContactAnchor,
     { revision?: number; station: WateringStation | null }
@@ -80,12 +97,19 @@ export function createStationFinder(options: WateringOptions, palm: Palm, can: O
   const isClear = (from: Vector3, to: Vector3, radius: number) =>
     floorGeometry?.capsuleClear(from, to, radius * height) === true;
 
+  /** Hair may brush the plant's own leaves. */
+  function canBowAt(station: Vector3, plant: ContactAnchor): boolean {
+    const bowed = bodyAt(station, plant, height);
+    const others = floorGeometry!.without(plant.key);
+    return (
+      isClear(bowed(BOWED.hips), bowed(BOWED.head), TRUNK_RADIUS) &&
+      others.capsuleClear(bowed(UPRIGHT_HEAD), bowed(BOWED.head), headRadius)
+    );
+  }
+
   function* holdsAt(plant: ContactAnchor, middle: Aim, spots: Vector3[]) {
     const { station } = middle;
-    const { x, z } = plant.bounds.getCenter(new Vector3()).sub(station);
-    const bowed = (part: Vector3) =>
-      part.clone().multiplyScalar(height).applyAxisAngle(UP, Math.atan2(x, z)).add(station);
-    if (!isClear(bowed(BOWED.hips), bowed(BOWED.head), 0.07)) return;
+    const bowed = bodyAt(station, plant, height);
     const shoulder = bowed(BOWED.shoulder);
     for (const spot of spots) {
       const aim = fromCarryingHeight({ ...middle, spot });
@@ -101,6 +125,7 @@ export function createStationFinder(options: WateringOptions, palm: Palm, can: O
     const misfit = (point: Vector3) => Math.abs(flatDistance(point, pot) - STATION.best * height);
     return [plant.approach, ...standingCandidates(plant, { graph }, null, STATION.nearest * height)]
       .filter((point) => flatDistance(point, pot) <= STATION.farthest * height)
+      .filter((point) => isOnPlainFloor(floorGeometry!, point) && canBowAt(point, plant))
       .sort((a, b) => misfit(a) - misfit(b))
       .slice(0, MAX_STATIONS);
   }
