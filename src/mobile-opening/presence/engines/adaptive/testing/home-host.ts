@@ -4,6 +4,8 @@ import { type PerspectiveCamera, Scene, Vector3, type WebGLRenderer } from "thre
 import { vi } from "vitest";
 import { openSamplePerson } from "../../../../../../sample-world/testing/sample-person.ts";
 import type { LoadedCharacter } from "../../../../../lib/game/character-files/character-resources.ts";
+import { CATEGORY } from "../../../../body/furniture-categories.ts";
+import { preparePotSoil } from "../../../../body/plant-care/pot-soil.ts";
 import { CAN_FILE } from "../../../../body/plant-care/watering/can-model.ts";
 import type { OddHome } from "../../../../legacy-human/testing/homes/home.ts";
 import { preparePresenceRoom } from "../../../../room-model/presence-room.ts";
@@ -125,7 +127,11 @@ export function createHomeHost(home: OddHome, { clock }: Page) {
     if (!point) return undefined;
     const reader = async () => home.document;
     const options = { ...buildOptions(run), reader, useWorker: false };
-    return { point, room: await preparePresenceRoom(context, point, options) };
+    const room = await preparePresenceRoom(context, point, options);
+    // On the page the furniture's dots wait for this.
+    const plants = room.furniture.filter(({ category }) => category === CATEGORY.plant);
+    for (const { nodes } of plants) await preparePotSoil(nodes, run.signal, async () => {});
+    return { point, room };
   }
 
   /** Beside `owner`, an invited visitor. */
