@@ -25,6 +25,8 @@ export interface BedTransitionPlan extends TransitionPlan {
 /** All of it must fit into the director's history of 512 frames. */
 const SECONDS = { sit: 1.4, rest: 0.4, swing: 1.4, shuffle: 0.55, recline: 1.7 };
 const CHECKPOINT_SECONDS = 0.35;
+/** Shares of sitting down: the head is farthest before the feet, and the hips come down past the edge. */
+const NARROW_MOMENTS = [0.385, 0.7];
 /** Metres that one shuffle covers, and how many there are at most. */
 const [SHUFFLE, MAX_SHUFFLES] = [0.27, 3];
 /** Radians that the pelvis rolls back to let the legs come up. */
@@ -126,6 +128,8 @@ export function createBedTransition(
   const wayIn = (progress: number) => (entering ? progress : 1 - progress);
   const moment = (progress: number) => momentAt(schedule, wayIn(progress) * duration);
   const checkpoints = Math.ceil(duration / CHECKPOINT_SECONDS);
+  const regular = Array.from({ length: checkpoints }, (_, at) => (at + 1) / checkpoints);
+  const narrow = NARROW_MOMENTS.map((share) => (turnSeconds + share * sitting) / duration);
 
   function sample({ from, fromQ, to, q }: TransitionPath, progress: number): number {
     const now = moment(progress);
@@ -145,7 +149,7 @@ export function createBedTransition(
   return {
     duration,
     seatAnchor: anchor,
-    entryCheckpoints: Array.from({ length: checkpoints }, (_, at) => (at + 1) / checkpoints),
+    entryCheckpoints: [...regular, ...narrow].sort((a, b) => a - b),
     sample,
     supportAt(progress) {
       const { phase: requestedPhase, turnProgress, posture } = moment(progress);

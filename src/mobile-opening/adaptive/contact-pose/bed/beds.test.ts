@@ -122,6 +122,10 @@ describe("the way into bed", () => {
   it.each([
     ["without a free side", [wallAt(-0.57), wallAt(0.57)]],
     ["under a shelf too low to sit beneath", [block(-2, [-0.5, 1.05, -1.4], [0.5, 1.15, -0.3])]],
+    [
+      "behind a board that one would sit down through",
+      [wallAt(-0.57), block(1, [0.51, 0, -1.9], [0.57, 0.86, 0.1])],
+    ],
   ])("is refused for a bed %s", async (_, others) => {
     const { bed, solve } = await openBed(others);
     expect(bed.surface).toBeCloseTo(MATTRESS);
