@@ -126,6 +126,10 @@ describe("the way into bed", () => {
       "behind a board that one would sit down through",
       [wallAt(-0.57), block(1, [0.51, 0, -1.9], [0.57, 0.86, 0.1])],
     ],
+    [
+      "with cushions under the back that leave the head in the air",
+      [block(1, [-0.5, MATTRESS, -1.9], [0.5, MATTRESS + 0.2, -1.2])],
+    ],
   ])("is refused for a bed %s", async (_, others) => {
     const { bed, solve } = await openBed(others);
     expect(bed.surface).toBeCloseTo(MATTRESS);
