@@ -2,8 +2,10 @@
  * The search for a body that fits the feet it will arrive on. Shoes stay where the walk leaves them,
  * so each nominated place gets its standing point first, and then one trial.
  */
+import { Vector3 } from "three";
 import { MIXED_SEAT } from "../../../body/pose/presence-seat-load-mode.ts";
 import type { Refusal } from "../../../body/pose/verdict.ts";
+import { UP } from "../../../body/standing.ts";
 import { clonePlanningFacts } from "../../planning-copy/presence-planning-plan.ts";
 import type { CurvedBodyProposal, CurvedFit } from "./curved-records.ts";
 import {
@@ -31,12 +33,30 @@ type Spent = Record<"trials" | "cpuMs", number>;
 /** The cosine to the body's facing within which feet are before a seat; a rim bars the way from its side. */
 const IN_FRONT = 0.9;
 
-/** Feet that can stay on the floor do, and a body that can face the way of its seat does. */
-const inOrderOfEase = (domain: readonly CurvedBodyProposal[]) => {
+const turn = ({ yaw = 0 }: CurvedBodyProposal) => Math.abs(yaw);
+
+/** The same place over the same slope, for a body that faces the way of its seat. */
+function facingAhead(spec: CurvedBodyProposal): CurvedBodyProposal {
+  const { yaw = 0, pitch = 0, roll = 0 } = spec;
+  const slope = new Vector3(-Math.tan(roll), 1, Math.tan(pitch)).applyAxisAngle(UP, yaw);
+  return { ...spec, yaw: 0, pitch: Math.atan(slope.z), roll: -Math.atan(slope.x) };
+}
+
+/**
+ * Feet that can stay on the floor do, and a body that can face the way of its seat does. The best
+ * places on a soft, round seat may be nominated for turned bodies alone; there it is tried too.
+ */
+function inOrderOfEase(domain: readonly CurvedBodyProposal[]): CurvedBodyProposal[] {
   const hangs = ({ supportMode }: CurvedBodyProposal) => Number(supportMode !== MIXED_SEAT);
-  const turn = ({ yaw = 0 }: CurvedBodyProposal) => Math.abs(yaw);
-  return [...domain].sort((a, b) => turn(a) - turn(b) || hangs(a) - hangs(b));
-};
+  const byEase = (a: CurvedBodyProposal, b: CurvedBodyProposal) =>
+    turn(a) - turn(b) || hangs(a) - hangs(b);
+  const nominated = [...domain].sort(byEase);
+  const places = new Map(
+    nominated.toReversed().map((spec) => [`${spec.hipTarget} ${spec.supportMode}`, spec]),
+  );
+  const ahead = [...places.values()].filter(turn).map(facingAhead).sort(byEase);
+  return [...nominated, ...ahead].sort((a, b) => turn(a) - turn(b));
+}
 
 function* nearestStation(search: CurvedSearch, place: SeatPlace): SearchSteps<Station | null> {
   for (const point of stationsBefore(place, search.room, search.height, IN_FRONT)) {
