@@ -3,7 +3,11 @@ import { Quaternion, Vector3 } from "three";
 import type { ContactMeasurements } from "../../../../../lib/game/character/character-contact.ts";
 import { SIDES } from "../../../../../lib/game/character/character-rig.ts";
 import { updateWorld, worldRotation } from "../../../../../lib/game/character/rig-space.ts";
-import { bonesNamed } from "../../../../../lib/game/character/skin-samples.ts";
+import {
+  bonesNamed,
+  skinSamples,
+  subtreeOf,
+} from "../../../../../lib/game/character/skin-samples.ts";
 import { measureAnatomicalSole } from "../../../../body/pose/anatomical-sole.ts";
 import { createPresencePoseSession } from "../../../../body/pose/presence-pose-session.ts";
 import { createPresenceStateChannel } from "../../../../body/pose/presence-pose-state.ts";
@@ -42,6 +46,16 @@ const ARM_BONES = SIDES.flatMap((side) => [`${side}Arm`, `${side}ForeArm`, `${si
 const REPORTED_ROWS = 32;
 /** Of the hips above a seat, in body heights. Where little skin follows them, they measure as lower. */
 const USUAL_CLEARANCE = 0.07;
+const HAIR_SAMPLES = 1000;
+
+function measureHair(character: PinnedActor, hip: Vector3): number {
+  const head = subtreeOf(character.bones.Head);
+  let reach = 0;
+  for (const sample of skinSamples(character, HAIR_SAMPLES)) {
+    if (sample.weightOn(head) > 0.5) reach = Math.max(reach, hip.z - sample.position().z);
+  }
+  return reach;
+}
 
 function measureRig(character: PinnedActor, { contact, feet, reach }: SeatBodyParts): SeatedRig {
   const { bones } = character;
@@ -54,6 +68,7 @@ function measureRig(character: PinnedActor, { contact, feet, reach }: SeatBodyPa
     hips: bones.Hips,
     hip: contact.hip,
     clearance: Math.max(contact.seatClearance, USUAL_CLEARANCE * height),
+    hair: measureHair(character, contact.hip),
     chest: [...bonesNamed(bones, ["Spine1", "Spine2"])],
     legs,
     feet,

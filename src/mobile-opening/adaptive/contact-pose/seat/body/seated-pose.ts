@@ -31,6 +31,8 @@ export interface SeatedRig {
   /** The hips in the root's frame, and how far above a seat they are first put. */
   hip: Vector3;
   clearance: number;
+  /** How far the head with its hair reaches back from there. */
+  hair: number;
   /** The bones of the upper back, which turn back to the front when the pelvis doesn't face it. */
   chest: readonly Object3D[];
   legs: Legs;
