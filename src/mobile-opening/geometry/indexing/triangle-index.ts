@@ -1,7 +1,7 @@
 import { type Box3, type Matrix4, type Mesh, Plane, Ray, Triangle, Vector3 } from "three";
 import type { Capsule } from "three/addons/math/Capsule.js";
 import { finish, inSteps } from "../../../lib/steps.ts";
-import { createTriangleRay } from "../triangle-ray.ts";
+import { createTriangleRay, type TriangleRay } from "../triangle-ray.ts";
 import { WorldTriangles } from "../world-triangles.ts";
 import { visitRay, visitRegion } from "./box-tree.ts";
 import { LAID_OUT_BYTES, layOutTriangles, visitBelow } from "./falling-line.ts";
@@ -153,15 +153,34 @@ export class MeshTriangleIndex {
 
   /** The same for a whole line: what lies behind the ray's origin is at a negative distance. */
   pierced(region: Box3, ray: Ray, visit: (distance: number, face: number) => void): void {
-    const { order } = this.data;
     const line = createTriangleRay(ray);
     visitRegion(this.data, region, (first, end) => {
-      for (let place = first; ; place += 1) {
-        place = this.#triangles.meet(line, order, place, end, Infinity, -Infinity);
-        if (place === end) return false;
-        visit(line.distance, order[place]);
-      }
+      this.#pierceRun(line, this.data.order, first, end, visit);
+      return false;
     });
+  }
+
+  /** The same for some triangles alone. */
+  piercedAmong(
+    faces: Uint32Array,
+    ray: Ray,
+    visit: (distance: number, face: number) => void,
+  ): void {
+    this.#pierceRun(createTriangleRay(ray), faces, 0, faces.length, visit);
+  }
+
+  #pierceRun(
+    line: TriangleRay,
+    run: Uint32Array,
+    first: number,
+    end: number,
+    visit: (distance: number, face: number) => void,
+  ): void {
+    for (let place = first; ; place += 1) {
+      place = this.#triangles.meet(line, run, place, end, Infinity, -Infinity);
+      if (place === end) return;
+      visit(line.distance, run[place]);
+    }
   }
 
   /**

@@ -43,9 +43,16 @@ function keepFace({ a, b, c }: Triangle): boolean {
     faces = new Float64Array(2 * kept.length);
     faces.set(kept);
   }
-  a.toArray(faces, faceEnd);
-  closest.subVectors(b, a).toArray(faces, faceEnd + 3);
-  closest.subVectors(c, a).toArray(faces, faceEnd + 6);
+  // `toArray` serves every kind of array in the page, which makes it slow here.
+  faces[faceEnd] = a.x;
+  faces[faceEnd + 1] = a.y;
+  faces[faceEnd + 2] = a.z;
+  faces[faceEnd + 3] = b.x - a.x;
+  faces[faceEnd + 4] = b.y - a.y;
+  faces[faceEnd + 5] = b.z - a.z;
+  faces[faceEnd + 6] = c.x - a.x;
+  faces[faceEnd + 7] = c.y - a.y;
+  faces[faceEnd + 8] = c.z - a.z;
   faces[faceEnd + 9] = area;
   faceEnd += FACE_NUMBERS;
   return false;
