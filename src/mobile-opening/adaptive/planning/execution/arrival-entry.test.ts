@@ -60,8 +60,11 @@ test.each([
   const { context, character, room, root, own, plan, token, prepare, move, show } =
     await landBefore(key);
   const landedPose = poseOf(character);
-  const entry = ready(await prepare());
+  const pause = vi.fn(async () => {});
+  const entry = ready(await prepare({ yieldControl: pause }));
   expect([entry.replacement, poseOf(character)]).toEqual([false, landedPose]);
+  // Before the first one, too, as that frame has just landed.
+  expect(pause).toHaveBeenCalledTimes(entry.prediction.frames!);
   const commit = () => context.commitExecutionArrivalSelection(token, entry.selection, own);
   expect([commit().status, commit().status]).toEqual(["ready", "blocked"]);
   expect(context.releaseExecutionArrivalState(token, own).status).toBe("released");

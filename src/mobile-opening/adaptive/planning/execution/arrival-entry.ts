@@ -79,6 +79,8 @@ function candidateOf(search: Search, row: Row) {
 async function searchEntry(search: Search): Promise<ArrivalEntry> {
   const { planned, isCurrent } = search;
   const { record, budget, pair } = search.arrival.session;
+  // Else the frame in which the resident lands also takes the first step.
+  await search.pause();
   const prediction = await previewEntry(search, planned);
   if (!isCurrent()) return cancelled();
   if (prediction.status === "ready") return select(search, planned, prediction);
