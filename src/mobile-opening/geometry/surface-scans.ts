@@ -68,6 +68,8 @@ interface Meeting {
 
 interface Scan {
   minNormalY: number;
+  /** The only mesh that is asked. */
+  meshKey?: string;
   /** Which meshes count; all by default. */
   matches?: (entry: MeshEntry) => boolean;
 }
@@ -109,10 +111,9 @@ const isSameSurface = (hit: MeshSurfaceHit, { entry, y }: Meeting) =>
 const highFirst = (a: SurfaceHit, b: SurfaceHit) => b.y - a.y;
 
 const matching =
-  ({ meshKey, objectId }: SurfaceFilter) =>
-  ({ mesh, object }: MeshEntry) =>
-    (meshKey === undefined || mesh.uuid === meshKey) &&
-    (objectId === undefined || object.id === objectId);
+  ({ objectId }: SurfaceFilter) =>
+  ({ object }: MeshEntry) =>
+    objectId === undefined || object.id === objectId;
 
 const isThreshold = (value: number) => value >= 0 && value <= 1;
 
@@ -126,19 +127,27 @@ export function createSurfaceScans(registry: MeshRegistry, indices: IndexStore) 
     region.min.y = y;
   };
 
+  function meshesAt(meshKey?: string): readonly MeshEntry[] {
+    if (meshKey === undefined) return registry.nearby(region);
+    const entry = registry.find(meshKey);
+    if (!entry) return [];
+    registry.refresh(entry);
+    return [entry];
+  }
+
   function scanDown(
     x: number,
     z: number,
     maxY: number,
     minY: number,
-    { minNormalY, matches }: Scan,
+    { minNormalY, meshKey, matches }: Scan,
     visit: (meeting: Meeting) => void,
   ): void {
     from.set(x, maxY, z);
     region.min.set(x - HALF_WIDTH, minY, z - HALF_WIDTH);
     region.max.set(x + HALF_WIDTH, maxY, z + HALF_WIDTH);
     registry.batch(() => {
-      for (const entry of registry.nearby(region)) {
+      for (const entry of meshesAt(meshKey)) {
         if (matches?.(entry) === false || !entry.bounds.intersectsBox(region)) continue;
         indices
           .indexOf(entry)
@@ -217,7 +226,11 @@ export function createSurfaceScans(registry: MeshRegistry, indices: IndexStore) 
       if (!isValid || !isThreshold(minNormalY) || !limit) return [];
       const hits: MeshSurfaceHit[] = [];
       // Upright faces have no height.
-      const upward = { minNormalY: Math.max(HALF_WIDTH, minNormalY), matches: matching(filter) };
+      const upward = {
+        minNormalY: Math.max(HALF_WIDTH, minNormalY),
+        meshKey: filter.meshKey,
+        matches: matching(filter),
+      };
       scanDown(x, z, maxY, minY, upward, (meeting) => {
         const witness = () => witnessOf(meeting, x, z);
         const known = hits.find((hit) => isSameSurface(hit, meeting));
@@ -248,7 +261,11 @@ export function createSurfaceScans(registry: MeshRegistry, indices: IndexStore) 
       const isValid = [x, z, maxY, minY].every(Number.isFinite) && minY <= maxY;
       if (!isValid || !thresholds.every(isThreshold)) return hits;
       const levels = thresholds.map((threshold) => Math.max(HALF_WIDTH, threshold));
-      const upward = { minNormalY: Math.min(...levels), matches: matching(filter) };
+      const upward = {
+        minNormalY: Math.min(...levels),
+        meshKey: filter.meshKey,
+        matches: matching(filter),
+      };
       scanDown(x, z, maxY, minY, upward, (meeting) => {
         const witness = () => witnessOf(meeting, x, z);
         levels.forEach((level, at) => {
@@ -311,10 +328,7 @@ export function createSurfaceScans(registry: MeshRegistry, indices: IndexStore) 
       registry.batch(() => {
         registry.refresh(target);
         const { min, max } = target.bounds;
-        const all = {
-          minNormalY: Number.NEGATIVE_INFINITY,
-          matches: (entry: MeshEntry) => entry === target,
-        };
+        const all = { minNormalY: Number.NEGATIVE_INFINITY, meshKey };
         scanDown(x, z, max.y + tolerance, min.y - tolerance, all, (meeting) => {
           const triangleWitness = witnessOf(meeting, x, z);
           if (triangleWitness && rows.length < MAX_BOUNDARIES) {

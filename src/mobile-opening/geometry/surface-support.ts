@@ -128,6 +128,9 @@ export const findLevelSupport = (
     return null;
   });
 
+/** For triangles of a room's smaller meshes: a way across it takes thousands of looks down. */
+const LAID_OUT_BYTES = 512 * 1024;
+
 /** Tells where bodies can stand and walk among some objects within `bounds`. */
 export function createSurfaceSupport(
   objects: readonly GeometryObject[],
@@ -137,7 +140,7 @@ export function createSurfaceSupport(
   if (!(maxSideContactDepth >= 0.01 && maxSideContactDepth <= 0.04)) {
     throw new RangeError("Invalid body side-contact budget");
   }
-  const geometry = createGeometryQueries(objects);
+  const geometry = createGeometryQueries(objects, { maxCachedTriangleBytes: LAID_OUT_BYTES });
   const supports = createMemo<SurfaceHit | null>();
   const bodies = createMemo<boolean>();
   const { triangles } = geometry;

@@ -54,6 +54,20 @@ function pinMesh(node: Mesh): () => boolean {
     instanceOf(node) === instance;
 }
 
+type Descriptors = ReturnType<SurfaceGeometry["meshDescriptors"]>;
+
+/** A room's frames may need a surface of each of its meshes at once. */
+const keyed = new WeakMap<Descriptors, Map<string, Descriptors[number]>>();
+
+function byKey(descriptors: Descriptors) {
+  let found = keyed.get(descriptors);
+  if (!found) {
+    found = new Map(descriptors.map((mesh) => [mesh.meshKey, mesh]));
+    keyed.set(descriptors, found);
+  }
+  return found;
+}
+
 const copies = (hits: readonly MeshSurfaceHit[]) => hits.map((hit) => ({ ...hit }));
 
 /** `geometry` must index the item's meshes; it may hold the whole room. */
@@ -64,10 +78,8 @@ export function createFurnitureContactSurface(
   if (!item?.nodes.length || !geometry?.surfaceDown) return null;
   const { surfaceDown, batch, getRevision } = geometry;
   const meshKeys = [...new Set(item.nodes.map(({ uuid }) => uuid))];
-  const descriptors = geometry
-    .meshDescriptors()
-    .filter((mesh) => meshKeys.includes(mesh.meshKey))
-    .sort((a, b) => meshKeys.indexOf(a.meshKey) - meshKeys.indexOf(b.meshKey));
+  const known = byKey(geometry.meshDescriptors());
+  const descriptors = meshKeys.flatMap((key) => known.get(key) ?? []);
   const pins = item.nodes.map(pinMesh);
   const box = new Box3();
   let boxRevision = -1;
