@@ -55,6 +55,13 @@ it("lifts its feet over a sill", async () => {
   expect(lift).toBeGreaterThan(0.1);
 });
 
+it("takes a shorter step down from a low bed, which it could else not reach", async () => {
+  const walker = await walkerAmong([block(1, [-2, 0, -0.275], [2, 0.16, 0.275])]);
+  const route = walker.room.graph.route(on(-1), on(1))!;
+  for (const frame of walker.walk(route, 1.22)) expect(frame.status).toBe("contact");
+  expect(walker.root.position.distanceTo(on(1))).toBeLessThan(0.01);
+});
+
 it("lifts, carries and lowers a foot whose toes stand against a step", async () => {
   const walker = await walkerAmong([block(1, [-2, 0, -0.79], [2, 0.16, -0.74])]);
   const overlaps = createSlowSkinCheck(walker.room.geometryRoot);
