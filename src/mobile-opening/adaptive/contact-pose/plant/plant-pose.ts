@@ -193,10 +193,12 @@ function pose(state: MotionState, anchor: ContactAnchor, weight: number): PlantD
   return { ...stance, handError: reachFor(state, target, weight) };
 }
 
+/** The way out holds the feet to its last frame, or they slide into a neutral stand, even through furniture. */
 export function plantPose(state: MotionState, anchor: ContactAnchor | null, weight: number): void {
   const { live } = state;
+  const isLeaving = live.contactFrame?.transition?.entering === false;
   if (anchor?.plantContact && !anchor.poseGeometry) live.plantDiagnostic = unsupported(NO_CAPSULES);
-  else if (weight <= 0) return;
+  else if (weight <= 0 && !isLeaving) return;
   else if (!anchor || !hasPlantBones(state)) live.plantDiagnostic = unsupported(NO_BONE);
   else live.plantDiagnostic = inPoseBatch(anchor, () => pose(state, anchor, weight));
 }
