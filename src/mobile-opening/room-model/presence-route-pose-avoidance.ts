@@ -67,6 +67,8 @@ export type RoutePoseAvoidance = ReturnType<typeof createRoutePoseAvoidance>;
 interface Edge {
   a: Vector3;
   b: Vector3;
+  /** Refused before the walk along it, in the turn towards it. */
+  isTurn: boolean;
 }
 
 type Source = RouteAvoidanceOptions & { revision: number | undefined };
@@ -74,9 +76,11 @@ type Source = RouteAvoidanceOptions & { revision: number | undefined };
 const MAX_VETOES = 4;
 /** How far a point may lie from the floor graph's own, and a stretch from a vetoed edge. */
 const TOLERANCE = 0.002;
+/** Headings that differ by less lead a turning foot to the same hindrance; radians. */
+const SAME_HEADING = 0.8;
 
 /** Metres along an edge and beside it, seen from above. */
-function placeOn({ a, b }: Edge, point: Vector3) {
+function placeOn({ a, b }: Pick<Edge, "a" | "b">, point: Vector3) {
   const length = flatDistance(a, b);
   const [dx, dz] = [(b.x - a.x) / length, (b.z - a.z) / length];
   const [x, z] = [point.x - a.x, point.z - a.z];
@@ -88,6 +92,12 @@ function runsOver(edge: Edge, from: Vector3, to: Vector3): boolean {
   const [start, end] = [placeOn(edge, from), placeOn(edge, to)];
   const shared = Math.min(end.along, end.length) - Math.max(start.along, 0);
   return Math.max(start.beside, end.beside) <= TOLERANCE && shared > 5e-7;
+}
+
+function leavesAlike({ a, b, isTurn }: Edge, from: Vector3, to: Vector3): boolean {
+  if (!isTurn || flatDistance(a, from) > TOLERANCE) return false;
+  const headings = [b.clone().sub(a), to.clone().sub(from)].map((way) => way.setY(0));
+  return headings[1].length() > TOLERANCE && headings[0].angleTo(headings[1]) < SAME_HEADING;
 }
 
 function liesOnEdge({ from: a, to: b, proposedRoot, heading }: EdgeRefusal): boolean {
@@ -200,8 +210,10 @@ export function createRoutePoseAvoidance(options: RouteAvoidanceOptions) {
 
   const isCurrent = () =>
     !disposed && current?.() === true && facts().every((fact, at) => fact === pinned[at]);
-  const avoidsVetoes = (points: readonly Vector3[]) =>
-    vetoed.every((edge) => points.every((to, at) => !at || !runsOver(edge, points[at - 1], to)));
+  const avoids = (meets: typeof runsOver) => (points: readonly Vector3[]) =>
+    vetoed.every((edge) => points.every((to, at) => !at || !meets(edge, points[at - 1], to)));
+  const avoidsVetoes = avoids(runsOver);
+  const turnsElsewhere = avoids((...way) => runsOver(...way) || leavesAlike(...way));
   const edgeAllowed = (points: readonly Vector3[]) => isCurrent() && avoidsVetoes(points);
 
   function whyNot(refusal: EdgeRefusal): string | null {
@@ -218,13 +230,16 @@ export function createRoutePoseAvoidance(options: RouteAvoidanceOptions) {
     reject(refusal: EdgeRefusal): EdgeVerdict {
       const reason = whyNot(refusal);
       if (reason) return { status: "blocked", reason };
-      vetoed.push({ a: refusal.from.clone(), b: refusal.to.clone() });
+      const isTurn = refusal.failure.phase === "departure-turn";
+      vetoed.push({ a: refusal.from.clone(), b: refusal.to.clone(), isTurn });
       return { status: "ready", rejections: vetoed.length };
     },
     route(from: Vector3, to: Vector3): Vector3[] | null {
       const { graph } = room;
       if (!graph || !isCurrent() || !isFinitePoint(from) || !isFinitePoint(to)) return null;
-      const search = () => graph.route(from, to, { edgeAllowed: avoidsVetoes });
+      const search = () =>
+        graph.route(from, to, { edgeAllowed: turnsElsewhere }) ??
+        graph.route(from, to, { edgeAllowed: avoidsVetoes });
       const path = graph.withRouteQueries ? graph.withRouteQueries(search) : search();
       return path && edgeAllowed(path) ? path : null;
     },

@@ -137,4 +137,6 @@ it("vetoes a departure for a foot that can't land, on nothing but the receipt th
   expect(reasonFor({ heading: yawRotation(0.001) })).toBe("route-pose-hindrance-source-changed");
   expect(reasonFor({ to: on(0, 0.01) })).toBe("route-pose-unverified-lower-limb-rejection");
   expect(reasonFor({})).toBe("ready");
+  const first = avoidance.route(on(0, 0), on(0.9, 0))!.find(({ x, z }) => x || z)!;
+  expect(Math.abs(first.z)).toBeGreaterThan(first.x);
 });
