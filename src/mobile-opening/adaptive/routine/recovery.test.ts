@@ -83,7 +83,9 @@ describe("where no pose can be proved", () => {
     const frames = [await tick()];
     const isAway = () => ended(frames.at(-1)!) && root.position.length() > 0.1;
     while (!isAway() && frames.length < 20 / FRAME) frames.push(await tick());
-    expect(frames.some((frame) => frame.blocked)).toBe(true);
+    const blockedSeconds = FRAME * frames.filter((frame) => frame.blocked).length;
+    expect(blockedSeconds).toBeGreaterThan(0);
+    expect(blockedSeconds).toBeLessThan(jumps ? 7 : 1.5);
     expect(frames.at(-1)).toMatchObject({ phase: "free", terminal: true });
     expect(longestStep(frames) > 0.1).toBe(jumps);
   });

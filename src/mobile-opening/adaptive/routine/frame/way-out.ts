@@ -10,7 +10,7 @@ import { isAtFurniture } from "../sessions/session-records.ts";
 import { standingStopAt } from "../walking/standing.ts";
 
 /** Seconds of a block after which each is tried. Until then a command may still find a way. */
-const [WALK_AWAY, STAND_UP] = [3, 6];
+const [WALK_AWAY, STAND_UP] = [1, 6];
 /** Metres from a place where no pose could be proved: a walk leads further than a cut, which is seen. */
 const [WALK_FROM, CUT_FROM] = [0.4, 0.15];
 
