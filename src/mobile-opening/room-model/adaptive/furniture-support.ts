@@ -17,7 +17,7 @@ const GAP = { depth: 0.05, aside: 0.1 };
 export const surfaceAt = (item: Piece, x: number, z: number): number | null =>
   levelHeights(item, x, z)[0] ?? null;
 
-/** The height of a seat there; where two cushions leave a gap, theirs. */
+/** The height of a seat or bed there; where two cushions or mattresses leave a gap, theirs. */
 export function cushionAt(
   { x, z }: Vector3,
   heightAt: (x: number, z: number) => number | null | undefined,
