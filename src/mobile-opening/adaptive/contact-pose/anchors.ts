@@ -64,6 +64,8 @@ export interface SeatConstraint extends SeatCursors {
   pelvisClearance?: number;
   /** How far before the seat's edge the feet may stand while the body sits down; metres. */
   stanceReach?: number;
+  /** By how much farther over the seat than usual the hips are while the feet still stand; metres. */
+  edgeInset?: number;
   /** Where the ankles rest, in the world. Without a rotation the sole lies flat. */
   feet?: Record<
     Side,

@@ -13,6 +13,7 @@ import {
   type CurvedEntry,
   type CurvedSearch,
   fitBody,
+  getsDown,
   isTorsoClear,
   noEntry,
   reachStation,
@@ -110,8 +111,10 @@ export function* solveArrivalDomainCurvedSeatSteps(
     const found = yield* tryProposal(search, spec, spent);
     if (!search.current()) return sourceChanged();
     if (!found) continue;
+    const entry = readyEntry(search, found.station, found.anchor, spent);
+    if (!(yield* getsDown(search, found.station, entry.anchor))) continue;
     return {
-      ...readyEntry(search, found.station, found.anchor, spent),
+      ...entry,
       arrivalContinuation: remainderOf(domain, at, found.station, spent),
     };
   }

@@ -34,6 +34,11 @@ export interface CurvedActor extends PosedCharacter, WithPlanningMotion {
   planningContactProducer?: Partial<ContactProducerCoverage> | null;
   planSeatEntryStanding?(...question: StandingQuestion): StandingProof;
   planSeatEntryStandingSteps?(...question: StandingQuestion): PlanningSteps<StandingProof>;
+  rehearseSeatEntrySteps?(
+    anchor: ContactAnchor,
+    id: string,
+    arrival: Quaternion,
+  ): PlanningSteps<Diagnostic>;
 }
 
 export interface CurvedRoom extends Partial<Omit<ResidentRoom, "graph">> {
@@ -182,6 +187,21 @@ export function* isTorsoClear(
     if (!geometry.capsuleClear(start, end, radius)) return false;
   }
   return true;
+}
+
+/** Whether the body gets down onto the seat from where it will stand. */
+export function* getsDown(
+  search: CurvedSearch,
+  { point, arrival }: Station,
+  anchor: ContactAnchor,
+): SearchSteps<boolean> {
+  const { character, id } = search;
+  const rehearse = character.rehearseSeatEntrySteps;
+  if (!rehearse) return true;
+  const answer = yield* runPlanningTrials(character, () => rehearse(anchor, id, arrival));
+  if (answer.status === "ready") return true;
+  reject(search, point, answer.reason ?? "curved-seat-way-unproven");
+  return false;
 }
 
 export type CurvedEntry = ReturnType<typeof readyEntry>;

@@ -51,12 +51,19 @@ export type StandingAnswer =
   | SeatStandingEntryProof
   | (Partial<Refusal> & { status: "blocked" | "unsupported" | "unreachable" });
 
+export type RehearsalAnswer = { status: "ready"; reason?: undefined } | Refusal;
+
 /** A test whose planner the character lacks is skipped. */
 export interface SolverActor extends PosedCharacter, BedEntryPlanners {
   planningTrialScope?: PlanningTrialScope;
   planningContactProducer?: Partial<ContactProducerCoverage> | null;
   planSeatEntryStanding?(...question: StandingQuestion): StandingAnswer;
   planSeatEntryStandingSteps?(...question: StandingQuestion): PlanningSteps<StandingAnswer>;
+  rehearseSeatEntrySteps?(
+    anchor: ContactAnchor,
+    id: string,
+    arrival: Quaternion,
+  ): PlanningSteps<RehearsalAnswer>;
 }
 
 type RouteScopes = "routeSteps" | "withRouteQueries" | "createRouteQueryScope";

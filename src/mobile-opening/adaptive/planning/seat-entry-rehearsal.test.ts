@@ -1,0 +1,35 @@
+import { CylinderGeometry, Vector3 } from "three";
+import { expect, test } from "vitest";
+import { CATEGORY } from "../../body/furniture-categories.ts";
+import { flatDistance, yawTowards } from "../../body/standing.ts";
+import { openAdaptiveBoxRoom } from "../../room-model/testing/adaptive-room.ts";
+import { block } from "../../room-model/testing/box-room.ts";
+import { openRehearsal } from "./testing/rehearsal.ts";
+
+const cushion = block(1, [-0.138, 0.438, -1.128], [0.178, 0.478, -0.812]);
+cushion.geometry = new CylinderGeometry(0.158, 0.158, 0.04, 20);
+const stool = [cushion, block(1, [-0.06, 0, -1.05], [0.1, 0.438, -0.89])];
+
+const chair = [
+  block(1, [-0.22, 0.41, -1.42], [0.22, 0.44, -1]),
+  block(1, [-0.22, 0, -1.45], [0.22, 0.85, -1.42]),
+];
+const wardrobe = block(2, [-0.6, 0, -0.35], [0.6, 2, 0.25]);
+
+// From the nearest place, the stool wouldn't carry the hips, and the head would meet the wardrobe.
+test.each([
+  { what: "a small round stool", things: stool },
+  { what: "a chair before a wardrobe", things: [...chair, wardrobe] },
+])("$what is sat on from where the walk ends", async ({ things }) => {
+  const spawn = new Vector3(1.2, 0.006, -1.1);
+  const plan = { categories: { 1: CATEGORY.chair }, spawn };
+  const { room } = await openAdaptiveBoxRoom(things, plan);
+  const { begin, standAt, root } = await openRehearsal(room);
+  const { plan: entry, show, land, move } = begin({ id: "relax", anchor: room.anchors.seats[0] });
+  const [from, to] = entry.path.slice(-2);
+  standAt(to, yawTowards(from, to));
+  show({ frame: { id: "idle" } });
+  land();
+  for (const _ of move(true));
+  expect(flatDistance(root.position, entry.anchor!.position!)).toBeLessThan(1e-6);
+});
