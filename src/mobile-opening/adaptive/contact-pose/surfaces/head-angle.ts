@@ -99,15 +99,21 @@ export function recheckAngle(
   return { fit: sinkTowardsPillow(search, fit), settle: 0 };
 }
 
-function leastClearAngle({ bend }: HeadSearch): number {
+/** Bent back over the edge of a cushion, a head is clear and floats: then the angle at which it rests on that. */
+function leastClearAngle({ bend, height }: HeadSearch): number {
   const { least, most } = HEAD_ANGLES;
   const scanned = (step: number) => least + ((most - least) * step) / SCAN_STEPS;
   const clears = (angle: number) => isClear(bend(angle));
-  for (let step = 0; step <= SCAN_STEPS; step += 1) {
-    if (clears(scanned(step)))
-      return step ? bisect([scanned(step - 1), scanned(step)], 8, clears) : least;
+  const first = bend(least);
+  const isClearAtFirst = isClear(first);
+  if (isClearAtFirst && first.minGap <= maxHeadGap(height)) return least;
+  let wasClear = isClearAtFirst;
+  for (let step = 1; step <= SCAN_STEPS; step += 1) {
+    const isClearNow = clears(scanned(step));
+    if (isClearNow && !wasClear) return bisect([scanned(step - 1), scanned(step)], 8, clears);
+    wasClear = isClearNow;
   }
-  return most;
+  return isClearAtFirst ? least : most;
 }
 
 /** A head that floats sinks slowly from the angle `from`; one that is in the pillow jumps out. */

@@ -1,5 +1,5 @@
 import { Box3, Vector3 } from "three";
-import { describe, expect, it } from "vitest";
+import { describe, expect, it, vi } from "vitest";
 import { openForeignPerson } from "../../../../../sample-world/testing/foreign-person.ts";
 import { Character } from "../../../../lib/game/character/character.ts";
 import { SIDES } from "../../../../lib/game/character/character-rig.ts";
@@ -12,6 +12,7 @@ import type { ContactAnchor } from "../anchors.ts";
 import type { ContactFrame } from "../motion-frame.ts";
 import { FRAME, jointAt, poseOf, sampleCharacter } from "../testing/sample-resident.ts";
 import { posedVertices } from "../testing/slow-check.ts";
+import { HEAD_MARGIN, type HeadFit, NO_BED_WORK, searchAngle } from "./head-angle.ts";
 import { measureHeadSupport } from "./head-samples.ts";
 import { createAdaptiveFurnitureContact } from "./presence-adaptive-contact.ts";
 import { createPresenceSurfaceHandContact } from "./presence-surface-hand-contact.ts";
@@ -98,6 +99,15 @@ it("lifts a hand out of the furniture that it hangs into, and leaves the other",
   const hand = posedVertices(character).filter(({ bone }) => bone.startsWith("LeftHand"));
   expect(Math.min(...hand.map(({ at }) => at.y))).toBeGreaterThan(top - 0.008);
   expect(jointAt(character, "RightHand")).toEqual(right);
+});
+
+it("lays the head on a pillow, not into the air behind its edge", () => {
+  const bend = (angle: number): HeadFit => {
+    const minGap = angle < -0.1 ? 0.15 : 0.5 * (angle - 0.2);
+    return { angle, lift: 0, hits: 20, minGap };
+  };
+  const search = { height: 1.7, dt: FRAME, work: { ...NO_BED_WORK }, bend, liftPelvis: vi.fn() };
+  expect(searchAngle(search, 0).minGap).toBeCloseTo(HEAD_MARGIN, 3);
 });
 
 it("finds the head of a person whose bones are in centimetres", async () => {
