@@ -34,7 +34,7 @@ export interface CurvedActor extends PosedCharacter, WithPlanningMotion {
   planningContactProducer?: Partial<ContactProducerCoverage> | null;
   planSeatEntryStanding?(...question: StandingQuestion): StandingProof;
   planSeatEntryStandingSteps?(...question: StandingQuestion): PlanningSteps<StandingProof>;
-  rehearseSeatEntrySteps?(
+  planSeatEntryWaySteps?(
     anchor: ContactAnchor,
     id: string,
     arrival: Quaternion,
@@ -196,9 +196,9 @@ export function* getsDown(
   anchor: ContactAnchor,
 ): SearchSteps<boolean> {
   const { character, id } = search;
-  const rehearse = character.rehearseSeatEntrySteps;
-  if (!rehearse) return true;
-  const answer = yield* runPlanningTrials(character, () => rehearse(anchor, id, arrival));
+  const { planSeatEntryWaySteps: steps } = character;
+  if (!steps) return true;
+  const answer = yield* runPlanningTrials(character, () => steps(anchor, id, arrival));
   if (answer.status === "ready") return true;
   reject(search, point, answer.reason ?? "curved-seat-way-unproven");
   return false;

@@ -51,7 +51,7 @@ export type StandingAnswer =
   | SeatStandingEntryProof
   | (Partial<Refusal> & { status: "blocked" | "unsupported" | "unreachable" });
 
-export type RehearsalAnswer = { status: "ready"; reason?: undefined } | Refusal;
+export type WayAnswer = { status: "ready"; reason?: undefined } | Refusal;
 
 /** A test whose planner the character lacks is skipped. */
 export interface SolverActor extends PosedCharacter, BedEntryPlanners {
@@ -59,11 +59,11 @@ export interface SolverActor extends PosedCharacter, BedEntryPlanners {
   planningContactProducer?: Partial<ContactProducerCoverage> | null;
   planSeatEntryStanding?(...question: StandingQuestion): StandingAnswer;
   planSeatEntryStandingSteps?(...question: StandingQuestion): PlanningSteps<StandingAnswer>;
-  rehearseSeatEntrySteps?(
+  planSeatEntryWaySteps?(
     anchor: ContactAnchor,
     id: string,
     arrival: Quaternion,
-  ): PlanningSteps<RehearsalAnswer>;
+  ): PlanningSteps<WayAnswer>;
 }
 
 type RouteScopes = "routeSteps" | "withRouteQueries" | "createRouteQueryScope";
