@@ -206,4 +206,17 @@ describe("skin inside a piece", () => {
     expect(hit?.normal).toEqual([1, expect.closeTo(0), expect.closeTo(0)]);
     expect(evaluateSeatEnvelope([point(Number.NaN, 0, 0)], surface).status).toBe("invalid");
   });
+
+  it("looks for the faces at a place once, but doesn't keep those of a whole house", () => {
+    const { surface } = open([block(1, [-1.5, 0, -1.5], [1.5, 0.4, 1.5])]);
+    const look = vi.spyOn(getSeatSurfaceQuery(surface)!.indices()[0], "query");
+    const places = Array.from({ length: 90 }, (_, at) => 0.03 * (at - 45) + 0.01);
+    const touch = (x: number, z: number) =>
+      evaluateSeatEnvelope([{ position: [x, 0.2, z] }], surface);
+    for (const x of places) for (const z of places) touch(x, z);
+    touch(places[89], places[89]);
+    expect(look).toHaveBeenCalledTimes(places.length ** 2);
+    touch(places[0], places[0]);
+    expect(look).toHaveBeenCalledTimes(places.length ** 2 + 1);
+  });
 });

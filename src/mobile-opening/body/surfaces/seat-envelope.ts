@@ -5,6 +5,7 @@
  */
 import { Box3, Ray, Vector3 } from "three";
 import type { Triple } from "../../../lib/numbers.ts";
+import { OldestOutMap } from "../../../lib/oldest-out-map.ts";
 import type { MeshTriangleIndex } from "../../geometry/presence-geometry-runtime.ts";
 import { getSeatSurfaceQuery, type Solid } from "./presence-seat-surface-guard.ts";
 
@@ -63,6 +64,8 @@ const MIN_VOTES = 4;
 const REACH = 100;
 /** Metres. */
 const SQUARE = 0.03;
+/** More than lie under one body. All those of a house that is one mesh would take 50 MB. */
+const KEPT_SQUARES = 4096;
 
 /** What of one mesh lies over or under a small square of floor. */
 interface Square {
@@ -85,7 +88,10 @@ const normal = new Vector3();
 
 function pieceOf(index: MeshTriangleIndex): Piece {
   let piece = pieces.get(index);
-  if (!piece) pieces.set(index, (piece = { index, squares: new Map(), normals: new Map() }));
+  if (!piece) {
+    piece = { index, squares: new OldestOutMap(KEPT_SQUARES), normals: new Map() };
+    pieces.set(index, piece);
+  }
   return piece;
 }
 
