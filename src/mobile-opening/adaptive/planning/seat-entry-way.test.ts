@@ -33,3 +33,19 @@ test.each([
   for (const _ of move(true));
   expect(flatDistance(root.position, entry.anchor!.position!)).toBeLessThan(1e-6);
 });
+
+test("a pose that can't be tried at all leaves nothing open on the planning actor", async () => {
+  const { room } = await openAdaptiveBoxRoom(chair, { categories: { 1: CATEGORY.chair } });
+  const { context, copies } = await openRehearsal(room);
+  const plan = () => context.resolveRequest({ id: "relax", anchor: room.anchors.seats[0] });
+  expect(plan()).toMatchObject({ status: "ready" });
+  const { planningMotion } = copies[0];
+  const { animate } = planningMotion;
+  planningMotion.animate = (frame) => {
+    if (frame.transition) throw new Error("disposed");
+    animate(frame);
+  };
+  expect(plan()).toMatchObject({ status: "blocked" });
+  planningMotion.animate = animate;
+  expect(plan()).toMatchObject({ status: "ready" });
+});
