@@ -62,6 +62,15 @@ describe("a sample", () => {
     expect(copies.map(({ disposed }) => disposed)).toEqual([true, false]);
   });
 
+  test("looks over the room's meshes once", async () => {
+    const { room, begin } = await openHall();
+    const { show, sample } = begin({ id: "idle" });
+    show();
+    const looks = vi.spyOn(room.geometryRoot.children[0], "updateWorldMatrix");
+    ready(sample());
+    expect(looks.mock.calls.length).toBeLessThan(2);
+  });
+
   test("starts from the visible pose even if the first adoption was refused", async () => {
     const { character, copies, begin } = await openHall();
     const waving = begin({ id: "wave" });

@@ -191,11 +191,15 @@ function sampleFrame(
   return publish(state, answer, { sessionId, session, pending });
 }
 
+/** On one state of the room: its meshes are looked over once, however many guards ask. */
+const sampleAtOnce = ({ room }: ContextState, sample: () => ExecutionPoseSample) =>
+  withPlanningSourceValidation(() => room.actionGeometry?.batch(sample) ?? sample());
+
 export const sampleExecutionPose = (
   state: ContextState,
   prepared: Admitted,
   options: SampleOptions = {},
-) => withPlanningSourceValidation(() => sampleFrame(state, prepared, options, null));
+) => sampleAtOnce(state, () => sampleFrame(state, prepared, options, null));
 
 function isReplayableAs({ room }: ContextState, saved: AcceptedExecutionState, phase: string) {
   const { session, context, proved, standingTurn } = saved;
@@ -224,7 +228,7 @@ export function replayExecutionState(
     return refuse("unowned-accepted-execution-state");
   }
   if (!isReplayableAs(state, saved, phase)) return refuse("execution-replay-phase-unavailable");
-  return withPlanningSourceValidation(() =>
+  return sampleAtOnce(state, () =>
     sampleFrame(state, saved.session.execution, { sessionId, phase, sourceRootPose }, saved),
   );
 }
