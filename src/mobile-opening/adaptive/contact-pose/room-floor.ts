@@ -1,4 +1,4 @@
-import type { Vector3 } from "three";
+import type { Box3, Vector3 } from "three";
 import { AROUND, type GeometryQueries } from "../../geometry/presence-geometry-runtime.ts";
 import { MAX_STEP } from "../../room-model/floor-graph-port.ts";
 import type { ResidentRoom } from "../../room-model/resident-room.ts";
@@ -20,16 +20,21 @@ export const roomFloor = (room: Room, given?: FloorAnchor | null): FloorAnchor =
 
 /** Where the feet of whoever turns on the spot come down. Metres. */
 const STANCE_RADIUS = 0.16;
-/** Nobody minds a rug under their feet. */
-const MAX_UNDERLAY = 0.05;
+/** Nobody minds a thick rug or a straw mat under their feet. */
+const MAX_UNDERLAY = 0.07;
 
 /**
  * Whether the feet have plain floor around a standing point. Walks also lead over low furniture, such as
- * floor cushions, on which nobody stands to do something.
+ * floor cushions, on which nobody stands to do something. A platform that also carries the `piece` is floor.
  */
-export function isOnPlainFloor(geometry: GeometryQueries, { x, y, z }: Vector3): boolean {
-  const [floor] = geometry.down(x, z, y, y - MAX_STEP);
-  const [top, bottom] = [y + MAX_STEP, (floor?.y ?? y) + MAX_UNDERLAY];
+export function isOnPlainFloor(
+  geometry: GeometryQueries,
+  { x, y, z }: Vector3,
+  piece: Box3,
+): boolean {
+  const isLevel = Math.abs(piece.min.y - y) <= MAX_UNDERLAY;
+  const floor = isLevel ? y : (geometry.down(x, z, y, y - MAX_STEP)[0]?.y ?? y);
+  const [top, bottom] = [y + MAX_STEP, floor + MAX_UNDERLAY];
   return [[0, 0] as const, ...AROUND].every(([dx, dz]) => {
     const [atX, atZ] = [x + dx * STANCE_RADIUS, z + dz * STANCE_RADIUS];
     return !geometry.down(atX, atZ, top, bottom, true, 0.2, true).length;

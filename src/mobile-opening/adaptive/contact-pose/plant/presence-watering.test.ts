@@ -1,5 +1,5 @@
 import { readFileSync } from "node:fs";
-import { Box3, Scene, Vector3 } from "three";
+import { Box3, type Mesh, Scene, Vector3 } from "three";
 import { describe, expect, test } from "vitest";
 import { CATEGORY } from "../../../body/furniture-categories.ts";
 import { CAN_FILE } from "../../../body/plant-care/watering/can-model.ts";
@@ -81,6 +81,19 @@ describe("the qualified controller", () => {
   });
 });
 
+/** Where one stands to water a pot at this height among other things. */
+async function stationAmong(things: Mesh[], from = 0) {
+  const pot = block(1, [-0.15, from, -1.15], [0.15, from + 0.3, -0.85]);
+  const { room, context } = await openAdaptiveBoxRoom([pot, ...things], {
+    categories: { 1: CATEGORY.plant },
+  });
+  const { character, motion } = await openResident(room);
+  const { actionGeometry: floorGeometry, graph: navigationGraph } = room;
+  const options = { character, motion, floorGeometry, navigationGraph, enabled: true };
+  createPresenceWatering({ ...options, roomRoot: context.root!, scene: new Scene() });
+  return character.wateringApproach!(room.anchors.plants[0]);
+}
+
 test.each([
   { where: "on a floor cushion", min: [-1, 0, -1.6], max: [1, 0.13, -0.6], gap: 0.1 },
   {
@@ -90,19 +103,16 @@ test.each([
     gap: 0.36,
   },
 ] as const)("nobody waters $where", async ({ min, max, gap }) => {
-  const pot = block(1, [-0.15, 0, -1.15], [0.15, 0.3, -0.85]);
   const thing = block(2, [...min], [...max]);
-  const { room, context } = await openAdaptiveBoxRoom([pot, thing], {
-    categories: { 1: CATEGORY.plant },
-  });
-  const { character, motion } = await openResident(room);
-  const { actionGeometry: floorGeometry, graph: navigationGraph } = room;
-  const options = { character, motion, floorGeometry, navigationGraph, enabled: true };
-  createPresenceWatering({ ...options, roomRoot: context.root!, scene: new Scene() });
-  const station = character.wateringApproach!(room.anchors.plants[0])!;
+  const station = (await stationAmong([thing]))!;
   expect(new Box3().setFromObject(thing).distanceToPoint(station.setY(min[1]))).toBeGreaterThan(
     gap,
   );
+});
+
+test("a plant on a platform is watered from there", async () => {
+  const platform = block(2, [-2, 0, -2], [2, 0.15, 2]);
+  expect((await stationAmong([platform], 0.15))?.y).toBeCloseTo(0.156);
 });
 
 test("the preview pours in its cycle, behind all its gates", async () => {

@@ -125,7 +125,9 @@ export function createStationFinder(options: WateringOptions, palm: Palm, can: O
     const misfit = (point: Vector3) => Math.abs(flatDistance(point, pot) - STATION.best * height);
     return [plant.approach, ...standingCandidates(plant, { graph }, null, STATION.nearest * height)]
       .filter((point) => flatDistance(point, pot) <= STATION.farthest * height)
-      .filter((point) => isOnPlainFloor(floorGeometry!, point) && canBowAt(point, plant))
+      .filter(
+        (point) => isOnPlainFloor(floorGeometry!, point, plant.bounds) && canBowAt(point, plant),
+      )
       .sort((a, b) => misfit(a) - misfit(b))
       .slice(0, MAX_STATIONS);
   }
