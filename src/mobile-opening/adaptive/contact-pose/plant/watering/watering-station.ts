@@ -119,17 +119,20 @@ export function createStationFinder(options: WateringOptions, palm: Palm, can: O
     }
   }
 
-  /** The planner takes no other points than these. */
-  function stationsAround(plant: ContactAnchor, pot: Vector3): Vector3[] {
+  /** The planner takes no other points than these. Most searches end at the first one. */
+  function* stationsAround(plant: ContactAnchor, pot: Vector3): Generator<Vector3> {
     const graph = navigationGraph ?? undefined;
     const misfit = (point: Vector3) => Math.abs(flatDistance(point, pot) - STATION.best * height);
-    return [plant.approach, ...standingCandidates(plant, { graph }, null, STATION.nearest * height)]
+    const points = standingCandidates(plant, { graph }, null, STATION.nearest * height);
+    const near = [plant.approach, ...points]
       .filter((point) => flatDistance(point, pot) <= STATION.farthest * height)
-      .filter(
-        (point) => isOnPlainFloor(floorGeometry!, point, plant.bounds) && canBowAt(point, plant),
-      )
-      .sort((a, b) => misfit(a) - misfit(b))
-      .slice(0, MAX_STATIONS);
+      .sort((a, b) => misfit(a) - misfit(b));
+    let found = 0;
+    for (const point of near) {
+      const isFree = isOnPlainFloor(floorGeometry!, point, plant.bounds) && canBowAt(point, plant);
+      if (isFree) yield point;
+      if (isFree && ++found === MAX_STATIONS) return;
+    }
   }
 
   /** Water on the soil is better than water that drips from the leaves. */
