@@ -52,10 +52,12 @@ function inOrderOfEase(domain: readonly CurvedBodyProposal[]): CurvedBodyProposa
   const byEase = (a: CurvedBodyProposal, b: CurvedBodyProposal) =>
     turn(a) - turn(b) || hangs(a) - hangs(b);
   const nominated = [...domain].sort(byEase);
-  const places = new Map(
-    nominated.toReversed().map((spec) => [`${spec.hipTarget} ${spec.supportMode}`, spec]),
-  );
-  const ahead = [...places.values()].filter(turn).map(facingAhead).sort(byEase);
+  const placeOf = ({ hipTarget, supportMode }: CurvedBodyProposal) => `${hipTarget} ${supportMode}`;
+  const places = nominated.map(placeOf);
+  const ahead = nominated
+    .filter((spec, at) => turn(spec) && places.indexOf(places[at]) === at)
+    .map(facingAhead)
+    .sort(byEase);
   return [...nominated, ...ahead].sort((a, b) => turn(a) - turn(b));
 }
 
