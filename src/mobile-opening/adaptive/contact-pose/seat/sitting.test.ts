@@ -257,6 +257,16 @@ describe("the seat body's fit", () => {
     expect(overlaps.find(({ mesh }) => mesh === wall)?.depth ?? 0).toBeLessThan(0.03);
   });
 
+  it("sits down on a stool from another side than where a shoe lies", async () => {
+    const stool = block(1, [-0.18, 0, -1.18], [0.18, 0.45, -0.82]);
+    const shoe = block(2, [-0.5, 0, -1], [-0.4, 0.06, -0.7]);
+    const plan = { categories: { 1: CATEGORY.chair }, spawn: new Vector3(-1.2, 0.006, -1) };
+    const { room } = await openAdaptiveBoxRoom([stool, shoe], plan);
+    const { arrive, sitDown, character } = await openSitter(room);
+    finish(sitDown(arrive("relax", room.anchors.seats[0]), "relax"));
+    expect(jointAt(character, "LeftFoot").z).toBeGreaterThan(-0.8);
+  });
+
   it("sits down on a corner sofa from before its place, not from farther along its edge", async () => {
     const things = [
       block(1, [-0.8, 0.06, -1.7], [0.8, 0.44, -1]),
