@@ -22,10 +22,10 @@ function isOnThings({ x, y, z }: Vector3, { floorY, geometry }: CandidateProof):
 /** Square metres. A search fills a gap behind a bed with as many points as a room. */
 const SMALLEST_FLOOR = 2;
 
-function isShutIn({ graph }: CandidateProof): boolean {
+function floorAround({ graph }: CandidateProof): number {
   const box = new Box3().setFromPoints(graph?.nodes.map(({ point }) => point) ?? []);
   const { x, z } = box.getSize(new Vector3());
-  return x * z < SMALLEST_FLOOR;
+  return x * z;
 }
 
 /** The room's suggestion, or the best other place at which this very body stands on both soles. */
@@ -35,7 +35,9 @@ export async function qualifySpawn(
   nominated: Vector3,
 ) {
   async function find(facings: readonly Quaternion[], mayStandOnThings = false) {
+    /** The best place on less floor than that, and how much it has. */
     let shutIn: Vector3 | null = null;
+    let most = -1;
     const found = await findPresencePosition(context.root, context.bounds, context.camera, {
       signal,
       asyncPreparation: true,
@@ -46,14 +48,15 @@ export async function qualifySpawn(
         const { floorY, geometry, graph } = proof;
         // A floor that only rays have found can't carry a proof, and so no pose of this engine.
         if (!geometry || (!mayStandOnThings && isOnThings(point, proof))) return false;
-        const isLast = isShutIn(proof);
-        if (isLast && shutIn) return false;
+        const size = floorAround(proof);
+        const isShutIn = size < SMALLEST_FLOOR;
+        if (isShutIn && size <= most) return false;
         const floor = { floorY, poseGeometry: geometry, navigationGraph: graph ?? undefined };
         const stands = facings.every(
           (facing) => motion.planStandingStop(floor, point, facing).status === "ready",
         );
-        if (stands && isLast) shutIn = point;
-        return stands && !isLast;
+        if (stands && isShutIn) [shutIn, most] = [point, size];
+        return stands && !isShutIn;
       },
     });
     return found ?? shutIn;
