@@ -96,12 +96,19 @@ function* lastResort(search: EntrySearch, request: ActionRequest): Steps<Environ
   return curved ? { ...refusal, curvedRejected: curved } : refusal;
 }
 
+/** Each takes as long as a whole search: after so many, a seat is given up. */
+const MOST_SIDES_WITHOUT_WAY_DOWN = 4;
+
 /** A seat without a back faces wherever it was reached from, which may be a wall. */
 function* fromOtherSides(search: EntrySearch): Steps<EnvironmentPlan | undefined> {
+  let withoutWayDown = 0;
   for (const anchor of otherSides(search)) {
     const side = { ...search, anchor, ledger: new SearchLedger() };
     const selection = yield* selectEntry(side, seatEntries(side, undefined));
     if (selection) return readyPlan(side, selection);
+    const { standingChecked, standingRejected } = side.ledger.pairSearch;
+    if (standingChecked > standingRejected) withoutWayDown += 1;
+    if (withoutWayDown === MOST_SIDES_WITHOUT_WAY_DOWN) break;
   }
   return undefined;
 }

@@ -1,6 +1,7 @@
 import { CylinderGeometry, Vector3 } from "three";
 import { expect, test } from "vitest";
 import { CATEGORY } from "../../body/furniture-categories.ts";
+import { blocked } from "../../body/pose/verdict.ts";
 import { flatDistance, yawTowards } from "../../body/standing.ts";
 import { openAdaptiveBoxRoom } from "../../room-model/testing/adaptive-room.ts";
 import { block } from "../../room-model/testing/box-room.ts";
@@ -48,4 +49,18 @@ test("a pose that can't be tried at all leaves nothing open on the planning acto
   expect(plan()).toMatchObject({ status: "blocked" });
   planningMotion.animate = animate;
   expect(plan()).toMatchObject({ status: "ready" });
+});
+
+test("a stool onto which there is no way down is given up after a few of its sides", async () => {
+  const { room } = await openAdaptiveBoxRoom(stool, { categories: { 1: CATEGORY.chair } });
+  const { context, copies } = await openRehearsal(room);
+  const plan = () => context.resolveRequest({ id: "relax", anchor: room.anchors.seats[0] });
+  expect(plan()).toMatchObject({ status: "ready" });
+  const ways = new Set<number>();
+  copies[0].planningMotion.capturePoseCandidate = (pose) => {
+    ways.add(pose!.anchor!.yaw);
+    return blocked("no way down");
+  };
+  expect(plan()).toMatchObject({ status: "blocked" });
+  expect(ways.size).toBe(5);
 });
