@@ -25,14 +25,14 @@ const MAX_UNDERLAY = 0.07;
 
 /**
  * Whether the feet have plain floor around a standing point. Walks also lead over low furniture, such as
- * floor cushions, on which nobody stands to do something. A platform that also carries the `piece` is floor.
+ * floor cushions, on which nobody stands to do something. With a `piece`, whatever also carries that is floor.
  */
 export function isOnPlainFloor(
   geometry: GeometryQueries,
   { x, y, z }: Vector3,
-  piece: Box3,
+  piece?: Box3,
 ): boolean {
-  const isLevel = Math.abs(piece.min.y - y) <= MAX_UNDERLAY;
+  const isLevel = piece !== undefined && Math.abs(piece.min.y - y) <= MAX_UNDERLAY;
   const floor = isLevel ? y : (geometry.down(x, z, y, y - MAX_STEP)[0]?.y ?? y);
   const [top, bottom] = [y + MAX_STEP, floor + MAX_UNDERLAY];
   return [[0, 0] as const, ...AROUND].every(([dx, dz]) => {

@@ -110,9 +110,12 @@ test.each([
   );
 });
 
-test("a plant on a platform is watered from there", async () => {
-  const platform = block(2, [-2, 0, -2], [2, 0.15, 2]);
-  expect((await stationAmong([platform], 0.15))?.y).toBeCloseTo(0.156);
+test.each([
+  { where: "on a platform", width: 2, depth: 2, y: 0.156 },
+  { where: "on a low table", width: 0.6, depth: 0.4, y: 0.006 },
+])("a plant $where is watered from where one stands", async ({ width, depth, y }) => {
+  const carrier = block(2, [-width, 0, -1 - depth], [width, 0.15, depth - 1]);
+  expect((await stationAmong([carrier], 0.15))?.y).toBeCloseTo(y);
 });
 
 test("the preview pours in its cycle, behind all its gates", async () => {

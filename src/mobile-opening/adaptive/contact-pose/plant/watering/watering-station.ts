@@ -119,6 +119,19 @@ export function createStationFinder(options: WateringOptions, palm: Palm, can: O
     }
   }
 
+  /** What carries a plant may be a low table, too: nobody climbs that while the floor serves. */
+  function* freeAmong(points: readonly Vector3[], plant: ContactAnchor): Generator<Vector3> {
+    const raised: Vector3[] = [];
+    for (const point of points) {
+      if (!isOnPlainFloor(floorGeometry!, point)) raised.push(point);
+      else if (canBowAt(point, plant)) yield point;
+    }
+    for (const point of raised) {
+      if (isOnPlainFloor(floorGeometry!, point, plant.bounds) && canBowAt(point, plant))
+        yield point;
+    }
+  }
+
   /** The planner takes no other points than these. Most searches end at the first one. */
   function* stationsAround(plant: ContactAnchor, pot: Vector3): Generator<Vector3> {
     const graph = navigationGraph ?? undefined;
@@ -128,10 +141,9 @@ export function createStationFinder(options: WateringOptions, palm: Palm, can: O
       .filter((point) => flatDistance(point, pot) <= STATION.farthest * height)
       .sort((a, b) => misfit(a) - misfit(b));
     let found = 0;
-    for (const point of near) {
-      const isFree = isOnPlainFloor(floorGeometry!, point, plant.bounds) && canBowAt(point, plant);
-      if (isFree) yield point;
-      if (isFree && ++found === MAX_STATIONS) return;
+    for (const point of freeAmong(near, plant)) {
+      yield point;
+      if (++found === MAX_STATIONS) return;
     }
   }
 
