@@ -5,7 +5,7 @@ import { unsupported } from "../../../body/pose/verdict.ts";
 import { smooth } from "../../../body/pose-curves.ts";
 import { inPoseBatch } from "../anchors.ts";
 import type { ContactFrame } from "../motion-frame.ts";
-import { plantFeet } from "../plant/plant-pose.ts";
+import { standDown } from "../plant/plant-pose.ts";
 import { skinAllowsContact } from "../plant/presence-plant-skin-safety.ts";
 import { clearBedTransfer, layOnBed, supportBedEntry } from "./finish-bed.ts";
 import { bodySeatOf, fitToSeat, supportOnSeat } from "./finish-seat.ts";
@@ -39,7 +39,7 @@ function standAtPlant(state: MotionState, { anchor }: ContactFrame): void {
   const report = (fields: typeof live.plantDiagnostic) => {
     live.plantDiagnostic = { ...live.plantDiagnostic, ...fields };
   };
-  if (footPlantFloor !== null) report({ footError: plantFeet(state) });
+  if (footPlantFloor !== null) report({ footError: standDown(state) });
   if (floor && seatFeet) {
     const soleFloor = inPoseBatch(floor, () => seatFeet.apply(floor));
     report({ soleFloor });

@@ -19,6 +19,8 @@ import type { MotionState } from "../composer/motion-state.ts";
 import { isContactCurrent } from "./plant-triangles.ts";
 import { skinAllowsContact } from "./presence-plant-skin-safety.ts";
 
+const DOWN = new Vector3(0, -1, 0);
+
 export const NO_CAPSULES = "plant-current-capsule-query-unavailable";
 export const NO_BONE = "plant-required-bone-missing";
 
@@ -27,6 +29,7 @@ const LEGS = ["LeftUpLeg", "LeftLeg", "LeftFoot", "RightUpLeg", "RightLeg", "Rig
 /** From this weight on a pose counts as the whole one. */
 const FULL = 0.999;
 /** Metres, and radians. */
+const REACHED = 0.004;
 const CONTACT_LIMITS = { hand: 0.012, foot: 0.02, wrist: 1.1 };
 
 export const hasPlantBones = ({ character: { bones } }: MotionState) =>
@@ -99,6 +102,14 @@ function assistArm(state: MotionState, target: Vector3, most: number, weight: nu
   if (footError <= 0.01 * height) return { pelvisAssist: delta.length(), footError };
   hips.position.copy(before);
   return { pelvisAssist: 0, footError: plantFeet(state) };
+}
+
+/** Legs that are set wide apart don't reach the floor from the height of a neutral stand. */
+export function standDown(state: MotionState): number {
+  const footError = plantFeet(state);
+  if (footError <= REACHED) return footError;
+  moveBone(state.character.bones.Hips!, DOWN, Math.min(footError, CONTACT_LIMITS.foot));
+  return plantFeet(state);
 }
 
 type Stance = Required<
