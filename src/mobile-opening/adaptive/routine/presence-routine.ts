@@ -52,6 +52,7 @@ function createState(
       routineAnchors,
       resolveRequest: (request, from) => resolveRequest(director, request, from),
       allowRequest: (request) => !rejectedAutomatic(director, request),
+      isTaken: options.isTaken,
       random: options.microRandom,
       prepareRequest: context?.prepareRequest?.bind(context),
       peekPreparedRequest: context?.peekPreparedRequest?.bind(context),

@@ -37,8 +37,11 @@ test.each([
   ["the desk at noon", 12, { work: seatAt(1), relax: seatAt(2) }, "read"],
   ["the sofa in the evening", 19, { work: seatAt(1), relax: seatAt(2) }, "relax"],
   ["not a desk that is far away", 12, { work: seatAt(8) }, "idleLook"],
+  ["a plant in the afternoon", 17, { plant: seatAt(1) }, "plant"],
+  ["no plant before which somebody stands", 17, { plant: seatAt(3) }, "idleLook"],
 ])("prefers %s", (_, hour, furniture, expected) => {
-  expect(scheduler({}, furniture).choose(0, { minutes: hour * 60 })).toBe(expected);
+  const isTaken = ({ x }: Vector3) => x === 3;
+  expect(scheduler({ isTaken }, furniture).choose(0, { minutes: hour * 60 })).toBe(expected);
 });
 
 test("decides every 0.75 s at most, and offers nothing again until it has cooled down", () => {
