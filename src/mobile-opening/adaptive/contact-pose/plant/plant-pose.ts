@@ -7,6 +7,7 @@ import {
 } from "../../../../lib/game/character/rig-space.ts";
 import { clamp } from "../../../../lib/numbers.ts";
 import { unsupported } from "../../../body/pose/verdict.ts";
+import { UP } from "../../../body/standing.ts";
 import { moveBone, worldPoint } from "../../../body/two-bone.ts";
 import {
   type ContactAnchor,
@@ -19,8 +20,6 @@ import type { MotionState } from "../composer/motion-state.ts";
 import { isContactCurrent } from "./plant-triangles.ts";
 import { skinAllowsContact } from "./presence-plant-skin-safety.ts";
 
-const DOWN = new Vector3(0, -1, 0);
-
 export const NO_CAPSULES = "plant-current-capsule-query-unavailable";
 export const NO_BONE = "plant-required-bone-missing";
 
@@ -28,8 +27,9 @@ const ARM = ["RightArm", "RightForeArm", "RightHand"];
 const LEGS = ["LeftUpLeg", "LeftLeg", "LeftFoot", "RightUpLeg", "RightLeg", "RightFoot"];
 /** From this weight on a pose counts as the whole one. */
 const FULL = 0.999;
-/** Metres, and radians. */
+/** A foot that is nearer to its place than this stands; metres. */
 const REACHED = 0.004;
+/** Metres, and radians. */
 const CONTACT_LIMITS = { hand: 0.012, foot: 0.02, wrist: 1.1 };
 
 export const hasPlantBones = ({ character: { bones } }: MotionState) =>
@@ -108,7 +108,7 @@ function assistArm(state: MotionState, target: Vector3, most: number, weight: nu
 export function standDown(state: MotionState): number {
   const footError = plantFeet(state);
   if (footError <= REACHED) return footError;
-  moveBone(state.character.bones.Hips!, DOWN, Math.min(footError, CONTACT_LIMITS.foot));
+  moveBone(state.character.bones.Hips!, UP, -Math.min(footError, CONTACT_LIMITS.foot));
   return plantFeet(state);
 }
 
