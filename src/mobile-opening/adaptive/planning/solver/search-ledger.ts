@@ -47,6 +47,11 @@ export class SearchLedger {
     return false;
   }
 
+  /** Leaves only those standing points that are proposed from now on. */
+  blockAll(): void {
+    for (const { point } of this.candidates) this.blocked.add(point);
+  }
+
   /** Numbers only, and a new copy each time. */
   summary() {
     return {
