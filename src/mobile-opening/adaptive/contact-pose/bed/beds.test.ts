@@ -1,6 +1,7 @@
 import { type Mesh, Quaternion, Vector3 } from "three";
 import { describe, expect, it } from "vitest";
 import { CATEGORY } from "../../../body/furniture-categories.ts";
+import { locateSkin } from "../../../body/pose/anatomical-sole.ts";
 import { blocked } from "../../../body/pose/verdict.ts";
 import { yawRotation } from "../../../body/standing.ts";
 import {
@@ -15,6 +16,7 @@ import { footGoals, measureLegs } from "../seat/legs.ts";
 import { createSeatedFootContact } from "../seat/presence-seat-foot-contact.ts";
 import { type BedHeadState, createBedHeadSupport } from "../surfaces/bed-head-support.ts";
 import { NO_BED_WORK } from "../surfaces/head-angle.ts";
+import { measureHeadSupport } from "../surfaces/head-samples.ts";
 import { openResident, poseOf } from "../testing/sample-resident.ts";
 import { createSlowSkinCheck } from "../testing/slow-check.ts";
 import type { BedEntryPlanners } from "./bed-entry-records.ts";
@@ -96,8 +98,10 @@ describe("the way into bed", () => {
     expect(plan.anchor.bedEntryStanding?.entryPose.hip[0]).toBeGreaterThan(0.42);
   });
 
-  it("is posed in and out again without a planner's history, with every frame proved", async () => {
-    const { character, motion, solve, play, context } = await openBed();
+  it("is posed in and out again without a planner's history, with every frame proved, and its head out of the wall", async () => {
+    const walls = [wallAt(-0.57), wallAt(1.05)];
+    const { character, motion, solve, play, context } = await openBed(walls);
+    const head = measureHeadSupport(character);
     const { anchor } = solve() as { anchor: ContactAnchor };
     const { root } = character;
     motion.resetPlanningState();
@@ -128,6 +132,8 @@ describe("the way into bed", () => {
           context({ id: "sleep", anchor, transition }),
         );
         expect(reason, `${entering} at ${progress}`).toBeUndefined();
+        const reach = Math.max(...locateSkin(head).map(({ x }) => x));
+        expect(reach, `${entering} at ${progress}`).toBeLessThan(1.03);
       }
     }
     expect(root.position.distanceTo(anchor.approach)).toBeLessThan(0.003);

@@ -3,6 +3,7 @@ import { Quaternion, Vector3 } from "three";
 import { SIDES } from "../../../../lib/game/character/character-rig.ts";
 import { updateWorld } from "../../../../lib/game/character/rig-space.ts";
 import type { MeasuredActor } from "../../../../lib/game/character/skin-samples.ts";
+import { locateSkin } from "../../../body/pose/anatomical-sole.ts";
 import type { Reach } from "../../../body/pose/presence-reach.ts";
 import { restoreBones, saveBones } from "../../../body/pose/saved-bones.ts";
 import type { Diagnostic } from "../../../body/pose/verdict.ts";
@@ -15,7 +16,7 @@ import type { BedPosture } from "../motion-frame.ts";
 import { bySide, footGoals, measureLegs } from "../seat/legs.ts";
 import { maxHeadGap } from "../surfaces/head-angle.ts";
 import { measureHeadSupport } from "../surfaces/head-samples.ts";
-import { gapOverBed, rearSkin } from "./bed-skin.ts";
+import { bisect, gapOverBed, rearSkin } from "./bed-skin.ts";
 import { bendBones, fitLyingBody, hasHairBehind, TRUNK } from "./lying-fit.ts";
 import { createOverlayState } from "./overlay-state.ts";
 
@@ -27,6 +28,10 @@ const LEGS = limbs("UpLeg", "Leg", "Foot");
 
 /** Radians that the trunk leans forward: halfway down to the edge, and against the lifted legs. */
 const [SITTING_LEAN, COUNTER_LEAN] = [0.6, 0.22];
+/** The arms hang, and the eyes stay nearly level, while the trunk leans. */
+const LEAN = { ...TRUNK, Neck: -0.3, LeftArm: -1.1, RightArm: -1.1 };
+/** Metres of a head that may be in something, and of the lines along which that is measured. */
+const [HEAD_TOUCH, LINE_RADIUS] = [0.02, 0.005];
 /** Where a propping wrist is from the hip joint; body heights. */
 const PROP = { out: 0.15, down: 0.03, back: 0.02 };
 /** Radians that turn a hanging hand's palm to the bed. */
@@ -50,12 +55,38 @@ function propHands(character: MeasuredActor, reach: Reach, weight: number): void
   }
 }
 
-function poseOnWay(character: MeasuredActor, reach: Reach, posture: BedPosture): void {
+/** Whether hardly any of the head is in a wall or in other furniture. */
+function isHeadFree(character: MeasuredActor, { key, poseGeometry }: ContactAnchor): boolean {
+  const others = poseGeometry?.without(key);
+  const middle = worldPoint(character.bones.Head!);
+  return locateSkin(measureHeadSupport(character)).every((skin) => {
+    const reach = skin.sub(middle);
+    const end = reach.setLength(Math.max(0, reach.length() - HEAD_TOUCH)).add(middle);
+    return others?.capsuleClear(middle, end, LINE_RADIUS, 0) !== false;
+  });
+}
+
+function poseOnWay(
+  character: MeasuredActor,
+  reach: Reach,
+  posture: BedPosture,
+  bed: ContactAnchor,
+): void {
   const { lowered, raised, propped } = posture;
   const lean = SITTING_LEAN * Math.sin(Math.PI * smooth(lowered)) + COUNTER_LEAN * raised;
   updateWorld(character.root);
-  // The arms hang, and the eyes stay nearly level, while the trunk leans.
-  bendBones(character, { ...TRUNK, Neck: -0.3, LeftArm: -1.1, RightArm: -1.1 }, lean);
+  const upright = saveBones(Object.keys(LEAN).map((name) => character.bones[name]));
+  function leanBy(angle: number): void {
+    restoreBones(character.root, upright);
+    bendBones(character, LEAN, angle);
+  }
+  function isFreeAt(angle: number): boolean {
+    leanBy(angle);
+    return isHeadFree(character, bed);
+  }
+  // Between a bed and a wall one sits down straighter.
+  if (lowered === 1) leanBy(lean);
+  else if (!isFreeAt(lean)) leanBy(bisect([lean, 0], 8, isFreeAt));
   if (propped > 0) propHands(character, reach, propped);
 }
 
@@ -104,7 +135,7 @@ export function createPresenceBedUpperPose(character: MeasuredActor, reach: Reac
       if (transition && !posture) return;
       const reclined = posture?.reclined ?? 1;
       overlay.save(ownedBones);
-      if (posture && reclined < 1) poseOnWay(character, reach, posture);
+      if (posture && reclined < 1) poseOnWay(character, reach, posture, anchor);
       if (reclined > 0) lieBack(anchor, reclined);
       overlay.state.diagnostic = { status: "posed" };
     },
