@@ -18,6 +18,12 @@ export const roomFloor = (room: Room, given?: FloorAnchor | null): FloorAnchor =
   furniture: room.furniture,
 });
 
+/** The floor graph leads over low beds, too. What is thinner is a rug; metres. */
+const RUG = 0.05;
+
+export const isBareFloor = (geometry: GeometryQueries | null | undefined, { x, y, z }: Vector3) =>
+  geometry?.down(x, z, y, y - RUG).length !== 0;
+
 /** Where the feet of whoever turns on the spot come down. Metres. */
 const STANCE_RADIUS = 0.16;
 /** Nobody minds a thick rug or a straw mat under their feet. */

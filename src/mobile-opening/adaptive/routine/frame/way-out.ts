@@ -1,6 +1,8 @@
 /** Nobody stays blocked: the resident walks away by itself or, where it can't, is put on its feet. */
+import type { Vector3 } from "three";
 import { blocked } from "../../../body/pose/verdict.ts";
 import { flatDistance } from "../../../body/standing.ts";
+import { isBareFloor } from "../../contact-pose/room-floor.ts";
 import { cutToStand } from "../contact/contact.ts";
 import type { Director } from "../director-state.ts";
 import type { FrameState } from "../director-types.ts";
@@ -16,15 +18,17 @@ const [WALK_FROM, CUT_FROM] = [0.4, 0.15];
 
 function walkAway(director: Director): void {
   const { room, root } = director;
-  const destination = (room.graph?.nodes ?? [])
+  const places = (room.graph?.nodes ?? [])
     .map(({ point }) => point)
     .filter((point) => flatDistance(point, root.position) > WALK_FROM)
-    .sort((a, b) => a.distanceTo(root.position) - b.distanceTo(root.position))
-    .find(
-      (point) =>
-        standingStopAt(director, point, root.quaternion).status === "ready" &&
-        room.graph?.route(root.position, point)?.length,
-    );
+    .sort((a, b) => a.distanceTo(root.position) - b.distanceTo(root.position));
+  const isWayOut = (point: Vector3) =>
+    standingStopAt(director, point, root.quaternion).status === "ready" &&
+    room.graph?.route(root.position, point)?.length;
+  // On a low bed the next turn may fail as well.
+  const destination =
+    places.find((point) => isBareFloor(room.actionGeometry, point) && isWayOut(point)) ??
+    places.find(isWayOut);
   if (!destination) return;
   setDesired(director, { ...automaticIdle(), inPlace: false, destination });
   director.begin();

@@ -1,4 +1,5 @@
 import type { Vector3 } from "three";
+import { isBareFloor } from "../../contact-pose/room-floor.ts";
 import { announce, type Director, resolveRequest, staleReason } from "../director-state.ts";
 import type { Admission } from "../ports.ts";
 import { retirement } from "../retirement.ts";
@@ -8,8 +9,6 @@ import { standingStopAt } from "../walking/standing.ts";
 
 /** Metres from the root. */
 const STROLL = { nearest: 0.7, farthest: 1.65 };
-/** The floor graph leads over low beds, too. What is thinner is a rug; metres. */
-const RUG = 0.05;
 /** So many places are looked at, as each takes a millisecond. */
 const MOST_LOOKS = 8;
 
@@ -40,9 +39,8 @@ function setOff(director: Director, route: readonly Vector3[] | null | undefined
 /** Whether it is floor, with room for both feet beside each other. */
 function isStandingRoom(director: Director, point: Vector3): boolean {
   const { room, root } = director;
-  const { x, y, z } = point;
-  const isFloor = room.actionGeometry?.down(x, z, y, y - RUG).length !== 0;
   const q = facing(root.position, point);
+  const isFloor = isBareFloor(room.actionGeometry, point);
   return isFloor && standingStopAt(director, point, q, { atOnce: true }).status === "ready";
 }
 
