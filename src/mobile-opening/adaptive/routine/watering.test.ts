@@ -54,7 +54,7 @@ async function sendToPlant(roomKey: RoomKey, plantKey: string, { hasCan = true }
 
   await resident.run(0.1);
   await resident.sendTo({ id: "plant", label: "浇水", anchor });
-  return { ...resident, roomRoot, seen, afterTick, leave };
+  return { ...resident, anchor, roomRoot, seen, afterTick, leave };
 }
 
 test.each([
@@ -74,6 +74,13 @@ test.each([
   expect(seen.swappedDraws).toBeGreaterThan(30);
   expect(createSlowSkinCheck(roomRoot)(character)).toEqual([]);
   await leave();
+});
+
+test("on its way to where it will water, it is known to be going to the plant", async () => {
+  const { director, anchor, until } = await sendToPlant("living", "5");
+  await until(({ phase }) => phase === "approach");
+  expect(director.destination).not.toEqual(anchor.approach);
+  expect(director.destinationFor(anchor.key)).toEqual(anchor.approach);
 });
 
 test("without a place for the can, the hand goes to a leaf", async () => {
