@@ -64,3 +64,21 @@ test("a stool onto which there is no way down is given up after a few of its sid
   expect(plan()).toMatchObject({ status: "blocked" });
   expect(ways.size).toBe(5);
 });
+
+test("a long sofa's other end is tried after many ways down have been refused", async () => {
+  const sofa = [
+    block(1, [-1.1, 0, -1.4], [1.1, 0.42, -0.75]),
+    block(1, [-1.1, 0, -1.4], [1.1, 0.85, -1.25]),
+  ];
+  const table = block(2, [-0.6, 0, -0.45], [0.6, 0.4, 0.1]);
+  const plan = { categories: { 1: CATEGORY.sofa }, spawn: new Vector3(0, 0.006, 1) };
+  const { room } = await openAdaptiveBoxRoom([...sofa, table], plan);
+  const { context, copies } = await openRehearsal(room);
+  const resolve = () => context.resolveRequest({ id: "relax", anchor: room.anchors.seats[0] });
+  expect(resolve()).toMatchObject({ status: "ready" });
+  const { planningMotion } = copies[0];
+  const { capturePoseCandidate } = planningMotion;
+  planningMotion.capturePoseCandidate = (pose) =>
+    pose!.anchor!.approach.x > 1.1 ? capturePoseCandidate(pose) : blocked("no way down");
+  expect(resolve()).toMatchObject({ status: "ready" });
+});
