@@ -5,7 +5,7 @@
 import { Vector3 } from "three";
 import { MIXED_SEAT } from "../../../body/pose/presence-seat-load-mode.ts";
 import type { Refusal } from "../../../body/pose/verdict.ts";
-import { UP } from "../../../body/standing.ts";
+import { flatDistance, UP } from "../../../body/standing.ts";
 import { clonePlanningFacts } from "../../planning-copy/presence-planning-plan.ts";
 import type { CurvedBodyProposal, CurvedFit } from "./curved-records.ts";
 import {
@@ -45,19 +45,25 @@ function facingAhead(spec: CurvedBodyProposal): CurvedBodyProposal {
 
 /**
  * Feet that can stay on the floor do, and a body that can face the way of its seat does. The best
- * places on a soft, round seat may be nominated for turned bodies alone; there it is tried too.
+ * places on a soft, round seat may be nominated for turned bodies alone; there it is tried too, from
+ * the seat's middle outwards, as their order was made for the turned ones.
  */
-function inOrderOfEase(domain: readonly CurvedBodyProposal[]): CurvedBodyProposal[] {
+function inOrderOfEase(
+  domain: readonly CurvedBodyProposal[],
+  { anchor, hip }: CurvedSearch,
+): CurvedBodyProposal[] {
   const hangs = ({ supportMode }: CurvedBodyProposal) => Number(supportMode !== MIXED_SEAT);
   const byEase = (a: CurvedBodyProposal, b: CurvedBodyProposal) =>
     turn(a) - turn(b) || hangs(a) - hangs(b);
+  const fromMiddle = (spec: CurvedBodyProposal) =>
+    flatDistance(placeProposal(anchor, spec, hip).position, anchor.position);
   const nominated = [...domain].sort(byEase);
   const placeOf = ({ hipTarget, supportMode }: CurvedBodyProposal) => `${hipTarget} ${supportMode}`;
   const places = nominated.map(placeOf);
   const ahead = nominated
     .filter((spec, at) => turn(spec) && places.indexOf(places[at]) === at)
     .map(facingAhead)
-    .sort(byEase);
+    .sort((a, b) => hangs(a) - hangs(b) || fromMiddle(a) - fromMiddle(b));
   return [...nominated, ...ahead].sort((a, b) => turn(a) - turn(b));
 }
 
@@ -107,7 +113,7 @@ export function* solveArrivalDomainCurvedSeatSteps(
   const nominated = yield* fitBody(search, search.anchor, { nominateOnly: true });
   if (!search.current()) return sourceChanged();
   if (!nominated.proposals) return nominated;
-  const domain = inOrderOfEase(nominated.proposals);
+  const domain = inOrderOfEase(nominated.proposals, search);
   const spent = { trials: 0, cpuMs: nominated.cpuMs ?? 0 };
   for (const [at, spec] of domain.entries()) {
     const found = yield* tryProposal(search, spec, spent);

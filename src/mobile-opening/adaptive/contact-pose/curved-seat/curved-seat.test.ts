@@ -201,12 +201,14 @@ describe("the way into a curved seat", () => {
     expect(character.root.position.distanceTo(anchor.approach)).toBeLessThan(0.003);
   });
 
-  it("lets a body face the way of its beanbag at the best place nominated for a turned one", async () => {
-    const yaw = 0.5;
+  it.each([
+    { yaw: 0.5, width: 0.95 },
+    { yaw: -0.4, width: 0.97 },
+  ])("seats a body in the middle of its beanbag, facing ahead: $yaw", async ({ yaw, width }) => {
     const ahead = new Vector3(Math.sin(yaw), 0, Math.cos(yaw));
     const beanbag = [
-      ball([0.95, 0.45, 0.95], -0.04),
-      ball([0.76, 0.54, 0.39], 0.18, { x: -0.24 * ahead.x, z: -0.24 * ahead.z }),
+      ball([width, 0.45, width], -0.04),
+      ball([0.8 * width, 0.54, 0.39], 0.18, { x: -0.24 * ahead.x, z: -0.24 * ahead.z }),
     ];
     for (const part of beanbag) {
       part.userData = { sourceInstance: 4 };
