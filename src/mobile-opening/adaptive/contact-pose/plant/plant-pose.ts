@@ -1,5 +1,6 @@
 /** Bends a standing body over a plant, and takes its right hand to a leaf, the can or the canopy. */
 import { type Box3, Quaternion, Vector3 } from "three";
+import { SIDES } from "../../../../lib/game/character/character-rig.ts";
 import {
   positionIn,
   updateWorld,
@@ -25,6 +26,8 @@ export const NO_BONE = "plant-required-bone-missing";
 
 const ARM = ["RightArm", "RightForeArm", "RightHand"];
 const LEGS = ["LeftUpLeg", "LeftLeg", "LeftFoot", "RightUpLeg", "RightLeg", "RightFoot"];
+/** Of the bones in it, in body heights. */
+const SHIN_RADIUS = 0.02;
 /** From this weight on a pose counts as the whole one. */
 const FULL = 0.999;
 /** A foot that is nearer to its place than this stands; metres. */
@@ -52,6 +55,18 @@ export function measureClearance(state: MotionState, { poseGeometry }: ContactAn
     armClear: isClear(shoulder.lerp(elbow, 0.1), elbow, 0.018) && isClear(elbow, wrist, 0.014),
     wristAngle: RightHand!.quaternion.angleTo(neutral.get(RightHand!)!.quaternion),
   };
+}
+
+/** The knees of whoever stoops go out before the feet. They may touch the plant itself. */
+function kneesClear({ character, body }: MotionState, { poseGeometry, key }: ContactAnchor) {
+  const others = poseGeometry?.without(key);
+  return SIDES.every((side) => {
+    const [hip, knee, ankle] = ["UpLeg", "Leg", "Foot"].map((name) =>
+      worldPoint(character.bones[side + name]!),
+    );
+    const radius = SHIN_RADIUS * body.height;
+    return others?.capsuleClear(hip, knee, radius) && others.capsuleClear(knee, ankle, radius);
+  });
 }
 
 const bodyRotation = ({ character }: MotionState) =>
@@ -140,6 +155,7 @@ function touch(
   const isSound =
     (weight < FULL || hand.error <= CONTACT_LIMITS.hand) &&
     clearance.bodyClear &&
+    kneesClear(state, anchor) &&
     clearance.wristAngle <= CONTACT_LIMITS.wrist &&
     soleFloor?.status === "contact";
   const skin =

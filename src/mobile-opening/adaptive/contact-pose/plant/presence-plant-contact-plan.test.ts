@@ -24,13 +24,15 @@ async function planned() {
   return { ...resident, anchor: step.value.anchor, contact: step.value.anchor.plantContact! };
 }
 
-test("the probe refuses a hand that falls short or goes through a leaf", async () => {
+test("the probe refuses a hand that falls short or goes through a leaf, and a knee in other furniture", async () => {
   const { character, anchor, contact } = await planned();
   const probe = (changes: object) =>
     finish(character.planPlantContactSteps!({ ...anchor, ...changes }));
   expect(probe({})).toMatchObject({ status: "contact", skinSafety: { status: "clear" } });
   const back = new Vector3(0, 0, -0.5).applyQuaternion(anchor.quaternion!);
   expect(probe({ approach: back.add(anchor.approach) }).status).toBe("unreachable");
+  const besideBed = { ...anchor.poseGeometry, without: () => ({ capsuleClear: () => false }) };
+  expect(probe({ poseGeometry: besideBed }).status).toBe("unreachable");
   const fromBehind = { ...contact, normal: contact.normal.clone().negate() };
   expect(probe({ plantContact: fromBehind }).reason).toBe("plant-posed-arm-skin-crossing");
   contact.node.position.x += 1e-6;
