@@ -17,7 +17,7 @@ import { createSeatedFootContact } from "../seat/presence-seat-foot-contact.ts";
 import { type BedHeadState, createBedHeadSupport } from "../surfaces/bed-head-support.ts";
 import { NO_BED_WORK } from "../surfaces/head-angle.ts";
 import { measureHeadSupport } from "../surfaces/head-samples.ts";
-import { openResident, poseOf } from "../testing/sample-resident.ts";
+import { FRAME, jointAt, openResident, poseOf } from "../testing/sample-resident.ts";
 import { createSlowSkinCheck } from "../testing/slow-check.ts";
 import type { BedEntryPlanners } from "./bed-entry-records.ts";
 import { createBedLowerBodyContact } from "./bed-lower-body.ts";
@@ -137,6 +137,33 @@ describe("the way into bed", () => {
       }
     }
     expect(root.position.distanceTo(anchor.approach)).toBeLessThan(0.003);
+  });
+
+  it("is taken with a steady head beside a lamp's thin pole", async () => {
+    const pole = block(-2, [1, 0, -1], [1.02, 1.8, -0.98]);
+    const { character, motion, solve, play } = await openBed([wallAt(-0.57), pole]);
+    const { anchor } = solve() as { anchor: ContactAnchor };
+    const { root } = character;
+    root.position.copy(anchor.approach);
+    root.quaternion.copy(yawRotation(Math.PI / 2));
+    play({}, 15);
+    const path = { from: root.position.clone(), fromQ: root.quaternion.clone() };
+    const inBed = { to: motion.targetPosition(anchor, "sleep"), q: anchor.quaternion! };
+    const plan = motion.transitionPlan(anchor, "sleep", true) as TransitionPlan;
+    const steps: Vector3[] = [];
+    let before = jointAt(character, "Head");
+    for (let time = FRAME; time < 1.4; time += FRAME) {
+      const progress = time / plan.duration;
+      const seatWeight = plan.sample({ ...path, ...inBed }, progress);
+      const support = plan.supportAt!(progress);
+      const transition = { progress, entering: true, seatWeight, support, contactAnchor: anchor };
+      play({ id: "sleep", anchor, transition });
+      const now = jointAt(character, "Head");
+      steps.push(now.clone().sub(before));
+      before = now;
+    }
+    const changes = steps.slice(1).map((step, at) => step.distanceTo(steps[at]));
+    expect(Math.max(...changes)).toBeLessThan(0.04);
   });
 
   it.each([

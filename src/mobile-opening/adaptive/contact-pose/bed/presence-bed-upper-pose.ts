@@ -30,8 +30,6 @@ const LEGS = limbs("UpLeg", "Leg", "Foot");
 const [SITTING_LEAN, COUNTER_LEAN] = [0.6, 0.22];
 /** The arms hang, and the eyes stay nearly level, while the trunk leans. */
 const LEAN = { ...TRUNK, Neck: -0.3, LeftArm: -1.1, RightArm: -1.1 };
-/** Metres of a head that may be in something, and of the lines along which that is measured. */
-const [HEAD_TOUCH, LINE_RADIUS] = [0.02, 0.005];
 /** Where a propping wrist is from the hip joint; body heights. */
 const PROP = { out: 0.15, down: 0.03, back: 0.02 };
 /** Radians that turn a hanging hand's palm to the bed. */
@@ -55,38 +53,43 @@ function propHands(character: MeasuredActor, reach: Reach, weight: number): void
   }
 }
 
-/** Whether hardly any of the head is in a wall or in other furniture. */
-function isHeadFree(character: MeasuredActor, { key, poseGeometry }: ContactAnchor): boolean {
-  const others = poseGeometry?.without(key);
-  const middle = worldPoint(character.bones.Head!);
-  return locateSkin(measureHeadSupport(character)).every((skin) => {
-    const reach = skin.sub(middle);
-    const end = reach.setLength(Math.max(0, reach.length() - HEAD_TOUCH)).add(middle);
-    return others?.capsuleClear(middle, end, LINE_RADIUS, 0) !== false;
-  });
+/** A ball around the middle of the head that reaches as far forward as the face. */
+function measureHead(character: MeasuredActor) {
+  const skin = locateSkin(measureHeadSupport(character));
+  const middle = skin
+    .reduce((sum, point) => sum.add(point), new Vector3())
+    .divideScalar(skin.length);
+  const ahead = new Vector3(0, 0, 1).transformDirection(character.root.matrixWorld);
+  return { middle, radius: Math.max(...skin.map((point) => point.sub(middle).dot(ahead))) };
 }
 
 function poseOnWay(
   character: MeasuredActor,
   reach: Reach,
   posture: BedPosture,
-  bed: ContactAnchor,
+  { key, poseGeometry }: ContactAnchor,
 ): void {
   const { lowered, raised, propped } = posture;
   const lean = SITTING_LEAN * Math.sin(Math.PI * smooth(lowered)) + COUNTER_LEAN * raised;
   updateWorld(character.root);
   const upright = saveBones(Object.keys(LEAN).map((name) => character.bones[name]));
+  const { middle } = measureHead(character);
+  const others = poseGeometry?.without(key);
   function leanBy(angle: number): void {
     restoreBones(character.root, upright);
     bendBones(character, LEAN, angle);
   }
+  leanBy(lean);
+  // Of the bowed head, whose forehead is ahead.
+  const { radius } = measureHead(character);
+  /** All the way there, so that whoever leans farther is never freer: the head would tremble. */
   function isFreeAt(angle: number): boolean {
     leanBy(angle);
-    return isHeadFree(character, bed);
+    return others?.capsuleClear(middle, measureHead(character).middle, radius) !== false;
   }
   // Between a bed and a wall one sits down straighter.
-  if (lowered === 1) leanBy(lean);
-  else if (!isFreeAt(lean)) leanBy(bisect([lean, 0], 8, isFreeAt));
+  const isTight = lowered < 1 && !isFreeAt(lean) && isFreeAt(0);
+  leanBy(isTight ? bisect([lean, 0], 8, isFreeAt) : lean);
   if (propped > 0) propHands(character, reach, propped);
 }
 
