@@ -15,6 +15,8 @@ import { standingStopAt } from "../walking/standing.ts";
 const [WALK_AWAY, STAND_UP] = [1, 6];
 /** Metres from a place where no pose could be proved: a walk leads further than a cut, which is seen. */
 const [WALK_FROM, CUT_FROM] = [0.4, 0.15];
+/** So many places are looked at: each takes a millisecond or two, and where one fails, often all do. */
+const MOST_LOOKS = 16;
 
 function walkAway(director: Director): void {
   const { room, root } = director;
@@ -22,7 +24,9 @@ function walkAway(director: Director): void {
     .map(({ point }) => point)
     .filter((point) => flatDistance(point, root.position) > WALK_FROM)
     .sort((a, b) => a.distanceTo(root.position) - b.distanceTo(root.position));
+  let looks = 0;
   const isWayOut = (point: Vector3) =>
+    looks++ < MOST_LOOKS &&
     standingStopAt(director, point, root.quaternion).status === "ready" &&
     room.graph?.route(root.position, point)?.length;
   // On a low bed the next turn may fail as well.
