@@ -80,7 +80,7 @@ test("on its way to where it will water, it is known to be going to the plant", 
   const { director, anchor, until } = await sendToPlant("living", "5");
   await until(({ phase }) => phase === "approach");
   expect(director.destination).not.toEqual(anchor.approach);
-  expect(director.destinationFor(anchor.key)).toEqual(anchor.approach);
+  expect(anchor.bounds.containsPoint(director.destinationFor(anchor.key)!)).toBe(true);
 });
 
 test("without a place for the can, the hand goes to a leaf", async () => {
