@@ -3,7 +3,6 @@ import { Quaternion, Vector3 } from "three";
 import { SIDES } from "../../../../lib/game/character/character-rig.ts";
 import { updateWorld } from "../../../../lib/game/character/rig-space.ts";
 import type { MeasuredActor } from "../../../../lib/game/character/skin-samples.ts";
-import { locateSkin } from "../../../body/pose/anatomical-sole.ts";
 import type { Reach } from "../../../body/pose/presence-reach.ts";
 import { restoreBones, saveBones } from "../../../body/pose/saved-bones.ts";
 import type { Diagnostic } from "../../../body/pose/verdict.ts";
@@ -15,8 +14,9 @@ import type { BedUpper } from "../components.ts";
 import type { BedPosture } from "../motion-frame.ts";
 import { bySide, footGoals, measureLegs } from "../seat/legs.ts";
 import { maxHeadGap } from "../surfaces/head-angle.ts";
+import { leanWithin } from "../surfaces/head-room.ts";
 import { measureHeadSupport } from "../surfaces/head-samples.ts";
-import { bisect, gapOverBed, rearSkin } from "./bed-skin.ts";
+import { gapOverBed, rearSkin } from "./bed-skin.ts";
 import { bendBones, fitLyingBody, hasHairBehind, TRUNK } from "./lying-fit.ts";
 import { createOverlayState } from "./overlay-state.ts";
 
@@ -53,43 +53,23 @@ function propHands(character: MeasuredActor, reach: Reach, weight: number): void
   }
 }
 
-/** A ball around the middle of the head that reaches as far forward as the face. */
-function measureHead(character: MeasuredActor) {
-  const skin = locateSkin(measureHeadSupport(character));
-  const middle = skin
-    .reduce((sum, point) => sum.add(point), new Vector3())
-    .divideScalar(skin.length);
-  const ahead = new Vector3(0, 0, 1).transformDirection(character.root.matrixWorld);
-  return { middle, radius: Math.max(...skin.map((point) => point.sub(middle).dot(ahead))) };
-}
-
 function poseOnWay(
   character: MeasuredActor,
   reach: Reach,
   posture: BedPosture,
-  { key, poseGeometry }: ContactAnchor,
+  bed: ContactAnchor,
 ): void {
   const { lowered, raised, propped } = posture;
   const lean = SITTING_LEAN * Math.sin(Math.PI * smooth(lowered)) + COUNTER_LEAN * raised;
   updateWorld(character.root);
   const upright = saveBones(Object.keys(LEAN).map((name) => character.bones[name]));
-  const { middle } = measureHead(character);
-  const others = poseGeometry?.without(key);
   function leanBy(angle: number): void {
     restoreBones(character.root, upright);
     bendBones(character, LEAN, angle);
   }
-  leanBy(lean);
-  // Of the bowed head, whose forehead is ahead.
-  const { radius } = measureHead(character);
-  /** All the way there, so that whoever leans farther is never freer: the head would tremble. */
-  function isFreeAt(angle: number): boolean {
-    leanBy(angle);
-    return others?.capsuleClear(middle, measureHead(character).middle, radius) !== false;
-  }
   // Between a bed and a wall one sits down straighter.
-  const isTight = lowered < 1 && !isFreeAt(lean) && isFreeAt(0);
-  leanBy(isTight ? bisect([lean, 0], 8, isFreeAt) : lean);
+  if (lowered < 1) leanWithin(character, bed, lean, leanBy);
+  else leanBy(lean);
   if (propped > 0) propHands(character, reach, propped);
 }
 

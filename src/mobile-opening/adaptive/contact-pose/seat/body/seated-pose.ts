@@ -17,6 +17,7 @@ import { moveBone, turnBone, worldPoint } from "../../../../body/two-bone.ts";
 import type { ContactAnchor } from "../../anchors.ts";
 import type { FeetPort } from "../../components.ts";
 import { seatCurve } from "../../seat-trajectory.ts";
+import { leanWithin } from "../../surfaces/head-room.ts";
 import { type FootGoals, type Leg, type Legs, solveLeg } from "../legs.ts";
 import { bodyRegions } from "../presence-seat-body-witness.ts";
 import { facingOf } from "../support/leg-swing.ts";
@@ -180,11 +181,18 @@ export function poseSeatedBody(
   const facing = worldRotation(character.root, new Quaternion());
   const heading = yawRotation(swivel).multiply(facing);
   const settled = smooth((seatedness - 0.5) / 0.5);
-  const tilt = new Quaternion().setFromEuler(
-    new Euler(leanAt(seatedness) + pitch * settled, 0, roll * settled),
-  );
-  turnBone(hips, heading.clone().multiply(tilt).multiply(facing.invert()));
   moveBone(hips, shift, 1);
+  const upright = hips.quaternion.clone();
+  function leanBy(angle: number): void {
+    const tilt = new Quaternion().setFromEuler(
+      new Euler(angle + pitch * settled, 0, roll * settled),
+    );
+    hips.quaternion.copy(upright);
+    turnBone(hips, heading.clone().multiply(tilt).multiply(facing.clone().invert()));
+  }
+  const lean = leanAt(seatedness);
+  if (lean) leanWithin(character, anchor, lean, leanBy);
+  else leanBy(0);
   for (const bone of chest) turnBone(bone, yawRotation((-0.7 * swivel) / chest.length));
 
   let isReached = true;
