@@ -7,8 +7,8 @@ import type { LatticeNode, RouteOptions } from "../floor-graph-port.ts";
 import type { PresencePreparationOptions } from "../presence-preparation.ts";
 import type { FloorSamples } from "./floor-samples.ts";
 import {
-  connectionSteps,
   createRouteMemo,
+  destinationSteps,
   type RouteGround,
   type RouteMemo,
   refreshGround,
@@ -84,11 +84,12 @@ async function prepareRoute(
 /** The members of a floor graph that answer for the room as it is now, moved furniture included. */
 export function createFloorRoutes(samples: FloorSamples, nodes: readonly LatticeNode[]) {
   const revision = samples.buildRevision;
-  const ground: RouteGround = { samples, nodes, revision, resampled: new Map() };
+  const measures: RouteGround["measures"] = new WeakMap();
+  const ground: RouteGround = { samples, nodes, revision, resampled: new Map(), measures };
   const { batchQueries } = samples.support;
   return {
     destination: (point: Vector3): Vector3 | null =>
-      batchQueries(() => finish(connectionSteps(ground, point, true)))?.target.clone() ?? null,
+      batchQueries(() => finish(destinationSteps(ground, point))),
     route: (from: Vector3, to: Vector3, options?: RouteOptions) =>
       batchQueries(() => finish(routeSteps(ground, from, to, options))),
     routeSteps: (from: Vector3, to: Vector3, options?: RouteOptions) =>
