@@ -52,11 +52,12 @@ export {
 export type { SeatFrontContact } from "./segment-contact.ts";
 export { runQueriesInSlices } from "./sliced-queries.ts";
 export { chooseSupportedSpawn, supportedSpawnSteps } from "./supported-spawn.ts";
-export type {
-  BoundaryCrossing,
-  MeshSurfaceHit,
-  SurfaceHit,
-  TriangleWitness,
+export {
+  addHit,
+  type BoundaryCrossing,
+  type MeshSurfaceHit,
+  type SurfaceHit,
+  type TriangleWitness,
 } from "./surface-scans.ts";
 export {
   AROUND,

@@ -110,6 +110,13 @@ const isSameSurface = (hit: MeshSurfaceHit, { entry, y }: Meeting) =>
 
 const highFirst = (a: SurfaceHit, b: SurfaceHit) => b.y - a.y;
 
+/** Keeps the highest first. Sorting afterwards leaves several arrays for each short list. */
+export function addHit(hits: SurfaceHit[], hit: SurfaceHit): void {
+  let at = hits.length;
+  for (; at > 0 && hits[at - 1].y < hit.y; at -= 1) hits[at] = hits[at - 1];
+  hits[at] = hit;
+}
+
 const matching =
   ({ objectId }: SurfaceFilter) =>
   ({ object }: MeshEntry) =>
@@ -207,9 +214,9 @@ export function createSurfaceScans(registry: MeshRegistry, indices: IndexStore) 
           hits = [];
           raiseFloor(y - HALF_WIDTH);
         }
-        hits.push({ y, id: object.id, kind: object.kind });
+        addHit(hits, { y, id: object.id, kind: object.kind });
       });
-      return hits.sort(highFirst);
+      return hits;
     },
 
     /** Every surface under (x, z) between two heights, obstacles included; 32 unless told otherwise. */

@@ -95,8 +95,12 @@ export class WorldTriangles {
 
   #readCorner(entry: number, out: Vector3): void {
     const vertex = this.#faces ? this.#faces[entry] : entry;
-    if (this.#vertices) {
-      out.fromArray(this.#vertices as number[], vertex * 3);
+    const vertices = this.#vertices;
+    if (vertices) {
+      // `fromArray` serves every kind of array in the page, which makes it slow here.
+      out.x = vertices[vertex * 3];
+      out.y = vertices[vertex * 3 + 1];
+      out.z = vertices[vertex * 3 + 2];
     } else {
       out.fromBufferAttribute(this.mesh.geometry.attributes.position, vertex);
       out.applyMatrix4(this.matrix);

@@ -31,27 +31,47 @@ export function visitRegion(
   return false;
 }
 
-/** What the test of a ray against boxes works out of the ray alone, for each axis. */
-function createBoxRay({ origin, direction }: Ray) {
+/**
+ * What the test of a ray against boxes works out of the ray alone, for each axis. There is only one,
+ * because a frame follows thousands of rays, and would leave a dozen numbers of each behind.
+ */
+const boxRay = {
+  perX: 0.5,
+  perY: 0.5,
+  perZ: 0.5,
+  nearX: 0,
+  nearY: 1,
+  nearZ: 2,
+  inX: 0.5,
+  inY: 0.5,
+  inZ: 0.5,
+  outX: 0.5,
+  outY: 0.5,
+  outZ: 0.5,
+};
+
+function aim({ origin, direction }: Ray): void {
   const perX = 1 / direction.x;
   const perY = 1 / direction.y;
   const perZ = 1 / direction.z;
+  boxRay.perX = perX;
+  boxRay.perY = perY;
+  boxRay.perZ = perZ;
   // Which of a box's two sides is met first depends on the direction's sign alone.
-  const nearX = perX < 0 ? 3 : 0;
-  const nearY = perY < 0 ? 4 : 1;
-  const nearZ = perZ < 0 ? 5 : 2;
-  const inX = origin.x + (perX < 0 ? -SLACK : SLACK);
-  const inY = origin.y + (perY < 0 ? -SLACK : SLACK);
-  const inZ = origin.z + (perZ < 0 ? -SLACK : SLACK);
-  const outX = 2 * origin.x - inX;
-  const outY = 2 * origin.y - inY;
-  const outZ = 2 * origin.z - inZ;
-  return { perX, perY, perZ, nearX, nearY, nearZ, inX, inY, inZ, outX, outY, outZ };
+  boxRay.nearX = perX < 0 ? 3 : 0;
+  boxRay.nearY = perY < 0 ? 4 : 1;
+  boxRay.nearZ = perZ < 0 ? 5 : 2;
+  boxRay.inX = origin.x + (perX < 0 ? -SLACK : SLACK);
+  boxRay.inY = origin.y + (perY < 0 ? -SLACK : SLACK);
+  boxRay.inZ = origin.z + (perZ < 0 ? -SLACK : SLACK);
+  boxRay.outX = 2 * origin.x - boxRay.inX;
+  boxRay.outY = 2 * origin.y - boxRay.inY;
+  boxRay.outZ = 2 * origin.z - boxRay.inZ;
 }
 
 /** Where a ray enters the box at this place, 0 if it starts inside, or infinity if it passes by. */
-function entryOf(ray: ReturnType<typeof createBoxRay>, bounds: Float64Array, at: number): number {
-  const { perX, perY, perZ, nearX, nearY, nearZ, inX, inY, inZ, outX, outY, outZ } = ray;
+function entryOf(bounds: Float64Array, at: number): number {
+  const { perX, perY, perZ, nearX, nearY, nearZ, inX, inY, inZ, outX, outY, outZ } = boxRay;
   const fromX = (bounds[at + nearX] - inX) * perX;
   const fromY = (bounds[at + nearY] - inY) * perY;
   const fromZ = (bounds[at + nearZ] - inZ) * perZ;
@@ -65,9 +85,12 @@ function entryOf(ray: ReturnType<typeof createBoxRay>, bounds: Float64Array, at:
   return from <= toX && from <= toY && from <= toZ ? from : Number.POSITIVE_INFINITY;
 }
 
+/** What is still to be looked at along the ray; a tree has fewer levels. */
+const [nodes, entries] = [new Int32Array(64), new Float64Array(64)];
+
 /**
  * Visits the leaves along a ray, roughly the nearest first. `visit` gets a leaf's run and answers
- * how far the ray still has to be followed.
+ * how far the ray still has to be followed; it may follow no other.
  */
 export function visitRay(
   { bounds, links, used }: BoxTree,
@@ -75,9 +98,8 @@ export function visitRay(
   limit: number,
   visit: (first: number, end: number) => number,
 ): void {
-  const boxRay = createBoxRay(ray);
-  const nodes: number[] = [];
-  const entries: number[] = [];
+  aim(ray);
+  let pending = 0;
   // Always finite, or the boxes that the ray passes by would be within reach.
   let reach = Math.min(limit, Number.MAX_VALUE);
   let node = used ? 0 : -1;
@@ -85,12 +107,12 @@ export function visitRay(
     const left = links[node * 4];
     const right = links[node * 4 + 1];
     if (left >= 0) {
-      const toLeft = entryOf(boxRay, bounds, left * 6);
-      const toRight = entryOf(boxRay, bounds, right * 6);
+      const toLeft = entryOf(bounds, left * 6);
+      const toRight = entryOf(bounds, right * 6);
       if (toLeft <= toRight) {
         if (toRight <= reach) {
-          nodes.push(right);
-          entries.push(toRight);
+          nodes[pending] = right;
+          entries[pending++] = toRight;
         }
         if (toLeft <= reach) {
           node = left;
@@ -98,8 +120,8 @@ export function visitRay(
         }
       } else {
         if (toLeft <= reach) {
-          nodes.push(left);
-          entries.push(toLeft);
+          nodes[pending] = left;
+          entries[pending++] = toLeft;
         }
         if (toRight <= reach) {
           node = right;
@@ -110,7 +132,8 @@ export function visitRay(
       reach = Math.min(reach, visit(links[node * 4 + 2], links[node * 4 + 3]));
     }
     do {
-      node = nodes.pop() ?? -1;
-    } while (node >= 0 && entries.pop()! > reach);
+      pending -= 1;
+    } while (pending >= 0 && entries[pending] > reach);
+    node = pending >= 0 ? nodes[pending] : -1;
   }
 }

@@ -30,7 +30,8 @@ export function layOutTriangles(
  */
 export function visitBelow(
   rows: Float64Array,
-  [first, end]: readonly [first: number, end: number],
+  first: number,
+  end: number,
   { x, y, z }: Vector3,
   minNormalY: number,
   visit: (place: number, distance: number, normalY: number) => void,

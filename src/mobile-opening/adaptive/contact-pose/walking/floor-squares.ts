@@ -3,6 +3,7 @@ import { Box3, Vector3 } from "three";
 import type { SoleFloorGeometry } from "../../../body/sole-floor.ts";
 import { LEVEL_ENOUGH } from "../../../body/surfaces/lying-strip.ts";
 import {
+  addHit,
   type GeometryQueries,
   layOutTriangles,
   type SurfaceHit,
@@ -49,13 +50,13 @@ export function openFloorSquares(
     down(x, z, top, bottom, _obstacles, minNormalY = 0, _nearest, maxFurnitureY = Infinity) {
       const { faces, rows } = squareAt(x, z);
       const hits: SurfaceHit[] = [];
-      visitBelow(rows, [0, faces.length], from.set(x, top, z), minNormalY, (at, distance) => {
+      visitBelow(rows, 0, faces.length, from.set(x, top, z), minNormalY, (at, distance) => {
         const { id, kind } = faces[at];
         const y = top - distance;
         const isTooHigh = kind === "furniture" && y > maxFurnitureY + SLACK;
-        if (y >= bottom && !isTooHigh) hits.push({ y, id, kind });
+        if (y >= bottom && !isTooHigh) addHit(hits, { y, id, kind });
       });
-      return hits.length > 1 ? hits.sort((a, b) => b.y - a.y) : hits;
+      return hits;
     },
   };
 }
