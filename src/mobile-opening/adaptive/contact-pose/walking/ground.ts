@@ -62,7 +62,8 @@ export function openGround(floor: RealFloor, highest = Infinity) {
     /** `soleY` is the height of the shoe's lowest point. */
     obstacleAt(point: Vector3, soleY: number, descriptors: readonly ObstacleMesh[]) {
       const supportReference = point.y > soleY + SOLE_BAND ? () => supportAt(point) : undefined;
-      const search = { maxY, minY, descriptors, onQuery, supportReference };
+      const range = { maxY, minY, descriptors, withTriangleWitness: false };
+      const search = { ...range, onQuery, supportReference };
       return originalFootObstacleAt(geometry, point, search);
     },
   };
