@@ -28,8 +28,11 @@ function walkTracks({ root, model, bones, locomotion }: Character) {
   mixer.clipAction(clip).play();
   for (let sample = 0; sample < SAMPLES; sample += 1) {
     mixer.setTime(sample * interval);
-    updateWorld(root);
-    for (const { bone, track } of feet) track.push(positionIn(root, bone, new Vector3()));
+    for (const { bone, track } of feet) {
+      // The rest of the body would take ten times as long.
+      bone.updateWorldMatrix(true, false);
+      track.push(positionIn(root, bone, new Vector3()));
+    }
   }
   mixer.stopAllAction().uncacheRoot(model);
   restorePose(shown);
