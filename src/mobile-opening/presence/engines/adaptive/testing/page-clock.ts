@@ -62,9 +62,14 @@ export function createPageClock() {
       do await nextTask();
       while (waiting);
     },
-    /** What was done since isn't the engine's. */
-    skip() {
-      begun = threadMs();
+    /** Does something that isn't the engine's. */
+    leaveOut<Result>(work: () => Result): Result {
+      const start = threadMs();
+      try {
+        return work();
+      } finally {
+        begun += threadMs() - start;
+      }
     },
     takeLongest() {
       const taken = longest;

@@ -8,7 +8,7 @@ import { createJudge, type Judge } from "../../../../legacy-human/testing/homes/
 import { landing } from "../../../../legacy-human/testing/homes/judge/water.ts";
 import type { FloorGraph } from "../../../../room-model/floor-graph-port.ts";
 import { prepareManualFurniture, releaseFurniture } from "../../../host/commands.ts";
-import { createHomeHost, FRAME, type HomeResident, openPage } from "./home-host.ts";
+import { createHomeHost, FRAME, type HomeResident, openPage, type Page } from "./home-host.ts";
 import type { Longest } from "./page-clock.ts";
 
 export interface AdaptiveReport {
@@ -228,6 +228,21 @@ async function water(home: HomeResident, judge: Judge, piece: HomePiece, witness
   return fault ?? judge.waters(home.character, piece, truth, end, true);
 }
 
+/** What the judge looks into doesn't count as a frame: to plan a tour takes longer than any. */
+function leftOut(judge: Judge, { clock }: Page): Judge {
+  const answer =
+    <Given extends unknown[], Answer>(ask: (...given: Given) => Answer) =>
+    (...given: Given) =>
+      clock.leaveOut(() => ask(...given));
+  return {
+    ...judge,
+    passes: answer(judge.passes),
+    excuseFor: answer(judge.excuseFor),
+    leadsToPlace: answer(judge.leadsToPlace),
+    tourFrom: answer(judge.tourFrom),
+  };
+}
+
 /** Left to themselves, one person or two. */
 async function idle(people: HomeResident[], judge: Judge): Promise<Outcome> {
   const idlers = people.map((person) => {
@@ -271,10 +286,10 @@ export async function visitHome(
   only = "",
 ): Promise<AdaptiveReport> {
   const home = makeHome(seed);
-  const judge = createJudge(home);
-  const strict = createJudge(home, PRESCRIBED);
-  const [shape] = home.traits;
   const page = openPage();
+  const judge = leftOut(createJudge(home), page);
+  const strict = leftOut(createJudge(home, PRESCRIBED), page);
+  const [shape] = home.traits;
   const household = createHomeHost(home, page);
   const findings: Finding[] = [];
   let longest: Longest = { ms: 0, what: "" };
