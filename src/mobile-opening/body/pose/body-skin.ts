@@ -110,13 +110,19 @@ export function createSkinSampler({ root, model, bones }: MeasuredActor) {
       (mesh as SkinnedMesh).skeleton?.update();
       const { locate } = posedSkin(mesh as SkinnedMesh);
       for (const patch of patches) {
-        patch.bounds.makeEmpty();
+        const { min, max } = patch.bounds.makeEmpty();
         for (const vertex of patch.vertices) {
-          patch.bounds.expandByPoint(locate(vertex, point));
-          // `toArray` serves every kind of array in the page, which makes it slow here.
-          positions[3 * vertex] = point.x;
-          positions[3 * vertex + 1] = point.y;
-          positions[3 * vertex + 2] = point.z;
+          const { x, y, z } = locate(vertex, point);
+          // The vectors' own methods serve every kind of array and vector, which makes them slow here.
+          positions[3 * vertex] = x;
+          positions[3 * vertex + 1] = y;
+          positions[3 * vertex + 2] = z;
+          min.x = Math.min(min.x, x);
+          min.y = Math.min(min.y, y);
+          min.z = Math.min(min.z, z);
+          max.x = Math.max(max.x, x);
+          max.y = Math.max(max.y, y);
+          max.z = Math.max(max.z, z);
         }
         bounds.union(patch.bounds);
       }
