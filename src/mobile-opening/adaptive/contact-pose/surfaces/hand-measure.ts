@@ -60,10 +60,11 @@ function flatAhead(offsets: readonly Vector3[], sign: number): Quaternion {
   const direction = offsets.reduce((sum, offset) => sum.add(offset), new Vector3());
   if (!direction.lengthSq()) return new Quaternion();
   const ahead = new Quaternion().setFromUnitVectors(direction.normalize(), FORWARD);
+  const turned = new Vector3();
   const tries = ROLLS.map((roll) => {
     const turn = new Quaternion().setFromAxisAngle(FORWARD, sign * roll).multiply(ahead);
     const thickness = offsets.reduce(
-      (sum, offset) => sum + offset.clone().applyQuaternion(turn).y ** 2,
+      (sum, offset) => sum + turned.copy(offset).applyQuaternion(turn).y ** 2,
       0,
     );
     return { turn, thickness };
