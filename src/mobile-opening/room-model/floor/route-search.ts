@@ -81,8 +81,8 @@ const NODES_A_STEP = 32;
  * between ways that are equally long.
  */
 const CORNER = 1e-4;
-/** Metres by which sums of the same lengths may differ. */
-const ROUNDING = 1e-9;
+/** Metres by which a line may fall short of its ends: places this close share one sample. */
+const SHARED = 3e-5;
 
 export function refreshGround(ground: RouteGround): void {
   const revision = ground.samples.refresh();
@@ -127,12 +127,23 @@ function* linkSteps(
   return path;
 }
 
+/** A point that some allowed way joins to the graph: without one, a search would go over the whole floor. */
+function* joinSteps(
+  ground: RouteGround,
+  point: Vector3,
+  allows: Veto = () => true,
+): RouteSteps<Connection | null> {
+  const connection = yield* approachSteps(ground, point);
+  for (const node of connection?.near ?? []) {
+    const path = yield* linkSteps(ground, connection!, node);
+    if (path && allows(path)) return connection;
+  }
+  return null;
+}
+
 /** The point as it is joined to the graph, or null. */
 export function* destinationSteps(ground: RouteGround, point: Vector3): RouteSteps<Vector3 | null> {
-  const connection = yield* approachSteps(ground, point);
-  for (const node of connection?.near ?? [])
-    if (yield* linkSteps(ground, connection!, node)) return connection!.target.clone();
-  return null;
+  return (yield* joinSteps(ground, point))?.target.clone() ?? null;
 }
 
 function* findLinks(ground: RouteGround, connection: Connection): RouteSteps<Link[]> {
@@ -233,7 +244,7 @@ function* searchSteps(
     open.delete(here.node);
     closed.add(here.node);
     if (closed.size % NODES_A_STEP === 0) yield;
-    const shortest = here.cost + planDistance(here.node.point, goal.target) - ROUNDING;
+    const shortest = here.cost + planDistance(here.node.point, goal.target) - SHARED;
     if (exits.has(here.node) && (!best || shortest < best.cost)) {
       const exit = yield* linkSteps(ground, goal, here.node);
       const end = exit && allows(exit) && onward(here.node, exit, here);
@@ -293,9 +304,9 @@ export function* routeSteps(
 ): RouteSteps<Vector3[] | null> {
   const start = yield* approachSteps(ground, from);
   const links = start ? yield* findLinks(ground, start) : [];
-  const goal = yield* approachSteps(ground, to);
-  if (!goal) return null;
   const allows: Veto = (line) => !edgeAllowed || edgeAllowed(line) === true;
+  const goal = yield* joinSteps(ground, to, allows);
+  if (!goal) return null;
   const isJoined = links.length > 0;
   const entries = (isJoined ? links : yield* waysOut(ground, from))
     .map(({ node, path }) => ({ node, path: [...path].reverse() }))
