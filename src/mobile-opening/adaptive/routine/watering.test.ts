@@ -1,3 +1,4 @@
+import { Vector3 } from "three";
 import { expect, test } from "vitest";
 import type { RoomKey } from "../../../../sample-world/rooms/index.ts";
 import { blocked } from "../../body/pose/verdict.ts";
@@ -80,7 +81,7 @@ test("on its way to where it will water, it is known to be going to the plant", 
   const { director, anchor, until } = await sendToPlant("living", "5");
   await until(({ phase }) => phase === "approach");
   expect(director.destination).not.toEqual(anchor.approach);
-  expect(anchor.bounds.containsPoint(director.destinationFor(anchor.key)!)).toBe(true);
+  expect(director.destinationFor(anchor.key)).toEqual(anchor.bounds.getCenter(new Vector3()));
 });
 
 test("without a place for the can, the hand goes to a leaf", async () => {

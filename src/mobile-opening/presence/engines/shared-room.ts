@@ -1,11 +1,13 @@
 /** Two people in one room: both know the same furniture, and follow the same day. */
-import type { Vector3 } from "three";
+import { Vector3 } from "three";
 import type { RoutineAnchors } from "../../body/day-schedule.ts";
 import type { FurnitureAnchor, ResidentRoom } from "../../room-model/resident-room.ts";
 import type { PlacementOccupant } from "../../room-model/room-context.ts";
 
 /** Somebody this near to a piece's place, seen from above, is using it; metres. */
 const IN_USE_WITHIN = 0.3;
+/** Two who name places this near to each other mean the same one; metres. */
+const SAME_PLACE = 0.01;
 
 /** Two people who stand closer than this stand in each other; metres. */
 const STANDING_APART = 0.6;
@@ -39,8 +41,9 @@ export function isInUse(anchor: FurnitureAnchor, others: readonly PlacementOccup
     const isNear = [position, place].some(
       (spot) => spot && Math.hypot(spot.x - x, spot.z - z) < IN_USE_WITHIN,
     );
-    // Whoever started elsewhere may come to a plant from its other side.
-    return isNear || (place && !anchor.position && anchor.bounds.containsPoint(place));
+    if (isNear || !place || anchor.position) return isNear;
+    // Whoever started elsewhere may come to a plant from its other side. Others just sit under its leaves.
+    return anchor.bounds.getCenter(new Vector3()).distanceTo(place) < SAME_PLACE;
   });
 }
 
