@@ -71,7 +71,10 @@ const PLACES = [
   [1, 0.5],
   [-0.5, 0],
 ];
-/** Further back, for whoever steps off something and reaches none of those from up there. */
+/**
+ * Further back, for whoever steps off something and reaches none of those from up there, or would hang
+ * by a part of a sole on a plant's leaves at each.
+ */
 const SHORTER = [
   [-0.25, 0],
   [-0.75, 0],
@@ -136,8 +139,11 @@ function* findLandings(legs: Legs, ground: Ground, request: SwingRequest): Gener
   const found: FootGoal[] = [];
   let hard: FootGoal | undefined;
   let isTooFar = false;
+  /** Whether any place carries a whole sole, and not just a part of it up on something. */
+  let isHeld = false;
   for (const place of [...PLACES, ...SHORTER]) {
-    if (SHORTER.includes(place) && (found.length || !isTooFar)) break;
+    const mayStopShort = !found.length && (isTooFar || (hard && !isHeld));
+    if (SHORTER.includes(place) && !mayStopShort) break;
     const [along, inward] = place;
     const position = target.clone().addScaledVector(heading, along * size.z);
     position.addScaledVector(across, -Math.sign(lateral) * inward * size.x);
@@ -148,6 +154,7 @@ function* findLandings(legs: Legs, ground: Ground, request: SwingRequest): Gener
     const isRaised = lowestOf(carry(foot.shoe, foot, goal)) > highest;
     const isFar = dropAt(goal) > EASY_DROP;
     isTooFar ||= isFar;
+    isHeld ||= goal.unevenness <= ROUTE_PLAY;
     if (isRaised || isFar) hard ??= goal;
     else {
       found.push(goal);

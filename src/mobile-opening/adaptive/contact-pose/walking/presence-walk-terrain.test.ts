@@ -62,6 +62,14 @@ it("takes a shorter step down from a low bed, which it could else not reach", as
   expect(walker.root.position.distanceTo(on(1))).toBeLessThan(0.01);
 });
 
+it("stops short of a thin edging before a corner, and treads on none of it", async () => {
+  const walker = await walkerAmong([block(1, [0.05, 0, 0.3], [0.07, 0.25, 0.8])]);
+  for (const frame of walker.walk([on(0.4), on(0.4).setX(-1.2)])) {
+    if (frame.status !== "contact") throw new Error(frame.reason);
+    if (frame.landedSide) expect(frame.soleGaps[frame.landedSide].max).toBeLessThan(0.055);
+  }
+});
+
 it("lifts, carries and lowers a foot whose toes stand against a step", async () => {
   const walker = await walkerAmong([block(1, [-2, 0, -0.79], [2, 0.16, -0.74])]);
   const overlaps = createSlowSkinCheck(walker.room.geometryRoot);
