@@ -92,6 +92,15 @@ describe("a turn on the spot", () => {
     expect([...walker.turn(-0.3)].at(-1)).toMatchObject({ status: "contact", progress: 1 });
   });
 
+  it("takes its feet round a low chair's leg, and not up onto it", async () => {
+    const walker = await standingAmong([block(1, [-0.025, 0, 0.165], [0.025, 0.26, 0.215])]);
+    for (const { status } of walker.turn(2.6)) {
+      expect(status).toBe("contact");
+      const { Left, Right } = walker.ankles();
+      expect(Math.max(Left.y, Right.y)).toBeLessThan(0.2);
+    }
+  });
+
   it("doesn't begin where a foot would come down beside the floor", async () => {
     const { motion, floor } = await standingAmong([], [block(-1, [-2, -0.1, -0.085], [2, 0, 2])]);
     expect(motion.beginStandingTurn(floor, yawRotation(Math.PI / 2))).toMatchObject({
