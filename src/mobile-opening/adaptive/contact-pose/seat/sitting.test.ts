@@ -287,6 +287,25 @@ describe("the seat body's fit", () => {
     expect(reach).toBeLessThan(-0.27);
   });
 
+  it("gets up with a steady head before a hanging cupboard", async () => {
+    const chair = [
+      block(1, [-0.22, 0, -1.25], [0.22, 0.45, -0.8]),
+      block(1, [-0.22, 0.45, -1.29], [0.22, 0.95, -1.25]),
+    ];
+    const cupboard = block(2, [-0.3, 1.42, -0.26], [0.3, 1.9, 0.04]);
+    const plan = { categories: { 1: CATEGORY.chair }, spawn: new Vector3(-0.8, 0.006, -0.6) };
+    const { room } = await openAdaptiveBoxRoom([...chair, cupboard], plan);
+    const { arrive, sitDown, getUp, character } = await openSitter(room);
+    const anchor = arrive("relax", room.anchors.seats[0]);
+    finish(sitDown(anchor, "relax"));
+    let last = jointAt(character, "Head");
+    for (const _ of getUp(anchor, "relax")) {
+      const head = jointAt(character, "Head");
+      expect(head.distanceTo(last)).toBeLessThan(0.05);
+      last = head;
+    }
+  });
+
   it("sits down on a stool from another side than where a shoe lies", async () => {
     const stool = block(1, [-0.18, 0, -1.18], [0.18, 0.45, -0.82]);
     const shoe = block(2, [-0.5, 0, -1], [-0.4, 0.06, -0.7]);

@@ -2,9 +2,13 @@
 import { Vector3 } from "three";
 import type { MeasuredActor } from "../../../../lib/game/character/skin-samples.ts";
 import { locateSkin } from "../../../body/pose/anatomical-sole.ts";
+import { DEFAULT_HEIGHT } from "../../../body/standing.ts";
 import { type ContactAnchor, inPoseBatch } from "../anchors.ts";
 import { bisect } from "../bed/bed-skin.ts";
 import { measureHeadSupport } from "./head-samples.ts";
+
+/** The middle of the head above a seat and above the floor, in body heights. */
+const [SEATED_HEAD, STANDING_HEAD] = [0.42, 0.93];
 
 /** A ball around the middle of the head that reaches as far forward as the face. */
 function measureHead(character: MeasuredActor) {
@@ -33,10 +37,20 @@ export function leanWithin(
     // Of the bowed head, whose forehead is ahead.
     const { radius } = measureHead(character);
     const others = furniture.poseGeometry?.without(furniture.key);
-    /** All the way there, so that whoever leans farther is never freer: the head would tremble. */
+    const { height = DEFAULT_HEIGHT } = character;
+    const { surface = 0, floorY = 0 } = furniture;
+    const [seated, standing] = [surface + SEATED_HEAD * height, floorY + STANDING_HEAD * height];
+    const levels = [seated, (seated + standing) / 2, standing];
+    /**
+     * All the way there, so that whoever leans farther is never freer: the head would tremble. And at
+     * all heights that it passes, or it would jerk forward as soon as it is below a shelf.
+     */
     function isFreeAt(angle: number): boolean {
       leanBy(angle);
-      return others?.capsuleClear(middle, measureHead(character).middle, radius) !== false;
+      const head = measureHead(character).middle;
+      return levels.every(
+        (y) => others?.capsuleClear(middle.setY(y), head.setY(y), radius) !== false,
+      );
     }
     const isTight = !isFreeAt(lean) && isFreeAt(0);
     leanBy(isTight ? bisect([lean, 0], 8, isFreeAt) : lean);
