@@ -34,8 +34,8 @@ export function leanWithin(
     leanBy(0);
     const { middle } = measureHead(character);
     leanBy(lean);
-    // Of the bowed head, whose forehead is ahead.
-    const { radius } = measureHead(character);
+    // The radius is that of the bowed head, whose forehead is ahead.
+    const { middle: bowed, radius } = measureHead(character);
     const others = furniture.poseGeometry?.without(furniture.key);
     const { height = DEFAULT_HEIGHT } = character;
     const { surface = 0, floorY = 0 } = furniture;
@@ -45,14 +45,13 @@ export function leanWithin(
      * All the way there, so that whoever leans farther is never freer: the head would tremble. And at
      * all heights that it passes, or it would jerk forward as soon as it is below a shelf.
      */
+    const isFreeTo = (head: Vector3) =>
+      levels.every((y) => others?.capsuleClear(middle.setY(y), head.setY(y), radius) !== false);
+    if (isFreeTo(bowed) || !isFreeTo(middle)) return;
     function isFreeAt(angle: number): boolean {
       leanBy(angle);
-      const head = measureHead(character).middle;
-      return levels.every(
-        (y) => others?.capsuleClear(middle.setY(y), head.setY(y), radius) !== false,
-      );
+      return isFreeTo(measureHead(character).middle);
     }
-    const isTight = !isFreeAt(lean) && isFreeAt(0);
-    leanBy(isTight ? bisect([lean, 0], 8, isFreeAt) : lean);
+    leanBy(bisect([lean, 0], 8, isFreeAt));
   });
 }
