@@ -38,8 +38,11 @@ export function leanWithin(
     const { middle: bowed, radius } = measureHead(character);
     const others = furniture.poseGeometry?.without(furniture.key);
     const { height = DEFAULT_HEIGHT } = character;
-    const { surface = 0, floorY = 0 } = furniture;
-    const [seated, standing] = [surface + SEATED_HEAD * height, floorY + STANDING_HEAD * height];
+    const { surface = 0, approach } = furniture;
+    const [seated, standing] = [
+      surface + SEATED_HEAD * height,
+      approach.y + STANDING_HEAD * height,
+    ];
     const levels = [seated, (seated + standing) / 2, standing];
     /**
      * All the way there, so that whoever leans farther is never freer: the head would tremble. And at
