@@ -31,8 +31,9 @@ function walkAway(director: Director): void {
     room.graph?.route(root.position, point)?.length;
   // On a low bed the next turn may fail as well.
   const destination =
-    places.find((point) => isBareFloor(room.actionGeometry, point) && isWayOut(point)) ??
-    places.find(isWayOut);
+    places.find(
+      (point) => looks < MOST_LOOKS && isBareFloor(room.actionGeometry, point) && isWayOut(point),
+    ) ?? places.find(isWayOut);
   if (!destination) return;
   setDesired(director, { ...automaticIdle(), inPlace: false, destination });
   director.begin();

@@ -135,7 +135,7 @@ function restOnSeat(
   relief: SeatRelief,
   seatedness: number,
   bendLegs: () => boolean,
-): number {
+): { lift: number; isReached: boolean } {
   const skin = bodyRegions(character).seat;
   const highest = MAX_LIFT * smooth((seatedness - 0.4) / 0.3);
   const lowest = -MAX_SETTLING * smooth((seatedness - 0.85) / 0.15);
@@ -158,12 +158,12 @@ function restOnSeat(
     // At a sharp edge the gap may hardly follow, and feet that stand would leave the floor.
     if (wasReached && !isReached && step > 0) {
       moveBone(hips, UP, -step);
-      bendLegs();
+      isReached = bendLegs();
       break;
     }
     lift += step;
   }
-  return lift;
+  return { lift, isReached };
 }
 
 /** Poses pelvis and legs under the root as it stands. `lift` is how far the pelvis rose to rest. */
@@ -195,15 +195,11 @@ export function poseSeatedBody(
   else leanBy(0);
   for (const bone of chest) turnBone(bone, yawRotation((-0.7 * swivel) / chest.length));
 
-  let isReached = true;
-  function bendLegs(): boolean {
-    isReached = SIDES.map((side) =>
-      solveLeg(legs[side], goals[side], kneePole(legs[side], heading)),
-    ).every(Boolean);
-    return isReached;
-  }
-  const lift = restOnSeat(rig, relief, seatedness, bendLegs);
-  return { lift, swivel, sideways, heading, isReached };
+  const bendLegs = () =>
+    SIDES.map((side) => solveLeg(legs[side], goals[side], kneePole(legs[side], heading))).every(
+      Boolean,
+    );
+  return { ...restOnSeat(rig, relief, seatedness, bendLegs), swivel, sideways, heading };
 }
 
 /** From the hips to a wrist that lies in the lap, and from the root to one above a desk; metres. */
