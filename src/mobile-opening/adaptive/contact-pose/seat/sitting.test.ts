@@ -132,14 +132,17 @@ async function plannedBench(height: number, stand = -0.75, options: ResidentOpti
   return { ...scene, anchor };
 }
 
-/** A chair that faces something half a metre away, and a sitter who has come to it. */
-async function atChairBefore(thing: ReturnType<typeof block>) {
-  const chair = [
+/** A chair on a platform that faces something half a metre away, and a sitter who has come to it. */
+async function atChairBefore(...things: ReturnType<typeof block>[]) {
+  const all = [
     block(1, [-0.22, 0, -1.25], [0.22, 0.45, -0.8]),
     block(1, [-0.22, 0.45, -1.29], [0.22, 0.95, -1.25]),
+    ...things,
   ];
-  const plan = { categories: { 1: CATEGORY.chair }, spawn: new Vector3(-0.8, 0.006, -0.6) };
-  const { room } = await openAdaptiveBoxRoom([...chair, thing], plan);
+  for (const thing of all) thing.translateY(0.25);
+  const floors = [block(-1, [-2, -0.1, -2], [2, 0, 2]), block(-1, [-2, 0, -2], [2, 0.25, 0.5])];
+  const plan = { categories: { 1: CATEGORY.chair }, floors, spawn: new Vector3(-0.8, 0.006, 1.2) };
+  const { room } = await openAdaptiveBoxRoom(all, plan);
   const sitter = await openSitter(room);
   return { ...sitter, anchor: sitter.arrive("relax", room.anchors.seats[0]) };
 }
@@ -283,18 +286,24 @@ describe("the seat body's fit", () => {
     expect(overlaps.find(({ mesh }) => mesh === wall)?.depth ?? 0).toBeLessThan(0.03);
   });
 
-  it("leans forward only as far as its head has room before a wardrobe", async () => {
-    const wardrobe = block(2, [-1, 0, -0.3], [1, 2, 0.1]);
-    const { anchor, sitDown, character } = await atChairBefore(wardrobe);
+  const wardrobe = () => block(2, [-1, 0, -0.3], [1, 2, 0.1]);
+  const cupboard = () => block(2, [-0.3, 1.42, -0.26], [0.3, 1.9, 0.04]);
+  const shelf = () => block(3, [-0.5, 1.5, -1.5], [0.5, 1.53, -0.85]);
+
+  it.each([
+    { what: "a wardrobe", things: [wardrobe()], limit: -0.27 },
+    { what: "a wardrobe, under a shelf", things: [wardrobe(), shelf()], limit: -0.27 },
+    { what: "a hanging cupboard", things: [cupboard()], limit: -0.2 },
+  ])("leans forward only as far as its head has room before $what", async (scene) => {
+    const { anchor, sitDown, character } = await atChairBefore(...scene.things);
     let reach = -Infinity;
     for (const _ of sitDown(anchor, "relax"))
       reach = Math.max(reach, ...locateSkin(measureHeadSupport(character)).map(({ z }) => z));
-    expect(reach).toBeLessThan(-0.27);
+    expect(reach).toBeLessThan(scene.limit);
   });
 
   it("gets up with a steady head before a hanging cupboard", async () => {
-    const cupboard = block(2, [-0.3, 1.42, -0.26], [0.3, 1.9, 0.04]);
-    const { anchor, sitDown, getUp, character } = await atChairBefore(cupboard);
+    const { anchor, sitDown, getUp, character } = await atChairBefore(cupboard());
     finish(sitDown(anchor, "relax"));
     let last = jointAt(character, "Head");
     for (const _ of getUp(anchor, "relax")) {

@@ -44,13 +44,15 @@ export function leanWithin(
       approach.y + STANDING_HEAD * height,
     ];
     const levels = [seated, (seated + standing) / 2, standing];
+    const isFree = (y: number, head: Vector3) =>
+      others?.capsuleClear(middle.setY(y), head.setY(y), radius) !== false;
     /**
      * All the way there, so that whoever leans farther is never freer: the head would tremble. And at
-     * all heights that it passes, or it would jerk forward as soon as it is below a shelf.
+     * all heights that it passes, or it would jerk forward as soon as it is below a shelf. Where one
+     * hangs over the seat itself, leaning less is no help.
      */
-    const isFreeTo = (head: Vector3) =>
-      levels.every((y) => others?.capsuleClear(middle.setY(y), head.setY(y), radius) !== false);
-    if (isFreeTo(bowed) || !isFreeTo(middle)) return;
+    const isFreeTo = (head: Vector3) => levels.every((y) => isFree(y, head) || !isFree(y, middle));
+    if (isFreeTo(bowed)) return;
     function isFreeAt(angle: number): boolean {
       leanBy(angle);
       return isFreeTo(measureHead(character).middle);
