@@ -62,6 +62,13 @@ it("takes a shorter step down from a low bed, which it could else not reach", as
   expect(walker.root.position.distanceTo(on(1))).toBeLessThan(0.01);
 });
 
+it("stays on a low bed for another step where its way turns and leads down", async () => {
+  const walker = await walkerAmong([block(1, [-0.22, 0, -0.74], [2, 0.2, 1])]);
+  const over = [on(-0.96), on(-0.74, 0.2), on(-0.59, 0.2), on(-0.59, 0.2).setX(-0.15)];
+  const down = [on(-0.59).setX(-0.37), on(-0.59).setX(-1)];
+  for (const { status } of walker.walk([...over, ...down], 1.22)) expect(status).toBe("contact");
+});
+
 it("stops short of a thin edging before a corner, and treads on none of it", async () => {
   const walker = await walkerAmong([block(1, [0.05, 0, 0.3], [0.07, 0.25, 0.8])]);
   for (const frame of walker.walk([on(0.4), on(0.4).setX(-1.2)])) {
