@@ -84,8 +84,7 @@ async function prepareRoute(
 /** The members of a floor graph that answer for the room as it is now, moved furniture included. */
 export function createFloorRoutes(samples: FloorSamples, nodes: readonly LatticeNode[]) {
   const revision = samples.buildRevision;
-  const measures: RouteGround["measures"] = new WeakMap();
-  const ground: RouteGround = { samples, nodes, revision, resampled: new Map(), measures };
+  const ground: RouteGround = { samples, nodes, revision, resampled: new Map() };
   const { batchQueries } = samples.support;
   return {
     destination: (point: Vector3): Vector3 | null =>
