@@ -29,7 +29,7 @@ import {
   legLengthError,
   measureLegs,
   solveLeg,
-} from "./legs.ts";
+} from "../measured-legs.ts";
 
 /**
  * `apply` sets the soles flat on the floor beneath them, and is all that `restore` undoes: whoever
