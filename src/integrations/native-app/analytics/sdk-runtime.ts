@@ -68,7 +68,7 @@ function takeConsent(sdk: SdkState): void {
   const isPersistent = hasPersistentGrant(sdk);
   if (isPersistent && runtime.consentGranted === true && !settings.retired)
     settings.consent = "granted";
-  if (oneOf(...RETIRED_STATES)(runtime.state)) {
+  if (!settings.retired && oneOf(...RETIRED_STATES)(runtime.state)) {
     settings.retired = true;
     settings.consent = "withdrawn";
   }
