@@ -38,6 +38,7 @@ export {
 } from "./indexing/index-store.ts";
 export { preparationBudget, runWithin } from "./indexing/preparation-budget.ts";
 export { MeshTriangleIndex } from "./indexing/triangle-index.ts";
+export { isOverPlan, type Plan } from "./inhabited-level.ts";
 export type { MeshDescriptor } from "./mesh-descriptors.ts";
 export { type GeometryObject, hasShape, shapeOf } from "./mesh-registry.ts";
 export {

@@ -1,6 +1,6 @@
 import { type Box3, type Object3D, Vector3 } from "three";
 import { includesBed } from "../body/furniture-categories.ts";
-import { findArchitectureFloor } from "../geometry/presence-geometry-runtime.ts";
+import { findArchitectureFloor, isOverPlan } from "../geometry/presence-geometry-runtime.ts";
 import { roomMeshes } from "../geometry/room-meshes.ts";
 import { isFinitePoint, STANDING_LIFT } from "../room-model/floor-graph-port.ts";
 import { createFloorFootstepResolver } from "../room-model/footstep-surfaces.ts";
@@ -13,7 +13,6 @@ import {
   type StructuralCollision,
   withoutAnchors,
 } from "../room-model/resident-room.ts";
-import { isOverPlan } from "./coarse/wall-tests.ts";
 import {
   type CoarseRoom,
   createCoarseGraph,

@@ -1,5 +1,5 @@
-import { type Box3, type Mesh, type Object3D, Vector3 } from "three";
-import { architectureMeshes, finish } from "../geometry/presence-geometry-runtime.ts";
+import { type Mesh, type Object3D, Vector3 } from "three";
+import { architectureMeshes, finish, type Plan } from "../geometry/presence-geometry-runtime.ts";
 import { isFinitePoint, MAX_STEP, STANDING_LIFT } from "../room-model/floor-graph-port.ts";
 import type { FurnitureItem, StructuralCollision } from "../room-model/resident-room.ts";
 import type { Faces } from "./coarse/band-triangles.ts";
@@ -14,7 +14,7 @@ export interface CoarseNavigationOptions {
   architecture: readonly Mesh[];
   furniture: readonly Pick<FurnitureItem, "nodes">[];
   /** Where one may walk at all. */
-  bounds: Box3;
+  bounds: Plan;
   floorY: number;
   project: ProjectToFloor;
   /** Those of the projection. Without them the room has one floor. */

@@ -1,9 +1,8 @@
 import { type Box3, type Mesh, Vector3 } from "three";
-import { finish } from "../geometry/presence-geometry-runtime.ts";
+import { finish, isOverPlan, type Plan } from "../geometry/presence-geometry-runtime.ts";
 import { isFinitePoint, MAX_STEP, STANDING_LIFT } from "../room-model/floor-graph-port.ts";
 import { type Faces, findLevelFaces } from "./coarse/band-triangles.ts";
 import { FLOOR_TOLERANCE } from "./coarse/floor-levels.ts";
-import { isOverPlan } from "./coarse/wall-tests.ts";
 
 /** Answers the root point at the same x and z, or null where there is no floor. */
 export type ProjectToFloor = (point: Vector3) => Vector3 | null;
@@ -74,7 +73,7 @@ function heightOn(faces: Faces, face: number, x: number, z: number): number {
 /** Finds the building's own floor under a point. Rugs are furniture, and don't raise it. */
 export function* floorProjectionSteps(
   architecture: readonly Mesh[],
-  bounds: Box3,
+  bounds: Plan,
   floorY: number,
   isCurrent: () => boolean,
 ): Generator<void, FloorProjection> {

@@ -1,7 +1,12 @@
 import { Box3, type Mesh, type Object3D, Vector3 } from "three";
 import { abortError } from "../../lib/abort.ts";
 import { includesBed } from "../body/furniture-categories.ts";
-import { findArchitectureFloor, finish } from "../geometry/presence-geometry-runtime.ts";
+import {
+  findArchitectureFloor,
+  finish,
+  isOverPlan,
+  type Plan,
+} from "../geometry/presence-geometry-runtime.ts";
 import { isFinitePoint, MAX_DROP, STANDING_LIFT } from "../room-model/floor-graph-port.ts";
 import { createFloorFootstepResolver } from "../room-model/footstep-surfaces.ts";
 import {
@@ -20,7 +25,6 @@ import {
 } from "../room-model/room-context.ts";
 import { collectFurniture } from "../room-model/room-furniture.ts";
 import { FLOOR_TOLERANCE } from "./coarse/floor-levels.ts";
-import { isOverPlan } from "./coarse/wall-tests.ts";
 import {
   type CoarseRoom,
   createCoarseGraph,
@@ -47,7 +51,7 @@ export interface PlayableRoomOptions
 interface Floor extends FloorProjection {
   architecture: readonly Mesh[];
   floorY: number;
-  bounds: Box3;
+  bounds: Plan;
   isCurrent(): boolean;
 }
 
@@ -67,7 +71,7 @@ function* measureFloor(root: Object3D, isCurrent: () => boolean): Generator<void
   yield;
   if (!Number.isFinite(floorY)) throw new Error(FLOOR_UNAVAILABLE);
   const building = architecture.reduce((box, mesh) => box.expandByObject(mesh), new Box3());
-  const bounds = building.intersect(home);
+  const bounds = home.intersect(building);
   const projection = yield* floorProjectionSteps(architecture, bounds, floorY, isCurrent);
   return { architecture, floorY, bounds, isCurrent, ...projection };
 }

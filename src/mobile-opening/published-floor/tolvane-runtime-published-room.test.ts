@@ -1,4 +1,4 @@
-import { Box3, Group, Vector3 } from "three";
+import { Box3, Group, MathUtils, Vector3 } from "three";
 import { describe, expect, it, vi } from "vitest";
 import { createOwnedRoomSemantics } from "../room-files/owned-room-semantics.ts";
 import type { SeatAnchor } from "../room-model/resident-room.ts";
@@ -61,6 +61,52 @@ describe("a room with a floor", () => {
     expect(graph.nodes.length).toBeGreaterThan(10);
     for (const { point } of graph.nodes)
       expect([Math.abs(point.x) < 2, point.y]).toEqual([true, expect.closeTo(0.006)]);
+  });
+
+  describe.each([0.04, 0.2])("at an angle, with trees in a garden %d m below", (depth) => {
+    const WALLS = {
+      west: block(-1, [-2.1, -0.1, -2.1], [-2, 2.5, 2]),
+      east: block(-1, [2, -0.1, -2.1], [2.1, 2.5, 2]),
+      north: block(-1, [-2, -0.1, -2.1], [2, 2.5, -2]),
+    };
+    const net = Array.from({ length: 20 }, (_, step) => -4.75 + step / 2);
+
+    /** On which places of a net one can stand, in the house's own frame. */
+    function walkable(
+      walls: readonly (keyof typeof WALLS)[],
+      degrees: number,
+      isPlotTurned = true,
+    ) {
+      const things = [-3, 0, 3].map((x, key) => {
+        const [half, bottom] = x ? [0.6, -depth] : [0.4, 0];
+        const thing = block(key, [x - half, bottom, -half], [x + half, 1.2, half]);
+        thing.userData.interactionRoot = true;
+        return thing;
+      });
+      const house = new Group().add(...things, block(-1, [-2, -0.1, -2], [2, 0, 2]));
+      house.add(...walls.map((side) => WALLS[side].clone()));
+      house.rotation.y = MathUtils.degToRad(degrees);
+      const root = new Group().add(house);
+      (isPlotTurned ? house : root).add(block(-2, [-6, -depth - 0.1, -6], [6, -depth, 6]));
+      const { graph } = createTolvanePlayableRoom({ root });
+      return net
+        .flatMap((x) => net.map((z) => at(x, z)))
+        .filter((place) => graph.destination(house.localToWorld(place.clone())))
+        .map(({ x, z }) => `${x} ${z}`);
+    }
+
+    it.each([
+      ["two walls that face each other", ["west", "east"]],
+      ["two walls in a corner", ["west", "north"]],
+      ["three walls", ["west", "north", "east"]],
+    ] as const)("is lived in as along the axes, with %s", (_, walls) => {
+      const places = walkable(walls, 0);
+      expect(places).toHaveLength(60);
+      for (const angle of [4, 15, 22.5, 37, 45, 60, 75, 135, 200, 330]) {
+        expect(walkable(walls, angle), `at ${angle}°`).toEqual(places);
+        expect(walkable(walls, angle, false), `at ${angle}°, on a straight plot`).toEqual(places);
+      }
+    });
   });
 
   it("walks off a platform that bears most things, and on the floor around it", () => {

@@ -1,5 +1,10 @@
 import { Box3, type Mesh, Ray, Vector3 } from "three";
-import { AROUND, MeshTriangleIndex } from "../../geometry/presence-geometry-runtime.ts";
+import {
+  AROUND,
+  isOverPlan,
+  MeshTriangleIndex,
+  type Plan,
+} from "../../geometry/presence-geometry-runtime.ts";
 import { meshBounds } from "./band-triangles.ts";
 
 /** A point that sees a wall's back from no farther than this is inside it; metres. */
@@ -9,11 +14,8 @@ const DOWN = new Vector3(0, -1, 0);
 const GROUND_PROBES = [new Vector3(), new Vector3(0.02, 0, 0.013), new Vector3(-0.013, 0, 0.02)];
 const SIDEWAYS = AROUND.slice(0, 4).map(([x, z]) => new Vector3(x, 0, z));
 
-export const isOverPlan = ({ min, max }: Box3, { x, z }: Vector3) =>
-  x >= min.x && x <= max.x && z >= min.z && z <= max.z;
-
 /** Tests of bare points against the building. A mesh is indexed when a test first comes near it. */
-export function createWallTests(architecture: readonly Mesh[], bounds: Box3) {
+export function createWallTests(architecture: readonly Mesh[], bounds: Plan) {
   const walls = architecture.map((mesh): { mesh: Mesh; box: Box3; index?: MeshTriangleIndex } => ({
     mesh,
     box: meshBounds(mesh),

@@ -13,6 +13,7 @@ import {
   createSurfaceSupport,
   findHome,
   type GeometryObject,
+  isOverPlan,
 } from "../../../geometry/presence-geometry-runtime.ts";
 import { createPresenceGeometryWorker } from "../../../geometry/presence-geometry-worker.ts";
 import type { FurnitureItem } from "../../../room-model/resident-room.ts";
@@ -45,9 +46,8 @@ export function habitatOfRoom(
     })),
   ];
   const { seatGeometry, batchQueries } = createSurfaceSupport(objects, bounds);
-  const { min, max } = findHome(root, architecture).intersect(bounds);
-  const boundary = (x: number, z: number, radius: number) =>
-    x >= min.x + radius && x <= max.x - radius && z >= min.z + radius && z <= max.z - radius;
+  const home = findHome(root, architecture).intersect(bounds);
+  const boundary = (x: number, z: number, radius: number) => isOverPlan(home, { x, z }, radius);
   return {
     habitat: createPetHabitat(seatGeometry, pieces, boundary, choices, options),
     batch: batchQueries,
