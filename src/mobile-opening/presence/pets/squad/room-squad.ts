@@ -2,6 +2,7 @@
 import type { Mesh, Object3D, Vector3 } from "three";
 import { isAbortError } from "../../../../lib/abort.ts";
 import type { PetChoice } from "../../../../lib/game/pets/catalog/pet-catalog.ts";
+import { groundDistance, type PetPoint } from "../../../../lib/game/pets/ground/ground-step.ts";
 import { createPetSquad, petCatalog } from "../../../../lib/game/pets/pet-runtime.ts";
 import { displayError } from "../../../../localization/display-errors.ts";
 import { STANDING_LIFT } from "../../../body/standing.ts";
@@ -78,6 +79,9 @@ function reportSurfaces({ dataset, options }: Controller, error?: unknown): void
   options.onChange();
 }
 
+/** Metres. A cat sits down beside the resident on a sofa, but not in it. */
+const BODY_ROOM = 0.3;
+
 /** Nothing when the load has lost the room on the way. */
 export async function createRoomSquad(
   pets: Controller,
@@ -101,6 +105,11 @@ export async function createRoomSquad(
   const meshes = { root, bounds, architecture, furniture };
   pets.ground = prepareRoomHabitat(meshes, choices, owner, (error) => reportSurfaces(pets, error));
   const { habitat, batch } = pets.ground;
+  const { surfaces, planJump } = habitat.autonomy;
+  function isFree(point: PetPoint): boolean {
+    const resident = pets.options.getHuman();
+    return !resident || groundDistance(resident, point) >= BODY_ROOM;
+  }
   const squad = createPetSquad(
     scene,
     habitat.contact,
@@ -109,7 +118,13 @@ export async function createRoomSquad(
     {
       ...createSpawnHooks(pets, { context, owner, spawn, habitat }),
       assetBase: roamUrl(""),
-      autonomy: habitat.autonomy,
+      autonomy: {
+        ...habitat.autonomy,
+        surfaces: (id) => surfaces(id).filter(({ point }) => isFree(point)),
+        // Whoever is up there must come down.
+        planJump: (id, from, to, supportId) =>
+          supportId === undefined || isFree(to) ? planJump(id, from, to, supportId) : null,
+      },
       nativeFootprintCalibration: pets.options.nativeFootprintCalibration ?? true,
       allowHumanOverlap: true,
       // Asked before each draw.
