@@ -20,12 +20,8 @@ const GARDEN_MARGIN = 0.3;
 /** Less than this share of all things stands under a canopy, and a lone screen takes less room; m². */
 const LEAST_AT_HOME = 0.2;
 const SMALLEST_HOME = 4;
-/**
- * Walls that leave less of the corners of their box free, or stand at a smaller angle, count as along the
- * axes: nobody fits between them and the box; metres, degrees.
- */
+/** Nobody fits into a corner of a box of which the walls leave less free; metres. */
 const FREE_CORNER = 0.05;
-const LEAST_ANGLE = 3;
 
 interface Furniture {
   root: Object3D;
@@ -114,26 +110,25 @@ const sidesBeyond = (outer: Box3, { min, max }: Box3, margin: number) =>
 function angleOfWalls(meshes: readonly Mesh[], y: number, walls: Box3): number {
   const diagonal = turnedBy(45);
   const corners = walls.clone().applyMatrix4(diagonal);
-  // Two walls along the axes reach three corners of their box. Reading all takes ten times as long.
-  if (sidesBeyond(corners, extentAbove(meshes, y, diagonal), FREE_CORNER) < 2) return 0;
+  const reached = extentAbove(meshes, y, diagonal);
+  // Two walls along the axes reach three corners of their box, and around a flat there is no ground.
+  // Reading all triangles takes ten times as long.
+  if (sidesBeyond(corners, reached, FREE_CORNER) < 2) return 0;
+  if (sidesBeyond(extentAbove(meshes, -Infinity, diagonal), reached, FREE_CORNER) < 2) return 0;
   const areas = new Float64Array(90);
-  const [normal, side] = [new Vector3(), new Vector3()];
+  const normal = new Vector3();
   for (const mesh of meshes) {
-    visitTriangles(mesh, mesh.matrixWorld, ({ a, b, c }) => {
-      if (Math.max(a.y, b.y, c.y) <= y) return;
-      normal.subVectors(b, a).cross(side.subVectors(c, a));
-      const area = Math.hypot(normal.x, normal.z);
-      if (Math.abs(normal.y) > 0.1 * area) return;
+    visitTriangles(mesh, mesh.matrixWorld, (triangle) => {
+      const { a, b, c } = triangle;
+      if (Math.max(a.y, b.y, c.y) <= y || Math.abs(triangle.getNormal(normal).y) > 0.1) return;
       const angle = MathUtils.radToDeg(Math.atan2(normal.x, normal.z));
-      areas[Math.round(angle + 180) % 90] += area;
+      areas[Math.round(angle + 180) % 90] += triangle.getArea();
     });
   }
   // Half a degree may be rounded up for one wall, and down for the next.
   const around = areas.map((area, degree) => area + areas[(degree + 89) % 90]);
   const most = Math.max(...around);
-  const angle = around.indexOf(most);
-  const isAskew = Math.min(angle, 90 - angle) >= LEAST_ANGLE;
-  return isAskew && most > (2 / 3) * areas.reduce((sum, area) => sum + area) ? angle : 0;
+  return most > (2 / 3) * areas.reduce((sum, area) => sum + area) ? around.indexOf(most) : 0;
 }
 
 /**
