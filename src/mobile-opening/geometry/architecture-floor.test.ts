@@ -3,6 +3,7 @@ import {
   BufferGeometry,
   Float32BufferAttribute,
   Group,
+  MathUtils,
   Mesh,
   PlaneGeometry,
 } from "three";
@@ -111,9 +112,12 @@ describe("floor", () => {
     expect([home.min.x, home.max.x]).toEqual([-5, 5]);
   });
 
-  test("is all between walls along the axes, though a longer one stands askew", () => {
-    const askew = box(5, 2.5, 0.1, 0, BUILDING);
-    askew.rotation.y = 0.6;
+  test.each([
+    ["a longer one stands askew", 5, 0.6],
+    ["a short one is a degree off", 1, MathUtils.degToRad(1)],
+  ])("is all between walls along the axes, though %s", (_, length, angle) => {
+    const askew = box(length, 2.5, 0.1, 0, BUILDING);
+    askew.rotation.y = angle;
     const side = box(0.2, 2.5, 4, 0, BUILDING, -2.4);
     const garden = box(14, 0.05, 14, -0.35, BUILDING);
     const { home } = measure(box(5, 0.1, 4, -0.1, BUILDING), garden, side, askew, furniture(0, 0));

@@ -128,7 +128,10 @@ function angleOfWalls(meshes: readonly Mesh[], y: number, walls: Box3): number {
   // Half a degree may be rounded up for one wall, and down for the next.
   const around = areas.map((area, degree) => area + areas[(degree + 89) % 90]);
   const most = Math.max(...around);
-  return most > (2 / 3) * areas.reduce((sum, area) => sum + area) ? around.indexOf(most) : 0;
+  const angle = around.indexOf(most);
+  // A degree may come from the neighbour of walls along the axes.
+  const isAskew = angle > 1 && angle < 89;
+  return isAskew && most > (2 / 3) * areas.reduce((sum, area) => sum + area) ? angle : 0;
 }
 
 /**
