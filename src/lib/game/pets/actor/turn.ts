@@ -2,7 +2,13 @@
 import { type AnimationClip, MathUtils } from "three";
 import { clamp } from "../../../numbers.ts";
 import type { PetMotion } from "../catalog/motion-records.ts";
-import { finitePetPoint, type PetPoint, petTurnDelta, yawToward } from "../ground/ground-step.ts";
+import {
+  finitePetPoint,
+  type PetPoint,
+  petTurnDelta,
+  TURN_PROBE_SPACING,
+  yawToward,
+} from "../ground/ground-step.ts";
 import type { ActorState, LivePet, LoadedPet, PetNavigationTurn } from "./actor-state.ts";
 import {
   CROSS_FADE_SECONDS,
@@ -171,14 +177,25 @@ function navigationTurnHeading(pet: LivePet, angle: number, dt: number): number 
   return pet.heading + way * clamp(way * turn.angle * share, 0, Math.abs(angle));
 }
 
+/**
+ * A way's turns are searched at headings this far apart. Refused in between, as by the edge of a rug, a
+ * pet would be refused there on every later way as well.
+ */
+const turnPast = (pet: LivePet, angle: number) =>
+  [1, 0.75, 0.5, 0.25].some((share) => {
+    const reach = share * TURN_PROBE_SPACING;
+    return turnFootprint(pet, pet.heading + clamp(angle, -reach, reach));
+  });
+
 /** One frame of the turn to the desired heading. */
 export function turnToDesired(pet: LivePet, dt: number): "refused" | "turning" | "facing" {
   if (isAligned(pet.heading, pet.desiredHeading) && !pet.navigationTurn?.started) {
     pet.navigationTurn = null;
     return "facing";
   }
-  const next = navigationTurnHeading(pet, petTurnDelta(pet.heading, pet.desiredHeading), dt);
-  if (next === null || !turnFootprint(pet, next)) return "refused";
+  const angle = petTurnDelta(pet.heading, pet.desiredHeading);
+  const next = navigationTurnHeading(pet, angle, dt);
+  if (next === null || !(turnFootprint(pet, next) || turnPast(pet, angle))) return "refused";
   return isAligned(pet.heading, pet.desiredHeading) && !turnPhasePending(pet)
     ? "facing"
     : "turning";
