@@ -128,6 +128,10 @@ export const createPets = (getHost: GetHost, options: RoomPresenceOptions) =>
     viewport: options.viewport,
     getContext: options.getContext,
     getHuman: () => getHost().resident?.character.root.position,
+    getHumanHead() {
+      const { character } = getHost().resident ?? {};
+      return character?.root.localToWorld(new Vector3(0, character.height, 0));
+    },
     getCharacterLighting: () => getHost().resident?.light.last,
     deferLoading: () => deferPetLoading(getHost()),
     onSoundFrame: (frame) => options.onSoundFrame?.(frame),

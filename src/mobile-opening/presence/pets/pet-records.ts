@@ -55,6 +55,8 @@ export interface RoomPetsOptions {
   viewport: HTMLElement;
   getContext(): PresenceContext;
   getHuman(): Vector3 | undefined;
+  /** Whoever lies reaches far from there. */
+  getHumanHead?(): Vector3 | undefined;
   getCharacterLighting?(): CharacterLightingSample | undefined;
   /** Asked before a load starts; true while the resident goes first. */
   deferLoading?(): boolean;

@@ -2,7 +2,7 @@
 import type { Mesh, Object3D, Vector3 } from "three";
 import { isAbortError } from "../../../../lib/abort.ts";
 import type { PetChoice } from "../../../../lib/game/pets/catalog/pet-catalog.ts";
-import { groundDistance, type PetPoint } from "../../../../lib/game/pets/ground/ground-step.ts";
+import { type PetPoint, segmentGap } from "../../../../lib/game/pets/ground/ground-step.ts";
 import { createPetSquad, petCatalog } from "../../../../lib/game/pets/pet-runtime.ts";
 import { displayError } from "../../../../localization/display-errors.ts";
 import { STANDING_LIFT } from "../../../body/standing.ts";
@@ -79,7 +79,7 @@ function reportSurfaces({ dataset, options }: Controller, error?: unknown): void
   options.onChange();
 }
 
-/** Metres. A cat sits down beside the resident on a sofa, but not in it. */
+/** Metres. A cat sits down beside the resident on a sofa or a bed, but not in it. */
 const BODY_ROOM = 0.3;
 
 /** Nothing when the load has lost the room on the way. */
@@ -107,8 +107,8 @@ export async function createRoomSquad(
   const { habitat, batch } = pets.ground;
   const { surfaces, planJump } = habitat.autonomy;
   function isFree(point: PetPoint): boolean {
-    const resident = pets.options.getHuman();
-    return !resident || groundDistance(resident, point) >= BODY_ROOM;
+    const feet = pets.options.getHuman();
+    return !feet || segmentGap(point, feet, pets.options.getHumanHead?.() ?? feet) >= BODY_ROOM;
   }
   const squad = createPetSquad(
     scene,
