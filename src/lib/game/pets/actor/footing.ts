@@ -38,7 +38,8 @@ export function turnFootprint(pet: LivePet, next: number): boolean {
   const change = next - heading;
   if (Math.abs(change) < 1e-8) return true;
   const isProved = travel.supportId !== undefined;
-  const probes = isProved ? 0 : Math.ceil(Math.abs(change) / TURN_PROBE_SPACING);
+  // Rounding must not add a probe to a turn of exactly the spacing.
+  const probes = isProved ? 0 : Math.ceil(Math.abs(change) / TURN_PROBE_SPACING - 1e-9);
   for (let probe = 1; probe <= probes; probe += 1) {
     const yaw = heading + (change * probe) / probes;
     if (!isWithinStep(contact(pet, position.x, position.z, position.y, yaw, true), position.y))
