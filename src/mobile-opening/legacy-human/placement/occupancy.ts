@@ -25,7 +25,7 @@ function standsIn({ min, max }: Box3, { position, radius, minY, maxY }: Placemen
   return maxY >= min.y && minY <= max.y && distance < radius;
 }
 
-/** Null when no other person is in the box. Pets make way by themselves. */
+/** Null when no other person is in the box. Pets keep nobody from a place. */
 export function occupancyClear(
   room: PlacementSite,
   box: Box3,
