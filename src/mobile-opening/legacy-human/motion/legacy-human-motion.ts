@@ -99,6 +99,7 @@ export function createLegacyHumanMotion(
     advanceFurnitureTransition(frame) {
       approachPlant(state, frame);
       watering?.stow(frame.time);
+      state.stepping.forget();
     },
     prepareTransferStanding: () => showBase(state, "idle", STANDING_SECONDS),
     prepareTransferRest: () => showBase(state, "lie", 0),
