@@ -26,6 +26,10 @@ export const unsupported = (reason: string) => ({ status: "unsupported" as const
 export const hasFailed = (diagnostic: Partial<Diagnostic> | null | undefined) =>
   diagnostic?.status === "unsupported" || diagnostic?.status === "unreachable";
 
+/** A frame can't wait: an answer that would come later counts as a refusal. */
+export const isDeferred = (answer: unknown): boolean =>
+  typeof (answer as PromiseLike<unknown> | null | undefined)?.then === "function";
+
 /** Counts by identity, and only to whoever issued it. */
 export type Token = Readonly<object>;
 
