@@ -31,6 +31,9 @@ test("a settled room is ready once the start-up overlay has left the page", asyn
   const old = source.begin();
   const key = source.begin();
   source.settled(old);
+  overlay.remove();
+  await Promise.resolve();
+  phone.append(overlay);
   source.settled(key);
   expect(heard).toEqual(["start 0", "cancel 1", "start 1"]);
   overlay.remove();
