@@ -47,7 +47,7 @@ function createState(character: Character, options: LegacyHumanMotionOptions): M
     seats: createSeatFitting(character, body),
     plantCare: createLegacyPlantCarePose(character),
     watering: plantWatering ? createLegacyPlantWatering(character, plantWatering) : null,
-    contact: { lastSeat: null, seatPlacement: null, bedPlacement: null },
+    contact: { lastSeat: null, seated: 0, seatPlacement: null, bedPlacement: null },
     bedSupport: null,
     presented: null,
     settling: null,

@@ -128,8 +128,9 @@ function poseSeatTransition(state: MotionState, { id, anchor }: Frame, way: Moti
   for (const side of SIDES) {
     character.rotate(`${side}Arm`, -0.22 * lean, 0, -body.signs[side] * 0.08);
   }
+  if (entering) contact.seated = progress;
   // Hanging hands would go through the cushion.
-  const seated = entering ? progress : 1 - progress;
+  const seated = entering ? progress : contact.seated * (1 - progress);
   if (seated > HANDS_RISE[0]) restHands(body, MathUtils.smoothstep(seated, ...HANDS_RISE));
 }
 
@@ -140,6 +141,7 @@ function poseActivity(state: MotionState, frame: Frame): void {
   if (isSeated) {
     poseSeatedLegs(character, body, anchor);
     contact.lastSeat = anchor;
+    contact.seated = 1;
   }
   const t = overlayClock(state, frame);
   if (STANDING_IDS.has(id)) {

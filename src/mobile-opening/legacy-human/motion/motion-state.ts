@@ -30,6 +30,8 @@ export interface MotionState {
   /** The furniture last posed on or aimed for. Checkpoints cover it. */
   readonly contact: {
     lastSeat: Seat | null;
+    /** How far the body has sat down on it, as a share of the way. */
+    seated: number;
     seatPlacement: SeatPlacement | null;
     bedPlacement: BedPlacement | null;
   };
