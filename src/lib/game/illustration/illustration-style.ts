@@ -110,8 +110,8 @@ function characterMeshes(root: Object3D): Mesh[] {
 }
 
 /**
- * Registers the drawing renderer at every draw: a program that another character has compiled never
- * runs the compile hook again. Answers how to undo it.
+ * Registers the drawing renderer at every draw: a material that is styled anew still has its program,
+ * and doesn't run the compile hook again. Answers how to undo it.
  */
 function watchDraws(mesh: Mesh, materials: readonly Material[]): () => void {
   const previous = mesh.onBeforeRender;
