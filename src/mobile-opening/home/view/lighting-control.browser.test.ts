@@ -92,6 +92,37 @@ test("never eases backwards when a pair of lights is slow to reach the GPU", asy
   expect(positions).toEqual(positions.toSorted((a, b) => a - b));
 });
 
+test("a pair of lights that was waited for is not made up for in one leap", async () => {
+  let now = 0;
+  let resident: Texture[] = [];
+  const frames: FrameRequestCallback[] = [];
+  const activate = async (textures: Iterable<Texture>, commit?: () => void) => {
+    const wanted = [...textures];
+    if (wanted.some((texture) => !resident.includes(texture))) now += 400;
+    resident = wanted;
+    commit?.();
+  };
+  Object.assign(home.peers, { residency: { activate } });
+  attachRoom();
+  await ops.prepareLighting();
+  vi.spyOn(performance, "now").mockImplementation(() => now);
+  vi.stubGlobal("requestAnimationFrame", (frame: FrameRequestCallback) => frames.push(frame));
+  onTestFinished(() => void vi.restoreAllMocks().unstubAllGlobals());
+  const { lighting } = home.state;
+  const shares: number[] = [];
+  ops.setTimeMode(2);
+  for (let frame = frames.shift(); frame; frame = frames.shift()) {
+    const before = lighting.displayTime;
+    now += 1000 / 60;
+    await frame(now);
+    await lighting.presenter?.settled();
+    await new Promise((resolve) => setTimeout(resolve));
+    shares.push((lighting.displayTime - before) / (2 - before));
+  }
+  expect(shares.length).toBeGreaterThan(20);
+  expect(Math.max(...shares.slice(0, 12))).toBeLessThan(0.3);
+});
+
 test("a slow light that comes after a newer choice leaves the thumb where it was put", async () => {
   let release = () => {};
   const activate = async (_: Iterable<Texture>, commit?: () => void) => {

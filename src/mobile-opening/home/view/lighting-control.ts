@@ -202,7 +202,8 @@ export function createLighting(
 
   /**
    * A step waits until its light is shown. One taken meanwhile would start from the old position and
-   * pull the light back over the stop that it has just crossed, uploading both pairs again.
+   * pull the light back over the stop that it has just crossed, uploading both pairs again. The wait itself
+   * isn't made up for: the next step would leap over more than half of the way.
    */
   function animate(previous: number) {
     const frame = requestAnimationFrame(async (now) => {
@@ -211,7 +212,8 @@ export function createLighting(
       await lighting.presenter?.settled();
       if (animation !== frame) return;
       animation = 0;
-      if (lighting.displayTime !== lighting.targetTime) animate(now);
+      const { displayTime, targetTime } = lighting;
+      if (displayTime !== targetTime) animate(Math.max(now, performance.now() - 1000 / 60));
     });
     animation = frame;
   }
