@@ -205,12 +205,14 @@ test("of the rooms that a link names only the official ones have a cover before 
   expect(cover.hidden).toBe(true);
 });
 
-test("a cover that could not be fetched is asked for again", async () => {
+test("a cover is asked for so that the planet may read it, else plainly, and again after it failed", async () => {
   const { home, ops } = describe({ thumbnailUrl: `${location.origin}/no-such-cover.png` });
   const cover = home.elements.viewport.querySelector<HTMLImageElement>(".opening-feed-cover")!;
-  let failures = 0;
-  cover.addEventListener("error", () => failures++);
-  await expect.poll(() => failures).toBe(1);
+  const asked = [cover.crossOrigin];
+  cover.addEventListener("error", () => asked.push(cover.crossOrigin));
+  await expect.poll(() => asked).toEqual(["anonymous", null, null]);
+  expect(cover.hidden).toBe(true);
   ops.renderCaption();
-  await expect.poll(() => failures).toBe(2);
+  expect(cover.crossOrigin).toBe("anonymous");
+  await expect.poll(() => asked.length).toBe(5);
 });

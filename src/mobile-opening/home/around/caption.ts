@@ -221,6 +221,8 @@ export function createCaption(
     picture.decoding = "async";
     picture.hidden = true;
     picture.addEventListener("error", () => {
+      // A host that grants no such access may still show it here.
+      if (picture.crossOrigin) return picture.removeAttribute("crossorigin");
       picture.hidden = true;
       // Only an address that differs is fetched.
       picture.removeAttribute("src");
@@ -232,7 +234,10 @@ export function createCaption(
     const address = coverOf(room);
     picture.hidden = !address;
     const source = address && new URL(transportUrl(address), document.baseURI).href;
-    if (picture.src !== source) picture.src = source;
+    if (picture.src === source) return;
+    // The browser would keep a plain one without the right to read it, and the planet fold with a blank in its place.
+    picture.crossOrigin = "anonymous";
+    picture.src = source;
   }
 
   // The author
