@@ -6,6 +6,7 @@ import { createTestHome } from "../test-home.ts";
 import { createCameraView } from "./camera-view.ts";
 import { cameraBasis, measureOverviewZoom, measureStage } from "./room-framing.ts";
 import "../../opening.css";
+import "../../plaza/plaza.css";
 import "./stage.css";
 import "../around/caption.css";
 import "./time-panel.css";
@@ -62,6 +63,16 @@ test("the whole room stands between header and controls, as near as it can", () 
     homeTop.getBoundingClientRect().bottom,
   );
   expect(Math.max(...seen.map(({ y }) => y))).toBeLessThan(timePanel.getBoundingClientRect().top);
+});
+
+test("header and navigation fade in step with the plaza that shows through", () => {
+  const { phone, homeTop } = showRoom().home.elements;
+  const fading = [homeTop, phone.querySelector(".bottom-nav")!];
+  const opacities = () => fading.map((element) => getComputedStyle(element).opacity);
+  expect(opacities()).toEqual(["1", "1"]);
+  phone.classList.add("plaza-peeking");
+  phone.style.setProperty("--plaza-reveal", "0.4");
+  expect(opacities()).toEqual(["0.2", "0.2"]);
 });
 
 test("a resize frames an untouched room anew and leaves the visitor's own zoom alone", () => {
