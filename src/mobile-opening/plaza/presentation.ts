@@ -55,12 +55,13 @@ export function createPresentation(parts: PresentationParts) {
   }
 
   function hide() {
-    // Each turn of the room ends a peek; whoever watches would be told of a change each time.
-    if (!panel.hidden) panel.hidden = true;
+    panel.hidden = true;
     planet.keepLevel();
   }
 
+  /** Each turn of the room asks for it, also while a closed plaza still fades. */
   function endPeek() {
+    if (panel.dataset.mode !== "peek") return;
     setMode("closed", 0);
     hide();
   }
@@ -114,7 +115,7 @@ export function createPresentation(parts: PresentationParts) {
   }
 
   function close() {
-    if (panel.dataset.mode === "peek") endPeek();
+    endPeek();
     if (!state.active) return;
     entry.cancel();
     // Paused while still active, the planet keeps its last picture for the fade.
