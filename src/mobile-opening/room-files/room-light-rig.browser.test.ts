@@ -6,6 +6,7 @@ import {
   disposeRoomCharacterLighting,
   getRoomCharacterLightingDiagnostics,
   syncRoomCharacterLighting,
+  turnCharacterLighting,
 } from "./room-light-rig.ts";
 
 const documentUrl = (value: unknown) =>
@@ -64,6 +65,23 @@ test("a character is lit from where the room's light stands", async () => {
   });
   expect(changes).toHaveBeenCalledTimes(2);
   stop();
+});
+
+test("past the middle between two lamps a character's lights turn, and don't flip", () => {
+  const actor = new Group();
+  const [left, right] = [new Vector3(-1, 0.1, 0).normalize(), new Vector3(1, 0.1, 0).normalize()];
+  const steps: number[] = [];
+  let shown = left;
+  for (let time = 0; time < 2000; time += 1000 / 60) {
+    const [key, fill] = time < 100 ? [left, right] : [right, left];
+    // The caller writes to the same sample in each draw.
+    const sample = { direction: key.clone(), fillDirection: fill.clone() };
+    turnCharacterLighting(sample, actor, time);
+    steps.push(sample.direction.angleTo(shown));
+    shown = sample.direction;
+  }
+  expect(shown.distanceTo(right)).toBeLessThan(0.01);
+  expect(Math.max(...steps)).toBeLessThan(0.2);
 });
 
 test.each([

@@ -75,6 +75,29 @@ export function syncRoomCharacterLighting(
   if (publish) publishStatus(record, lights, sample);
 }
 
+/** From where each character's light came in the last draw, and when that was. */
+const lit = new WeakMap<Object3D, CharacterLightDirections & { time: number }>();
+
+/**
+ * Lets a character's lights turn to where `sample` has them. Half-way between two lamps the other one becomes the
+ * main light all at once, and the character's bright side would be its dark one from one picture to the next.
+ */
+export function turnCharacterLighting(
+  { direction, fillDirection }: CharacterLightDirections,
+  actor: Object3D,
+  time = performance.now(),
+): void {
+  const last = lit.get(actor);
+  if (!last) {
+    const [key, fill] = [direction.clone(), fillDirection.clone()];
+    return void lit.set(actor, { direction: key, fillDirection: fill, time });
+  }
+  const share = 1 - Math.exp(-0.008 * Math.min(time - last.time, 100));
+  direction.copy(last.direction.lerp(direction, share).normalize());
+  fillDirection.copy(last.fillDirection.lerp(fillDirection, share).normalize());
+  last.time = time;
+}
+
 function lightsAt(
   data: RoomLightRig,
   root: Object3D,

@@ -7,7 +7,10 @@ import {
   writeCharacterLight,
 } from "../../../lib/game/character-lighting.ts";
 import type { StageFrame } from "../../../lib/game/motion/motion-definition.ts";
-import { syncRoomCharacterLighting } from "../../room-files/room-light-rig.ts";
+import {
+  syncRoomCharacterLighting,
+  turnCharacterLighting,
+} from "../../room-files/room-light-rig.ts";
 import {
   createPresenceLighting,
   type PresenceLightingDiagnostics,
@@ -65,6 +68,7 @@ export function createResidentLight(
       sampleCharacterLighting(lightingPosition(options), base);
       last = probe.update(root.position, base, context.lighting);
       syncRoomCharacterLighting(last, context, root, rig);
+      turnCharacterLighting(last, root);
       writeCharacterLight(light, last);
       if (stage) lightStage(light, stage);
       if (!due) return;

@@ -2,7 +2,10 @@
 import type { Object3D } from "three";
 import type { CharacterLightingSample } from "../../../../lib/game/character-lighting.ts";
 import { fetchOptionalAsset } from "../../../../optional-assets/optional-asset-delivery.ts";
-import { syncRoomCharacterLighting } from "../../../room-files/room-light-rig.ts";
+import {
+  syncRoomCharacterLighting,
+  turnCharacterLighting,
+} from "../../../room-files/room-light-rig.ts";
 import { warmPresenceActor } from "../../resources/presence-warmup.ts";
 import { pageShown } from "../../shown-stage.ts";
 import { type PetModelReadState, readPetModelWithRetry } from "../bytes/pet-model-read-recovery.ts";
@@ -29,6 +32,7 @@ export function sampleLighting(
     publish: false,
     requestRender: options.onChange,
   });
+  turnCharacterLighting(base, model);
   return base;
 }
 
