@@ -75,6 +75,18 @@ test("header and navigation fade in step with the plaza that shows through", () 
   expect(opacities()).toEqual(["0.2", "0.2"]);
 });
 
+test("once a swipe is over, the controls fade in on the next room's page", () => {
+  const { viewport, timePanel, roomNavigation } = showRoom().home.elements;
+  const controls = [timePanel, roomNavigation.querySelector(".details")!];
+  const opacities = () => controls.map((element) => getComputedStyle(element).opacity);
+  opacities();
+  viewport.dataset.feedPhase = "exiting";
+  expect(opacities()).toEqual(["1", "1"]);
+  for (const animation of document.getAnimations()) animation.finish();
+  viewport.dataset.feedPhase = "idle";
+  expect(opacities()).toEqual(["0", "0"]);
+});
+
 test("a resize frames an untouched room anew and leaves the visitor's own zoom alone", () => {
   const { home, ops, view } = showRoom();
   const overview = view.zoom;
