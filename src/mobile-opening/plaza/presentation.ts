@@ -55,6 +55,7 @@ export function createPresentation(parts: PresentationParts) {
   }
 
   function hide() {
+    fold.finish({ commit: true });
     panel.hidden = true;
     planet.keepLevel();
   }
@@ -70,6 +71,7 @@ export function createPresentation(parts: PresentationParts) {
     if (state.active || state.catalogue.length < 2) return;
     const reveal = clamp(progress, 0, 1);
     if (!(reveal > 0)) return endPeek();
+    fold.finish({ commit: true });
     const id = idOf(room);
     filter.uncover(id);
     const isLaidOut = panel.dataset.mode === "peek" && comb.nearestRoom?.id === id;
@@ -118,8 +120,9 @@ export function createPresentation(parts: PresentationParts) {
     endPeek();
     if (!state.active) return;
     entry.cancel();
-    // Paused while still active, the planet keeps its last picture for the fade.
-    pause();
+    // Paused while still active, the planet keeps its last picture for the fade. A fold goes on beneath it.
+    if (fold.direction) audio.pause();
+    else pause();
     state.active = false;
     parts.onClosing();
     setMode("closed", 0);
