@@ -144,6 +144,20 @@ test("the tour gives back the camera, the chrome and the keyboard as it found th
   ]);
 });
 
+test("the way in begins with the room where the home has shown it", async () => {
+  const { mode, camera } = setUp();
+  camera.setViewOffset(400, 400, 0, 50, 400, 400);
+  camera.updateMatrixWorld();
+  const ahead = new Vector3(0, 0, -10).applyMatrix4(camera.matrixWorld);
+  const place = () => ahead.clone().project(camera).y;
+  const before = place();
+  await mode.enter();
+  frames.run(0.01);
+  camera.updateMatrixWorld();
+  expect(before).toBeCloseTo(0.25, 5);
+  expect(place()).toBeCloseTo(before, 2);
+});
+
 test("a tour that loses its room or account gives the lens back all the same", async () => {
   const { mode, context, camera } = setUp();
   await mode.enter();
