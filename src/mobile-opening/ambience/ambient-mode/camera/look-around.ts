@@ -1,4 +1,4 @@
-import { Euler, MathUtils } from "three";
+import { Euler, MathUtils, Quaternion } from "three";
 import { clamp } from "../../../../lib/numbers.ts";
 import { createFrameChain } from "./frame-chain.ts";
 import {
@@ -13,6 +13,10 @@ import {
 const MIN_FOV = 28;
 const MAX_FOV = 82;
 const MAX_PITCH = Math.PI / 2 - 0.08;
+/** Radians. A flight leans the room by less than this, and the portrait of somebody who lies by more. */
+const MOST_LEAN = Math.PI / 4;
+/** The part of a lean that is left after each move of a finger. */
+const RIGHTING = 0.9;
 const MIN_PINCH_PX = 4;
 const LINE_PX = 16;
 const ZOOM_A_PIXEL = 0.0015;
@@ -24,6 +28,8 @@ export function bindAmbientCamera(surface: HTMLElement, options: ManualInputOpti
   const { life, active, on, release } = inputSurface(surface, options);
   const contacts = new Map<number, { x: number; y: number }>();
   const turn = new Euler(0, 0, 0, "YXZ");
+  /** What `turn` starts from: the room, or the portrait of somebody who lies. */
+  const upright = new Quaternion();
   const chain = createFrameChain(options, 0, () => active() && options.draw());
   const height = () => Math.max(1, surface.clientHeight);
 
@@ -35,6 +41,10 @@ export function bindAmbientCamera(surface: HTMLElement, options: ManualInputOpti
   function takeOver() {
     options.onTakeover();
     turn.setFromQuaternion(camera.quaternion);
+    upright.identity();
+    if (Math.abs(turn.z) < MOST_LEAN) return;
+    upright.copy(camera.quaternion);
+    turn.set(0, 0, 0);
   }
 
   function setLens(fov: number) {
@@ -58,9 +68,9 @@ export function bindAmbientCamera(surface: HTMLElement, options: ManualInputOpti
     turn.set(
       clamp(pitch, -MAX_PITCH, MAX_PITCH),
       turn.y + ((after.x - before.x) * lens) / height(),
-      0,
+      turn.z * RIGHTING,
     );
-    camera.quaternion.setFromEuler(turn);
+    camera.quaternion.setFromEuler(turn).premultiply(upright);
     if (Math.min(before.spread, after.spread) > MIN_PINCH_PX)
       setLens(
         MathUtils.radToDeg(2 * Math.atan((Math.tan(lens / 2) * before.spread) / after.spread)),
