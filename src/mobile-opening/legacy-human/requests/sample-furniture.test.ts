@@ -77,6 +77,22 @@ describe("on foot", () => {
     expect(home.at.distanceTo(anchor.approach)).toBeLessThan(0.001);
   });
 
+  it("straightens up gradually when called away while the water runs", async () => {
+    const home = await moveIn(sampleRoom("living"), "walk");
+    const { requests, driver, character, until } = home;
+    await requests.start({ id: "plant", key: "17" }, { wait: true });
+    while (home.tick().plantWatering?.phase !== "pour") await yieldToTimers();
+    home.run(0.6);
+    driver.release();
+    let head = jointOf(character, "Head");
+    until(({ phase }) => {
+      const before = head;
+      head = jointOf(character, "Head");
+      expect(head.distanceTo(before)).toBeLessThan(0.05);
+      return phase === "free";
+    });
+  });
+
   it("faces the way of the café's shell chair, from its middle", async () => {
     const { requests } = await moveIn(sampleRoom("cafe"), "walk");
     await requests.start({ id: "relax", key: "4" }, { wait: true });
