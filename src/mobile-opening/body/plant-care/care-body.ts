@@ -56,7 +56,7 @@ export function bow(body: CareSkeleton, bone: Object3D | undefined, angle: numbe
 const hipAboveAnkle = ({ root }: CareSkeleton, { joints, ankle }: PlantedLeg) =>
   worldPoint(joints[0]).sub(ankle.clone().applyMatrix4(root.matrixWorld));
 
-const reachOf = ({ rightArm }: CareSkeleton) => ARM_USE * (rightArm.upper + rightArm.lower);
+export const reachOf = ({ rightArm }: CareSkeleton) => ARM_USE * (rightArm.upper + rightArm.lower);
 
 /** The bow that brings the shoulder within reach; null when there is nothing to fit. */
 function hingeTowards(body: CareSkeleton, target: Vector3, maxLean: number): number | null {

@@ -5,7 +5,7 @@ import type { ActionAnchor } from "../../room-model/action-request.ts";
 import { planDistance } from "../../room-model/floor/floor-samples.ts";
 import { isPointPlacementRoom } from "../placement/placement-types.ts";
 import { moveIn, moveIntoMeasured, sampleRoom } from "../testing/furnished-home.ts";
-import { jointOf } from "../testing/test-resident.ts";
+import { createChild, jointOf } from "../testing/test-resident.ts";
 
 type Home = Awaited<ReturnType<typeof moveIn>>;
 
@@ -38,9 +38,12 @@ function expectResting({ character }: Home, id: string, { position, surface = 0 
 }
 
 /** The can arrives in real time, so the resident's clock waits for it. */
-async function water({ driver, tick, until }: Home) {
+async function water({ driver, tick, until }: Home, look = () => {}) {
   while (tick().plantWatering?.reason === "watering-prop-loading") await yieldToTimers();
-  until(({ plantWatering }) => plantWatering?.completed || plantWatering?.phase === "failed");
+  until(({ plantWatering }) => {
+    look();
+    return plantWatering?.completed || plantWatering?.phase === "failed";
+  });
   expect(driver.state.plantWatering).toMatchObject({ completed: true, reason: null });
 }
 
@@ -75,6 +78,17 @@ describe("on foot", () => {
     });
     expect(size).toBe(0);
     expect(home.at.distanceTo(anchor.approach)).toBeLessThan(0.001);
+  });
+
+  it("on longer legs waters without folding up at once", async () => {
+    const home = await moveIn(sampleRoom("living"), "walk", await createChild(1.15));
+    await home.requests.start({ id: "plant", key: "17" }, { wait: true });
+    let head = jointOf(home.character, "Head");
+    await water(home, () => {
+      const before = head;
+      head = jointOf(home.character, "Head");
+      expect(head.distanceTo(before)).toBeLessThan(0.1);
+    });
   });
 
   it("straightens up gradually when called away while the water runs", async () => {
