@@ -144,6 +144,21 @@ describe("where no pose can be proved", () => {
     await tick();
     expect(director.getSessionSnapshot(sessionId!)?.outcome?.kind).toBe("rejected");
   });
+
+  test("a walk that waits until the resident has got up begins after the cut to its feet", async () => {
+    const { room } = await openAdaptiveRoom("studio", { spawn: onFloor(-1.025, 0.6) });
+    const { director, context, sendTo, until, tick, root } = await directResident(room);
+    await sendTo({ id: "relax", anchor: room.anchors.seats.find(({ key }) => key === "3") });
+    await until(({ phase }) => phase === "contact");
+    const { sessionId } = director.dispatch(walkTo(onFloor(-1, 0.3)));
+    const sample = context.sampleExecutionPose;
+    context.sampleExecutionPose = (plan, given) => {
+      const answer = sample(plan, given);
+      return given?.phase === "exit" ? Object.assign(answer, blocked("no-way-up")) : answer;
+    };
+    while (!director.getSessionSnapshot(sessionId!)?.terminal) await tick();
+    expect(root.position.distanceTo(onFloor(-1, 0.3))).toBeLessThan(1e-6);
+  });
 });
 
 describe("when furniture is moved", () => {
