@@ -97,7 +97,8 @@ export function createFold({ panel, state, comb, view, planet, travel, audio }: 
     const progress = easeInOut(elapsed);
     draw(fold, fold.direction === "to-planet" ? 1 - progress : progress);
     if (elapsed < 1) fold.frame = requestAnimationFrame(() => step(fold));
-    else finish({ commit: true, soundComplete: true });
+    // A plaza that was closed meanwhile still fades, with the last picture.
+    else if (state.active) finish({ commit: true, soundComplete: true });
   }
 
   function restSphere(shown: boolean) {
