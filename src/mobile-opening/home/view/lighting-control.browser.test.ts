@@ -92,13 +92,14 @@ test("never eases backwards when a pair of lights is slow to reach the GPU", asy
   expect(positions).toEqual(positions.toSorted((a, b) => a - b));
 });
 
-test("a pair of lights that was waited for is not made up for in one leap", async () => {
+/** Lets a change to night go on in frames of `ms`, most of which the room's drawing takes. Answers each one's share. */
+async function changeToNight(ms: number, uploadMs: number): Promise<number[]> {
   let now = 0;
   let resident: Texture[] = [];
   const frames: FrameRequestCallback[] = [];
   const activate = async (textures: Iterable<Texture>, commit?: () => void) => {
     const wanted = [...textures];
-    if (wanted.some((texture) => !resident.includes(texture))) now += 400;
+    if (wanted.some((texture) => !resident.includes(texture))) now += uploadMs;
     resident = wanted;
     commit?.();
   };
@@ -113,14 +114,26 @@ test("a pair of lights that was waited for is not made up for in one leap", asyn
   ops.setTimeMode(2);
   for (let frame = frames.shift(); frame; frame = frames.shift()) {
     const before = lighting.displayTime;
-    now += 1000 / 60;
-    await frame(now);
+    const began = now + 0.1 * ms;
+    now += 0.9 * ms;
+    await frame(began);
     await lighting.presenter?.settled();
     await new Promise((resolve) => setTimeout(resolve));
+    now += 0.1 * ms;
     shares.push((lighting.displayTime - before) / (2 - before));
   }
+  return shares;
+}
+
+test("a pair of lights that was waited for is not made up for in one leap", async () => {
+  const shares = await changeToNight(1000 / 60, 400);
   expect(shares.length).toBeGreaterThan(20);
   expect(Math.max(...shares.slice(0, 12))).toBeLessThan(0.3);
+});
+
+test("a phone that draws slowly changes the light in the same time", async () => {
+  const shares = await changeToNight(80, 0);
+  expect(shares.length).toBeLessThan(18);
 });
 
 test("a slow light that comes after a newer choice leaves the thumb where it was put", async () => {

@@ -208,12 +208,13 @@ export function createLighting(
   function animate(previous: number) {
     const frame = requestAnimationFrame(async (now) => {
       const seconds = Math.max(0, now - previous) / 1000;
+      const begun = performance.now();
       await renderLighting(advanceLighting(lighting.displayTime, lighting.targetTime, seconds));
       await lighting.presenter?.settled();
       if (animation !== frame) return;
       animation = 0;
-      const { displayTime, targetTime } = lighting;
-      if (displayTime !== targetTime) animate(Math.max(now, performance.now() - 1000 / 60));
+      const waited = Math.max(0, performance.now() - begun - 1000 / 60);
+      if (lighting.displayTime !== lighting.targetTime) animate(now + waited);
     });
     animation = frame;
   }
