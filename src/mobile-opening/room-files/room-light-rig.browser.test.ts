@@ -82,6 +82,10 @@ test("past the middle between two lamps a character's lights turn, and don't fli
   }
   expect(shown.distanceTo(right)).toBeLessThan(0.01);
   expect(Math.max(...steps)).toBeLessThan(0.2);
+  // Where little moves, the next draw comes half a second later, if at all.
+  const sample = { direction: left.clone(), fillDirection: right.clone() };
+  turnCharacterLighting(sample, actor, 2500);
+  expect(sample.direction.distanceTo(left)).toBeLessThan(0.05);
 });
 
 test.each([

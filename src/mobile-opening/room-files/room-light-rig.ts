@@ -87,12 +87,13 @@ export function turnCharacterLighting(
   actor: Object3D,
   time = performance.now(),
 ): void {
-  const last = lit.get(actor);
+  let last = lit.get(actor);
   if (!last) {
-    const [key, fill] = [direction.clone(), fillDirection.clone()];
-    return void lit.set(actor, { direction: key, fillDirection: fill, time });
+    last = { direction: direction.clone(), fillDirection: fillDirection.clone(), time };
+    lit.set(actor, last);
   }
-  const share = 1 - Math.exp(-0.008 * Math.min(time - last.time, 100));
+  // After a pause nothing is left to turn: the next draw may be the last one for long.
+  const share = 1 - Math.exp(-0.008 * (time - last.time));
   direction.copy(last.direction.lerp(direction, share).normalize());
   fillDirection.copy(last.fillDirection.lerp(fillDirection, share).normalize());
   last.time = time;
