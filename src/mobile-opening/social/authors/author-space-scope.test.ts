@@ -56,8 +56,10 @@ test.each([
   ["ann", { user_id: "ann" }, true],
   ["ann", { user_id: "ann", state: "failed" }, false],
   ["ann", { user_id: "ann", publication_id: "other" }, false],
-  ["creator_1", { user_id: "creator_1" }, false],
+  ["ann", { user_id: "ann", id: shareId("b") }, false],
+  ["creator_1", { user_id: "creator_1", author: { profile_user_id: "creator_1" } }, false],
   ["creator_1", { author: { source: "seed", profile_user_id: "creator_1" } }, true],
+  ["creator_1", { author: { source: "seed", profile_user_id: "creator_2" } }, false],
   [undefined, {}, false],
 ])("%s owns the share %j: %s", (userId, fields, isOwner) => {
   const share = { id: shareId("a"), state: "ready", ...fields };

@@ -33,10 +33,13 @@ test("two tabs keep each other's notes, and a room its last fifty", () => {
 });
 
 test("only the device's own notes get words of ours, whatever others call themselves", () => {
-  const store = createCommentStore(memory());
-  const note = store.add(room, "hi");
+  const storage = memory();
+  const note = createCommentStore(storage).add(room, "hi");
   const own = { nickname: "我", age: { source: "刚刚 · 仅本机" } };
-  expect([note, store.list(room)[0]].map(localCommentDisplay)).toEqual([own, own]);
+  expect([note, createCommentStore(storage).list(room)[0]].map(localCommentDisplay)).toEqual([
+    own,
+    own,
+  ]);
   expect(localCommentDisplay({ ...note })).toBeUndefined();
 });
 

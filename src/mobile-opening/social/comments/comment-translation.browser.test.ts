@@ -42,6 +42,7 @@ test("a translation of another text is refused; the right one is read once and s
   expect(shown()).toEqual(["<b>Lovely</b>", ui("显示原文")]);
   await translations.toggle(row);
   expect(shown()).toEqual(["好看", ui("翻译")]);
+  await translations.toggle(row);
   expect(request).toHaveBeenCalledTimes(2);
 });
 
