@@ -46,9 +46,9 @@ test.each([
 });
 
 test("actions and objects are reported by known words only", () => {
-  const actions = [{ id: "hello" }, { id: "sit", type: "motion" }, { id: "私", kind: "micro" }];
-  expect(actions.map(actionGroup)).toEqual(["greeting", "posture", "gesture"]);
-  expect(actions.map(actionCode)).toEqual(["other", "sit", "other"]);
+  const actions = [{ id: "hello" }, { id: "sit", type: "motion" }, { kind: "micro" }, { id: "私" }];
+  expect(actions.map(actionGroup)).toEqual(["greeting", "posture", "gesture", "other"]);
+  expect(actions.map(actionCode)).toEqual(["other", "sit", "other", "other"]);
   expect(["curtain", "sofa", "constructor"].map(objectGroup)).toEqual(["other", "seat", "other"]);
   expect(["curtain", "sofa"].map(objectCode)).toEqual(["curtain", "other"]);
 });

@@ -48,6 +48,7 @@ test("a second entry takes over from an unfinished return, for the saved room on
   restores[0]!.end(true);
   expect(await back).toBe(false);
   expect(roam.active).toBe(true);
+  expect(roam.reopen(enter("a"), () => true)).toBe(false);
   roam.discard();
   expect(roam).toMatchObject({ active: false, pending: false });
 });

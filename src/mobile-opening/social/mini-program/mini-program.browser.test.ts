@@ -92,9 +92,11 @@ test("only the latest cover is posted, once, and the share page gets its ticket"
 test("nothing is opened in a browser, by a silent host, or after the visitor has left", async () => {
   expect(await openMiniSpaceShare({ url })).toBe("web");
   const { root, sdk } = playHost();
-  const pasting = openMiniClipboardEntry({ root });
-  root.dispatchEvent(new Event("pagehide"));
-  expect(await pasting).toBe("unavailable");
+  sdk.getEnv.mockImplementationOnce((answer) => {
+    root.dispatchEvent(new Event("pagehide"));
+    answer({ miniprogram: true });
+  });
+  expect(await openMiniClipboardEntry({ root })).toBe("unavailable");
   sdk.getEnv.mockImplementation(() => {});
   expect(await openMiniSpaceShare({ url, root, timeoutMs: 1 })).toBe("unavailable");
   expect(sdk.navigateTo).not.toHaveBeenCalled();
@@ -125,6 +127,8 @@ test("the start-up overlay holds the page until the room is there, and ends once
   expect([viewport.inert, document.querySelector("button")!.hidden]).toEqual([true, false]);
 
   viewport.dataset.loadState = "ready";
+  await Promise.resolve();
+  viewport.dataset.loadState = "empty";
   await expect.poll(() => document.querySelector("#mini-startup")).toBeNull();
   sendPageEvent("marquil:opening-ready");
   expect(document.documentElement.dataset.openingExit).toBe("ready");

@@ -49,6 +49,7 @@ test("a capture that fails gives everything back", () => {
   };
   expect(() => captureRoomShareCover(source)).toThrow("lost");
   expect([renderer.getRenderTarget(), renderer.getClearAlpha()]).toEqual([null, 0]);
+  expect(renderer.info.memory.textures).toBe(0);
   expect(resident.visible).toBe(true);
   expect(staticRoom.update.mock.lastCall?.[0]).toBe(liveCamera);
 });

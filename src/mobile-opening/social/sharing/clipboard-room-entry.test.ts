@@ -20,7 +20,7 @@ test.each([
     `${host}/tolvane/?id=${id}`,
     `${host}:443/?id=${id}`,
     `${host}/?p=st_${"x".repeat(241)}`,
-    ...["#x", `&id=${id}`, "&p=st_a", "&env=test", "&t=%zz", "&t=%0A", "&source=x"].map(
+    ...["&t=#x", `&id=${id}`, "&p=st_a", "&env=test", "&t=%zz", "&t=%0A", "&source=x"].map(
       (extra) => link + extra,
     ),
     `${link}&t=${"x".repeat(10_000)}`,
@@ -85,7 +85,9 @@ test("an explicit link drops a read in flight, until the next foreground period"
   page.clipboard = clipboard.promise;
   const checking = entry.check();
   await Promise.resolve();
+  page.clipboard = Promise.resolve(link);
   entry.suppressClipboard();
+  expect(await entry.check()).toBe(false);
   entry.setActive(false);
   entry.setActive(true);
   clipboard.resolve(link);
