@@ -82,7 +82,7 @@ test.each([
   [new Response(body, { status: 404, headers: json }), /unavailable/],
   [new Response("{}", { headers: { ...json, "content-length": "70000" } }), /too_large/],
   [new Response(padded, { headers: json }), /too_large/],
-  [new Response(new Uint8Array([0x22, 0xff, 0x22]), { headers: json }), TypeError],
+  [new Response(new Uint8Array([0x22, 0xff, 0x22]), { headers: json }), /encoded data/],
 ])("reads a library's answer %#", async (response, failure) => {
   const loading = loadStartupArtwork({ fetcher: async () => response, manifestUrl });
   if (failure) await expect(loading).rejects.toThrow(failure);
