@@ -61,9 +61,10 @@ test("only a transfer that takes a while is shown, with its progress", async () 
 });
 
 test("the last three failures are shown, furniture's own never", () => {
-  for (const name of ["a", "b", "c", "d"]) tell("failed", { path: name });
+  for (const size of [1, 2, 3, 4]) tell("failed", { path: `${size}`, total: size * 2 ** 20 });
   tell("failed", { path: "mobile-assets/model-fallbacks/x.glb" });
   expect(captions()).toHaveLength(3);
+  expect(card()!.querySelector("output")!.textContent).toBe("0.0 / 2.0 MB");
   const counts = [1, 2, 3, 4].map(() => {
     button("关闭").click();
     return captions().length;
@@ -115,6 +116,9 @@ test("the card follows the language and the page's visibility, once a window", (
   expect(reader.suspend).toHaveBeenCalledTimes(1);
   window.dispatchEvent(new Event("pageshow"));
   expect(reader.resume).toHaveBeenCalledTimes(2);
+  vi.spyOn(document, "hidden", "get").mockReturnValueOnce(true);
+  document.dispatchEvent(new Event("visibilitychange"));
+  expect(reader.suspend).toHaveBeenCalledTimes(2);
   tell("failed");
   button("关闭").textContent = "Close";
   sendPageEvent("marquil:display-locale-changed");

@@ -7,6 +7,7 @@ const fast = { fps: 59, p95Ms: 15 };
 
 test.each([
   ["a middling report", { fps: 56, p95Ms: 17 }, 2],
+  ["a fast report", fast, 2],
   ["an idle renderer", { ...slow, active: false }, 3],
   ["an odd target", { ...slow, targetFps: 45 }, 3],
   ["another renderer", { ...slow, source: "other" }, 3],
@@ -32,6 +33,7 @@ test("slow frames make the page's glass light, and twenty good seconds full agai
   };
   const dispose = installGlassLevel(document, window, { adaptive: true });
   installGlassLevel(document, window)();
+  expect(dataset.zulGlass).toBe("full");
   expect([after(3, slow), after(1, slow)]).toEqual(["full", "light"]);
   expect([after(19, fast), after(1, fast)]).toEqual(["light", "full"]);
   dispose();

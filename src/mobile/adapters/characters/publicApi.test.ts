@@ -38,6 +38,7 @@ test("callers share one paged read, get their own copies, and it is kept for fiv
   expect(first.choices).toHaveLength(201);
   expect(second).toEqual(first);
   first.choices[0].name = "changed";
+  expect(second.choices[0].name).toBe("未命名角色");
   state.now = 299_999;
   expect(await port.load(signal)).toEqual(second);
   expect(state.pages).toEqual([1, 2, 3]);
