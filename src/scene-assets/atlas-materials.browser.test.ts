@@ -82,7 +82,7 @@ test("the time of day and the textures change without a new shader", () => {
 
 test("an incomplete set changes nothing, and disposal gives the material back", () => {
   const { model, material, embedded } = room();
-  const { onBeforeCompile } = material;
+  const { onBeforeCompile, customProgramCacheKey } = material;
   const complete = states("red", "lime", "black");
   const incomplete = new Map([...complete, ["night_open_on", new Map<string, Texture>()]]);
   expect(() => createBakedAtlasLighting(model, incomplete, ShaderChunk)).toThrow(
@@ -92,6 +92,7 @@ test("an incomplete set changes nothing, and disposal gives the material back", 
   const lighting = createBakedAtlasLighting(model, complete, ShaderChunk);
   lighting.dispose();
   expect(material.onBeforeCompile).toBe(onBeforeCompile);
+  expect(material.customProgramCacheKey).toBe(customProgramCacheKey);
   expect(lighting.setPosition(1)).toBeUndefined();
   expect(() => lighting.updateMaps(complete)).toThrow("Cannot update disposed baked lighting");
 });

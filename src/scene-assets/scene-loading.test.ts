@@ -71,6 +71,11 @@ test("a refused, stalled or aborted download fails and leaves no request open", 
   );
   await expect.poll(() => closed).toHaveBeenCalledTimes(1);
 
+  const silent = vi.fn<typeof fetch>(() => new Promise(() => {}));
+  const unanswered = fetchSceneAsset(stalled, { fetchImpl: silent, idleTimeoutMs: 1 });
+  await expect(unanswered).rejects.toThrow("Connection timed out");
+  expect(silent.mock.lastCall![1]!.signal!.aborted).toBe(true);
+
   const visit = new AbortController();
   const read = fetchSceneAsset(stalled, { signal: visit.signal, onProgress: () => visit.abort() });
   await expect(read).rejects.toMatchObject({ name: "AbortError" });

@@ -11,6 +11,8 @@ test.each([
   [{ __MARQUIL_NATIVE_READY__: ready, __MARQUIL_SESSION_VAULT_READY__: ready }, false],
   [{ __wxjs_environment: "miniprogram" }, false],
   [{ marquilDesktop: {} }, false],
+  [{ appWebViewBridge: {} }, false],
+  [{ __MARQUIL_APP_HOST__: {} }, false],
   [{ __MARQUIL_SHELL__: { platform: "ios" } }, false],
   [{ __MARQUIL_SHELL__: { platform: "web" } }, true],
   [{ top: {} }, false],

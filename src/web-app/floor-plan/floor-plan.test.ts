@@ -32,7 +32,7 @@ test("a plan of no sensible size isn't read, and an opening off the walls is dro
   expect(withRoom(rectangle(0, 0, 101, 4))).toBeNull();
   expect(withRoom(rectangle(0, 0, 4, Number.NaN))).toBeNull();
   expect(withRoom(rectangle(0, 0, 4, 4), Array(33).fill(rectangle(1, 1, 2, 2)))).toBeNull();
-  const door = [opening(7.8, 1, 7.8, 2), opening(8, 1, 8, 1.05), null, opening(7.9, 1, 8.1, 2)];
+  const door = [opening(7.8, 1, 8, 2), opening(8, 1, 8, 1.05), null, opening(7.9, 1, 8.1, 2)];
   expect(parseFloorPlan({ ...home, door })!.doors).toMatchObject([{ midpoint: [8, -1.5] }]);
 
   const grid = buildAnalysisGrid(withRoom(rectangle(0, 0, 6, 4))!, 0.025);
@@ -55,7 +55,7 @@ test(`a segment is clear exactly when its points are (seed ${seed})`, () => {
 
 test("one walks round the L to the largest zone and branches off to the others, clear of the walls", () => {
   const zones = [
-    { polygon: rectangle(0, 0, 2, 2) },
+    { polygon: rectangle(4, 0, 6, 2) },
     { polygon: "nonsense" },
     { region_exterior: rectangle(0, 4, 3, 7) },
   ];
@@ -107,6 +107,11 @@ test.each([
   [analyseActivity, { door: [] }, "户型未提供有效入口"],
   [analyseAir, { window: [] }, "需要有效的窗与入口才能推演气流"],
   [analyseAir, { window: home.door }, "窗与入口之间没有连通区域"],
+  [
+    analyseAir,
+    { room: { ...home.room, interiors: [rectangle(4, 0, 5, 3)] } },
+    "窗与入口之间没有连通区域",
+  ],
 ])("analysis %# says why it can't run", (analyse, change, reason) => {
   expect(analyse(parseFloorPlan({ ...home, ...change })!)).toMatchObject({ reason, traces: [] });
 });

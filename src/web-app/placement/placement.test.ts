@@ -18,6 +18,7 @@ test.each<[string | undefined, Parameters<typeof checkFurniturePlacement>]>([
   [undefined, [box(0, 0, 2, 1), floor, [], true, true]],
   [undefined, [box(0, 0, 1.001, 1, 0.03), floor, walls]],
   ["furniture-not-on-floor", [box(0, 0, 1, 1, 0.031), floor, walls]],
+  ["furniture-not-on-floor", [box(0, 0, 1, 1, -0.031), floor, walls]],
   [undefined, [box(0, 0, 1, 1, 0.5), floor, walls, false]],
   ["furniture-not-on-floor", [box(0, 0, 1, 1, -0.031), floor, walls, false]],
   ["furniture-outside-floor", [box(1.5, 1.5, 2.5, 2.5), floor, walls]],
