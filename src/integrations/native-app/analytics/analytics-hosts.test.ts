@@ -101,6 +101,7 @@ test("events pass only in their exact shape and while they are fresh", () => {
     [eventOf("comments_view", view), false],
     [eventOf("comments_view", view), true, true],
     [eventOf("comments_view", { ...view, viewer_kind: "guest" }), false, true],
+    [eventOf("comments_view", without(view, "publication_id")), false, true],
     [eventOf("comments_view", { ...view, text: "private" }), false, true],
     [signIn, false, true],
     [{ ...signIn, event_id: operation_id }, true, true],
@@ -571,6 +572,7 @@ test("attribution is withdrawn even when a listener throws, and a late enable is
     throw new Error("broken screen");
   });
   await expect(host.withdraw()).rejects.toThrow("broken screen");
+  expect(shell.callsOf("TolvaneAppsFlyer.withdraw")).toHaveLength(1);
   answer();
   await enabling;
   expect(host.snapshot()).toMatchObject({
