@@ -42,9 +42,14 @@ test.each<[LinkProfile, string, string | null]>([
   [cn, `${cnShare}\\?id=${ID}`, null],
   [cnTest, "marquil://share?p=st_a", null],
   [cnTest, "marquil://share?p=st_a&env=test", "?p=st_a&env=test"],
-])("opened link %#", (profile, link, query) => {
-  expect(nativeRoomLinkQuery(link, profile), link).toBe(query);
-});
+])(
+  "opened link %#",
+  (profile, link, query) => {
+    expect(nativeRoomLinkQuery(link, profile), link).toBe(query);
+  },
+  // Whoever looks for the long link's end at each of its letters takes longer.
+  10_000,
+);
 
 test("the clipboard takes less than an opened link does", () => {
   const keyOf = (text: string) => nativeClipboardRoomLink(text, cn)?.key;

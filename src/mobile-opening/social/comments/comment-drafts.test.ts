@@ -16,7 +16,7 @@ function play(steps: Step[]) {
 test.each<[string, Step[], Record<string, string>]>([
   ["unknown words are theirs who is there", [{ a: "1", b: "2" }, ["A"]], { a: "1", b: "2" }],
   ["a guest's words wait for guests", [["guest"], { a: "1" }, ["A"]], { a: "" }],
-  ["nobody finds another's words", [["A"], { a: "1" }, ["B"]], { a: "" }],
+  ["nobody finds another's words", [["A"], { a: "1" }, ["B", "a"]], { a: "" }],
   ["nor while the page finds out", [["A"], { a: "1" }, [undefined]], { a: "" }],
   ["their writer does", [["A"], { a: "1" }, ["B"], { a: "2" }, ["A"]], { a: "1" }],
   [
