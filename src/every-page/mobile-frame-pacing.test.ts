@@ -3,10 +3,11 @@ import { createFramePacer } from "./mobile-frame-pacing.ts";
 
 test("draws what is due, carries the display's jitter on and never catches up after a stall", () => {
   const pacer = createFramePacer();
-  expect([0, 10, 16.2, 100, 116.1, 116.3].map((now) => pacer.accept(now))).toEqual([
+  expect([0, 10, 16.2, 32.6, 100, 116.1, 116.3].map((now) => pacer.accept(now))).toEqual([
     true,
     false,
     true,
+    false,
     true,
     false,
     true,

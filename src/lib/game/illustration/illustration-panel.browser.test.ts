@@ -1,6 +1,6 @@
 import { Mesh, MeshStandardMaterial } from "three";
 import { beforeAll, beforeEach, expect, test, vi } from "vitest";
-import { localizeStatic } from "../../../localization/ui-text.ts";
+import { showLanguage } from "../../../localization/display-language.ts";
 import { bindModelGestures } from "../../../mobile-opening/scene/input/scene-gestures.ts";
 import { sendPageEvent } from "../../page-events.ts";
 import {
@@ -50,6 +50,7 @@ test("the original style can't be tuned", () => {
   expect(panel().dataset.style).toBe("original");
   expect([slider("brightness").disabled, press("重置").disabled]).toEqual([true, true]);
   slide("brightness", 2);
+  expect(getIllustrationSettings().brightness).not.toBe(2);
   press("插画").click();
   expect(press("插画").ariaPressed).toBe("true");
   expect(slider("brightness").disabled).toBe(false);
@@ -67,7 +68,7 @@ test("the light can be aligned once the room has told where it comes from", () =
   expect(press("对齐").ariaPressed).toBe("true");
   expect(getIllustrationSettings().lightYaw).toBe(0);
   // Translating the page must not bring back the hint from before the light was known.
-  localizeStatic(document);
+  showLanguage("zh-CN", {});
   expect(panel().querySelector<HTMLElement>(".sc-hint span")!.title).toContain("Sun");
 });
 

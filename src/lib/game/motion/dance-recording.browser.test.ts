@@ -28,8 +28,8 @@ test("loops one cycle from the offset, begun at the dance's phase and faded at i
   await player.prepare("a");
   player.update(frame(3.25), true);
   const sound = await render();
-  expect([0, 0.25, 0.75, 1.25].map((time) => sound[time * 24_000])).toEqual(
-    [0, 0.5, 0, 0.5].map((value) => expect.closeTo(value, 2)),
+  expect([0, 0.25, 0.7499, 0.75, 1.25].map((time) => sound[Math.round(time * 24_000)])).toEqual(
+    [0, 0.5, 0, 0, 0.5].map((value) => expect.closeTo(value, 2)),
   );
 });
 
