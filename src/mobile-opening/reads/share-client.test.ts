@@ -36,8 +36,8 @@ test("a failure tells where it happened without repeating what it saw", async ()
     message: "空间响应格式异常",
     stage: "body",
     code: "SPACE_READ_BODY",
-    cause: { name: "SyntaxError" },
   });
+  await expect(readResource(url)).rejects.toHaveProperty("cause", { name: "SyntaxError" });
   await expect(readResource("nonsense")).rejects.toMatchObject({
     message: "空间资源地址异常，请稍后重试",
     code: "SPACE_READ_CLIENT_SETUP",
@@ -90,6 +90,7 @@ test.each([
     });
     const fetchImpl: typeof fetch = async (_, init) => {
       const { signal } = init!;
+      await new Promise((resolve) => setTimeout(resolve, 39_000));
       return new Response(body.pipeThrough(new TransformStream(), { signal: signal! }));
     };
     const onProgress = () => {};
@@ -140,6 +141,7 @@ test("progress counts to the declared length while that length can be trusted", 
 
   for (const unknown of [
     await progressOf({ "Transfer-Encoding": "chunked" }),
+    await progressOf({ "Content-Length": "3000", "Content-Encoding": "aws-chunked" }),
     // Whether it was packed is hidden.
     await progressOf({ "Content-Length": "3000" }, "cors"),
   ]) {

@@ -19,7 +19,7 @@ test.each([
   [`?source=ruskel&id=${ID}&env=test`, "", { kind: "ruskel", id: ID }],
   ["?p=st_a-B_9", "", { kind: "short", id: "st_a-B_9" }],
   [`?id=${ID}`, "", { kind: "algorithm", id: ID }],
-  ["", locator({ source: "ruskel_tool", id: ID }), { kind: "ruskel_tool", id: ID }],
+  ["?env=test", locator({ source: "ruskel_tool", id: ID }), { kind: "ruskel_tool", id: ID }],
   [`?id=${ID}`, "#marquil-share=broken", { kind: "algorithm", id: ID }],
 ])("reads the locator %s %s", (search, hash, entry) => {
   expect(parseEntry(search, hash)).toEqual(entry);
