@@ -119,7 +119,7 @@ test("a hidden page frees the GPU, and its return uploads only what was shown", 
   expect(onGpu()).toEqual(["day", "evening"]);
   const interrupted = residency.restore();
   residency.releaseGPU();
-  expect([await interrupted, residency.ready([day, evening])]).toEqual([false, false]);
+  expect([await interrupted, residency.ready([day, evening]), onGpu()]).toEqual([false, false, []]);
 });
 
 test("an atlas in the midst of its upload can't be drawn, and leaves nothing when it is unwanted", async () => {

@@ -12,18 +12,22 @@ const roots = {
   room: `${origins.cnRoomBakeStore}/room-bake/${task}/${revision}/`,
   roomDated: `${origins.cnRoomBakeStore}/room-bake/success/202601/${task}/${revision}/`,
   navigation: `${origins.cnRoomBakeStore}/tolvane_cn_pro_nav_r1/success/202601/${task}/${revision}/`,
+  publicNavigation: `${origins.cnRoomBakeStore}/tolvane_cn_pro_public_nav_r1/success/202601/${task}/${revision}/`,
   test: `${origins.cnRoomBakeStore}/tolvane_test_pm26_r14/success/202601/${task}/${revision}/`,
   development: `${origins.cnModelStore}/tolvane_dev_pm26_r13/success/202601/${task}/${revision}/`,
   global: `${origins.globalModelStore}/room-bake-compute/${task}/abc/`,
 };
-const cn = ["compute", "computeDated", "room", "roomDated", "navigation"];
+const cn = ["compute", "computeDated", "room", "roomDated", "navigation", "publicNavigation"];
 
 test.each([
   [origins.cnProductionApi + path, cn],
   [`${origins.cnRegionalApi}${path}/`, cn],
   [origins.cnTestApi + path, [...cn, "test"]],
   [`${origins.cnPreviewApi}/api/v1`, [...cn, "test"]],
-  [origins.cnDevelopmentApi + path, ["compute", "room", "roomDated", "navigation", "development"]],
+  [
+    origins.cnDevelopmentApi + path,
+    [...cn.filter((name) => name !== "computeDated"), "development"],
+  ],
   [origins.globalProductionApi + path, ["global"]],
   [`${origins.globalTestApi}/tolvane-dev/api/v1`, ["global"]],
   [`${origins.cnProductionApi}/tolvane/api/v2`, []],

@@ -21,6 +21,7 @@ test.each([
   expect(await isWholeFile(kind === "model" ? "image" : "model", file)).toBe(false);
   expect(await isWholeFile(kind, file.slice(0, -16))).toBe(false);
   expect(await isWholeFile(kind, file.slice(0, 4))).toBe(false);
+  expect(await isWholeFile(kind, file.slice(4))).toBe(false);
   expect(await isWholeFile(kind, new Blob(["<html>Welcome to the hotel</html>"]))).toBe(false);
 });
 

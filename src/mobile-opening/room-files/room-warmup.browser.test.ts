@@ -113,10 +113,12 @@ test("shaders that don't finish hold the room back for a bounded time", async ()
 });
 
 test("an invalid program is never drawn with", async () => {
-  answerCompletion(null);
+  answerCompletion(true);
   const { model, wall, parent } = createRoom();
   const render = vi.spyOn(renderer, "render");
-  await expect(warmRoom(renderer, scene, model, camera)).rejects.toThrow("房间预热程序已失效");
+  const spoil = (stage: string) => stage === "upload" && answerCompletion(null);
+  const warmed = warmRoom(renderer, scene, model, camera, undefined, spoil);
+  await expect(warmed).rejects.toThrow("房间预热程序已失效");
   expect(render).not.toHaveBeenCalled();
   expect([wall.visible, model.parent]).toEqual([false, parent]);
 });
