@@ -62,8 +62,10 @@ it("finds the floor on a deep foundation in slices, where an abort is no refusal
   const room = boxRoom([], { floors: [block(-1, [-2, -3, -2], [2, 0, 2])] });
   expect((await find(room))?.y).toBeCloseTo(0.006, 5);
   const owner = new AbortController();
-  const yieldControl = () => owner.abort(new Error("left"));
-  await expect(find(room, { signal: owner.signal, yieldControl })).rejects.toThrow("left");
+  let time = 0;
+  const yieldControl = () => time > 9 && owner.abort(new Error("left"));
+  const search = find(room, { signal: owner.signal, yieldControl, now: () => time++ });
+  await expect(search).rejects.toThrow("left");
 });
 
 it("ends when the room changes under its judge, and ends its worker with its owner", async () => {

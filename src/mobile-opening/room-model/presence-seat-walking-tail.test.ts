@@ -58,7 +58,9 @@ it.each([
 
 it("gives up when its source changes under a proof", () => {
   let asked = 0;
-  expect(() => propose({ current: () => ++asked < 4 })).toThrow("Seat walking tail source retired");
+  expect(() => propose({ current: () => ++asked < 14 })).toThrow(
+    "Seat walking tail source retired",
+  );
 });
 
 const descriptor = {

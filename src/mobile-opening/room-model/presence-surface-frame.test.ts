@@ -11,9 +11,12 @@ it.each([0, 1.5, 2_000_001])("refuses a budget of %d triangles", (maxCachedTrian
 
 it("drops the oldest index for a new one, and none for a mesh beyond the budget", () => {
   const cache = createSurfaceFrameCache({ maxCachedTriangles: 1000 });
-  const meshes = [sheet(600), sheet(500), sheet(1002)];
-  finish(createSurfaceFrameQuery({ meshes, cache }).prepareSteps());
-  expect(cache.cachedTriangles).toBe(500);
+  const meshes = [sheet(400), sheet(300), sheet(500), sheet(1002)];
+  const query = createSurfaceFrameQuery({ meshes, cache });
+  finish(query.prepareSteps());
+  expect(cache.cachedTriangles).toBe(800);
+  query.nearest(new Ray());
+  expect(cache.cachedTriangles).toBe(800);
 });
 
 it("counts a geometry once that two queries prepare side by side, and measures each mesh in its place", () => {

@@ -88,7 +88,7 @@ describe("routes", () => {
   const highest = (route: Vector3[] | null) => Math.max(...route!.map(({ y }) => y));
 
   it("go round something low where they can, and over it by a ramp where they must", async () => {
-    const round = await graphAmong([block(0, [-0.3, 0, -0.05], [0.3, 0.2, 0.05])]);
+    const round = await graphAmong([block(0, [-0.3, 0, -0.05], [0.3, 0.1, 0.05])]);
     expect(highest(round.route(from, to))).toBeCloseTo(0.006);
     expect(round.destination(at(1, 1, 0.36))).toBeNull();
     const over = (await graphAmong([block(0, [-0.4, 0, -2], [0.4, 0.1, 2])])).route(from, to)!;
@@ -139,6 +139,8 @@ describe("routes", () => {
     table.position.z = 0;
     expect(widest(graph.withRouteQueries(() => graph.route(from, to)))).toBeGreaterThan(0.52);
     expect(graph.canWalk(from, to)).toBeNull();
+    table.position.z = 1.3;
+    expect(widest(graph.route(from, to))).toBe(0);
   });
 
   it("aren't sought over the whole floor where nothing may lead to their goal", async () => {
