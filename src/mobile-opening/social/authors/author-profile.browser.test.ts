@@ -29,7 +29,9 @@ test("a look-up gives up after 15 s, ignores its late answer, and can be retried
   const { author, dialog, slow, retried, onPublicProfile } = start();
   const opening = author.open();
   expect(dialog.querySelector(".author-page-name")!.textContent).toBe("<b>Ann</b>");
-  await vi.advanceTimersByTimeAsync(15_000);
+  await vi.advanceTimersByTimeAsync(14_999);
+  expect(dialog.dataset.state).toBe("loading");
+  await vi.advanceTimersByTimeAsync(1);
   slow.resolve(directory);
   expect([await opening, dialog.dataset.state, author.active]).toEqual([false, "error", true]);
   dialog.querySelector<HTMLElement>(".author-page-retry")!.click();
@@ -52,6 +54,8 @@ test("the author of a room that has gone isn't shown", async () => {
 test("another room closes the page", async () => {
   const { page, author, slow, onPublicProfile } = start();
   const opening = author.open();
+  author.roomChanged();
+  expect(author.active).toBe(true);
   page.room = publishedRoom("b");
   author.roomChanged();
   slow.resolve(directory);
