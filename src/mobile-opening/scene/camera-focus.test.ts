@@ -26,8 +26,9 @@ describe("close-up of a point", () => {
   });
 
   test("never moves away from a point that is close already", () => {
-    const hit = { x: 0, y: 0, z: 11.5 };
-    expect(calculateFocusView({ ...input, hit })?.zoom).toBe(1);
+    const hit = { x: 0, y: 0, z: 9.2 };
+    const view = { ...input.view, zoom: 0.8 };
+    expect(calculateFocusView({ ...input, view, hit })?.zoom).toBeCloseTo(0.8);
   });
 
   test.each<[string, Partial<FocusViewInput>]>([

@@ -81,7 +81,7 @@ test("a finger that comes back to a pinch which the orbit no longer takes blocks
 });
 
 test("contacts whose end was missed are forgotten", () => {
-  send("down", "canvas", 5);
+  send("down", "input", 5);
   send("down", "canvas", 1);
   send("down", "input", 7, { pointerType: "mouse" });
   expect(contacts.mixed).toBe(false);

@@ -67,9 +67,9 @@ describe("render metrics", () => {
 
   test("tell of the first draw at once, also on a page that has only just opened", () => {
     for (clock of [300, 600]) {
-      metrics.reset();
       draw(1, 4);
       expect(report()).toMatchObject({ active: false, cpuMs: 4 });
+      metrics.reset();
     }
   });
 
@@ -101,7 +101,7 @@ describe("render metrics", () => {
     draw(50, 20);
     mode = { active: true, targetFps: 30 };
     draw(34, 33);
-    expect(report()).toMatchObject({ active: true, targetFps: 30, worstMs: 33 });
+    expect(report()).toMatchObject({ active: true, targetFps: 30, fps: 30.3, worstMs: 33 });
     mode = { active: false, targetFps: 30 };
     draw(100, 20);
     expect(report()).toMatchObject({ active: false, worstMs: 0 });

@@ -79,21 +79,21 @@ describe("carpets in one plane", () => {
   test("a chain of overlaps is one stack; each carpet gets its own material, hooks included", () => {
     const shared = new MeshBasicMaterial();
     shared.onBeforeCompile = () => {};
-    const chain = [9, 2, 5].map((id, place) => carpet(id, { at: [place * 1.5, 0.02, 0] }));
+    const chain = [2, 9, 5].map((id, place) => carpet(id, { at: [place * 1.5, 0.02, 0] }));
     for (const mesh of chain) mesh.material = shared;
     const alone = carpet(1, { at: [9, 0.02, 9] });
     const root = room(...chain, alone);
     const result = prepareCoplanarFloorLayers(root);
     expect(result.pairs.map(({ a, b }) => [a, b])).toEqual([
-      [2, 5],
       [2, 9],
+      [5, 9],
     ]);
     expect(result.layers).toEqual([
       { id: 2, units: -2 },
       { id: 5, units: -4 },
       { id: 9, units: -6 },
     ]);
-    expect(chain.map((mesh) => mesh.material.polygonOffsetUnits)).toEqual([-6, -2, -4]);
+    expect(chain.map((mesh) => mesh.material.polygonOffsetUnits)).toEqual([-2, -6, -4]);
     expect(chain[0].material.onBeforeCompile).toBe(shared.onBeforeCompile);
     expect(alone.material.polygonOffset).toBe(false);
     const kept = chain[0].material;

@@ -56,6 +56,8 @@ test("two lighting states blend in linear light, also when one of them lacks an 
   const programs = probe.renderer.info.programs!.length;
   blend.update(day, new Map(), 0.5);
   expect(probe.centre()).toEqual([255, 0, 0]);
+  blend.update(new Map(), night, 0.5);
+  expect(probe.centre()).toEqual([0, 0, 255]);
   blend.update(new Map(), new Map(), 0);
   expect(probe.centre()).toEqual([176, 171, 165]);
   expect(probe.renderer.info.programs).toHaveLength(programs);
@@ -79,13 +81,15 @@ test("an atlas is sampled with the UV set and the transform of the maps that it 
   for (let at = 0; at < uv.count; at += 1) uv.setX(at, 1);
   probe.scene.add(model);
   const day = atlas(texture([255, 0, 0], [0, 255, 0]));
-  const night = atlas(texture([0, 0, 255], [0, 255, 0]));
+  const night = () => atlas(texture([0, 0, 255], [0, 255, 0]));
 
   const blend = createLightingBlend(model, day);
   expect(probe.centre()).toEqual([255, 0, 0]);
-  blend.update(day, night, 0.5);
+  blend.update(day, night(), 0.5);
   expect(probe.centre()).toEqual([188, 0, 188]);
-  blend.update(night, night, 0);
+  blend.update(night(), day, 0);
+  expect(probe.centre()).toEqual([0, 0, 255]);
+  blend.update(new Map(), night(), 0);
   expect(probe.centre()).toEqual([0, 0, 255]);
 });
 

@@ -14,6 +14,7 @@ import {
 } from "three";
 import { describe, expect, test, vi } from "vitest";
 import { sampleCharacterLighting } from "../../../lib/game/character-lighting.ts";
+import { yieldToTimers } from "../../../lib/yielding.ts";
 import { createBakedTexelReader } from "./baked-texel-reader.ts";
 import type { LightingBlendState } from "./lighting.ts";
 import { createPresenceLighting } from "./presence-lighting.ts";
@@ -31,19 +32,16 @@ describe("room light", () => {
   test.each([
     ["three samples", [0.4, 0.2, 0.3], 0.3],
     ["five", [0.1, 0.2, 0.3, 0.4, 0.5], 0.4],
-    ["lamps and black corners left out", [0.2, 0.3, 0.4, 0.99, 0.001], 0.3],
+    ["lamps and black corners left out", [0.2, 0.3, 0.4, 0.5, 0.99, 0.001, 0.001], 0.4],
   ])("is an upper median: %s", (_, lights, expected) => {
     expect(estimateRoomLight(lights.map(grey))!.luminance).toBeCloseTo(expected, 6);
   });
 
   test("hardly takes on the colour of one strong thing, and never much of any", () => {
     const red = new Color(0.6, 0.05, 0.05);
-    const { tint, samples, neutralSamples } = estimateRoomLight([
-      red,
-      ...[0.3, 0.35, 0.4].map(grey),
-    ])!;
+    const { tint, samples, neutralSamples } = estimateRoomLight([red, ...[0.3, 0.35].map(grey)])!;
     expect(tint.getHex()).toBe(0xffffff);
-    expect([samples, neutralSamples]).toEqual([4, 3]);
+    expect([samples, neutralSamples]).toEqual([3, 2]);
     const strong = estimateRoomLight([red, red, red])!.tint;
     expect([strong.r, strong.g, strong.b]).toEqual([1.12, 0.88, 0.88]);
     expect(estimateRoomLight([grey(0.3), grey(0.3), undefined])).toBeUndefined();
@@ -59,7 +57,8 @@ describe("room light", () => {
     expect(gains[0]).toBeGreaterThan(0.5);
     expect(gains[3]).toBeLessThan(1.5);
     expect(seen[0].key.r).toBeCloseTo(base.key.r * gains[0], 6);
-    expect(seen[0].direction).toEqual(base.direction);
+    const { direction, fillDirection } = base;
+    expect(seen[0]).toMatchObject({ direction, fillDirection });
     expect(seen[0].direction).not.toBe(base.direction);
   });
 });
@@ -72,7 +71,7 @@ describe("texel reader", () => {
     const texture = dataTexture([255, 0, 0, 255, 0, 188, 0, 255, 9, 9, 9, 0], 3);
     expect(reader.read(texture, at(0.1))).toEqual(new Color(1, 0, 0));
     expect(reader.read(texture, at(0.5))!.g).toBeCloseTo(0.5, 2);
-    expect(reader.read(texture, at(0.9))).toBeUndefined();
+    for (const again of [at(0.9), at(0.9)]) expect(reader.read(texture, again)).toBeUndefined();
     expect(reader.diagnostics).toEqual({ textureReads: 3, textureFailures: 0, cachedTexels: 1 });
   });
 
@@ -177,8 +176,8 @@ describe("presence lighting", () => {
     const visit = async (x: number, ms: number, probes: number) => {
       wait(ms);
       lighting.update(new Vector3(x, 0, 0), base, null);
-      await expect.poll(() => onUpdate).toHaveBeenCalledTimes(probes);
-      await Promise.resolve();
+      await yieldToTimers();
+      expect(onUpdate).toHaveBeenCalledTimes(probes);
     };
     await visit(0, 0, 1);
     await visit(1, 1999, 1);
