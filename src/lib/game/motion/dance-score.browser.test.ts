@@ -21,6 +21,7 @@ test("a step's notes follow the bar's harmony, and the last bar ends lower and w
     "keys 73",
     "keys 76",
   ]);
+  expect(notesAt("chicken-banana", 14)).toEqual(["kick 0", "hat 0", "bass 54"]);
   expect(notesAt("chicken-banana", -2)).toEqual(["kick 0", "hat 0", "tom 47", "bass 61"]);
   expect(notesAt("constructor", 3, 16)).toEqual(notesAt("toothless", 3));
 });

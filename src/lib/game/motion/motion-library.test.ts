@@ -75,7 +75,7 @@ describe("loading", () => {
 
   test("shares loads and keeps the six that were used last", async () => {
     const request = serve();
-    await Promise.all([..."aabcdefagab"].map(loadCapturedMotion));
+    await Promise.all([..."aabcdefagacb"].map(loadCapturedMotion));
     expect(request.mock.calls.map(([url]) => url).join("")).toBe("abcdefgb");
   });
 

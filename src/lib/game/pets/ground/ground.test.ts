@@ -32,10 +32,14 @@ it("admits only jumps within its limits whose arc is free", () => {
   const faults: Partial<PetJumpPlan>[] = [
     { validated: false },
     { airDuration: 0.24 },
+    { airDuration: 2.1 },
     { apex: 0.8 },
+    { apex: 2.3 },
     { apex: Number.NaN },
     { launch: { ...origin, x: 0.13 } },
-    { canOccupy: ({ y }) => y < 0.99 },
+    { landing: { ...landing, z: 3.6 } },
+    { landing: { ...landing, y: 1.25 }, apex: 1.5 },
+    { canOccupy: ({ z }) => Math.abs(z - 0.4) > 0.03 },
   ];
   expect(faults.filter((fault) => validPetJump({ ...plan, ...fault }, origin, 0))).toEqual([]);
 });

@@ -44,7 +44,7 @@ test("a search has queries enough to get round a long table", () => {
 });
 
 const deadEnd: PetContact = (x, z, _y, yaw) =>
-  Math.abs(x) < 0.01 && z < 1.1 && Math.abs(yaw) < 0.1 ? 0 : null;
+  Math.abs(x) < 0.01 && z < 1.1 && Math.abs(Math.sin(yaw)) < 0.1 ? 0 : null;
 
 test.each<[string, PetPoint, PetContact, PetPathOptions, object]>([
   ["too far", at(7.01, 0), () => 0, {}, { status: "invalid", queries: 0 }],
