@@ -106,6 +106,8 @@ describe("manifest", () => {
   test("accepts the form itself, for a reader in the contract's range only", () => {
     expect(validateCatalogManifest(manifest, 2)).toEqual(manifest);
     expect(() => validateCatalogManifest(manifest, 3)).toThrow("contract-incompatible");
+    const later = { ...manifest, clientContract: { min: 2, max: 2 } };
+    expect(() => validateCatalogManifest(later, 1)).toThrow("contract-incompatible");
   });
 });
 
@@ -130,7 +132,7 @@ test("a locale is read once, kept while it is among the last two, and never cano
   const base = baseline();
   const loader = loaderOf(base);
   await expect(loader.prepare("zh-cn")).rejects.toThrow("locale-unavailable");
-  for (const locale of [...LOCALES, "ja-JP", "zh-CN"]) {
+  for (const locale of ["zh-CN", "en-US", "zh-CN", "ja-JP", "zh-CN", "en-US"]) {
     expect((await loader.loadMessages(locale))["shells.hello"]).toBe(`{name} ${locale}`);
   }
   expect(base.read).toHaveBeenCalledTimes(4);
