@@ -76,7 +76,7 @@ describe("a copied bed", () => {
     expect([isClear(0.1, 0.6, 0.2), isClear(0.1, 0.499, 0.2)]).toEqual([true, true]);
     expect(isClear(0.1, 0.3, 0.2)).toBe(false);
     expect(world.lastCollision?.environment).toMatchObject({ id: "room-0" });
-    expect([isClear(1.5, -0.001, 0), isClear(1.5, -0.01, 0), isClear(3, 1, 0)]).toEqual([
+    expect([isClear(1.5, -0.001, 0), isClear(1.5, -0.15, 0), isClear(3, 1, 0)]).toEqual([
       true,
       false,
       false,

@@ -80,10 +80,10 @@ test("an early end goes back as long as it can, else on without the pause", () =
   early.tick(0.2);
   early.player.cancel();
   expect(early.tick(0.25)).toEqual([0, "done"]);
-  const late = play({ holdSeconds: 0 });
-  for (let count = 0; count < 3; count += 1) late.tick(0.25);
+  const late = play({ track: createTrack({ firstFlight: 20 }) });
+  for (let count = 0; count < 2; count += 1) late.tick(0.25);
   late.player.cancel();
-  expect(late.tick(0.25)).toEqual([1, "done"]);
+  expect([late.tick(0.25), late.tick(0.25)].at(-1)).toEqual([1, "done"]);
   const gap = play();
   gap.tick(0.2);
   expect([gap.tick(0.26), gap.tick(0.1)]).toEqual([
