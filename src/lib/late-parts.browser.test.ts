@@ -8,8 +8,9 @@ test("a late part is made once, in idle time or at the first press", async () =>
   const press = parts[1]!.forPress(button, vi.fn());
   expect([parts[1]!.made, button.ariaBusy]).toEqual([undefined, "true"]);
   expect([await press, button.ariaBusy]).toEqual(["pressed", null]);
+  const making = makeLateParts();
   expect(idle).not.toHaveBeenCalled();
-  await makeLateParts();
+  await making;
   expect(parts.map(({ made }) => made)).toEqual(["idle", "pressed"]);
   expect([idle, pressed].map(({ mock }) => mock.calls.length)).toEqual([1, 1]);
 });

@@ -9,6 +9,8 @@ test("who came by key sees the focus that a script passes on, and who pressed do
   panel.append(back);
   document.body.append(panel, surface);
   onTestFinished(() => document.body.replaceChildren());
+  // As in Safari, a press gives the button no focus.
+  back.addEventListener("mousedown", (event) => event.preventDefault());
   back.addEventListener("click", () => {
     panel.remove();
     focusQuietly(surface);

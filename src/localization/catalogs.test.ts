@@ -31,7 +31,8 @@ describe("the release that is part of the app", () => {
     const messages = await loader.loadMessages(locale);
     expect(Object.keys(messages)).toHaveLength(catalogs.owner.size);
     // Stricter than the reader: a misspelt number style would silently fall back to the default.
-    for (const text of Object.values(messages)) compileMessage(text, locale);
+    for (const text of Object.values(messages))
+      expect(JSON.stringify(compileMessage(text, locale)), text).not.toContain("{}");
   });
 
   test("is the same as files and as the modules that the phone shell loads", async () => {

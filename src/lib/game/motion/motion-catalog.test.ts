@@ -29,7 +29,7 @@ test("a studio stage passes through its cues and is back after a cycle", () => {
     bpm: 192,
   });
   expect(at(0.5).radius).toBeCloseTo(3.6 + 0.3 * 0.15625);
-  expect(at(10)).toEqual({ ...at(0), beat: 32 });
+  expect(at(12)).toEqual({ ...at(2), beat: 38.4 });
 });
 
 test("a scored stage swings with the phrase, and steps back for a partner", () => {

@@ -60,6 +60,9 @@ it.each(["living", "bedroom", "studio"] as const)(
       levels: { length: 3 },
       budgetReached: true,
     });
+    const reached = new Set([graph.nodes[0]]);
+    for (const { links } of reached) for (const node of links) reached.add(node);
+    expect(reached.size).toBe(900);
     for (const { point } of graph.nodes.filter((_, index) => index % 90 === 0)) {
       expect(graph.route(spawn, point)?.at(-1)?.distanceTo(point)).toBeLessThan(0.02);
     }
