@@ -76,6 +76,7 @@ test("errors of links can be shown in the visitor's language", () => {
 
 test("only plain web addresses count as URLs", () => {
   expect(httpUrl("a b.webp", "https://a.example/x/")).toBe("https://a.example/x/a%20b.webp");
-  for (const value of [" ", 5, "relative", "ftp://a.example/", "https://user@a.example/"])
+  for (const value of ["relative", "ftp://a.example/", "https://user@a.example/"])
     expect(httpUrl(value)).toBeNull();
+  expect([" ", 5].map((value) => httpUrl(value, "https://a.example/"))).toEqual([null, null]);
 });

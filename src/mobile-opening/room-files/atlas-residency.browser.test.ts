@@ -43,7 +43,10 @@ async function open(options: Partial<AtlasResidencyOptions> = {}) {
     images.push(image);
     return image;
   });
-  const upload = vi.fn((texture: Texture) => renderer.initTexture(texture));
+  const upload = vi.fn((texture: Texture) => {
+    expect((texture.image as ImageBitmap).width).toBe(8);
+    renderer.initTexture(texture);
+  });
   const residency = createAtlasResidency({ decode, makeTexture, upload, readPatch, ...options });
   const load = async (colour: string, resident: boolean) =>
     residency.load(await picture(colour), undefined, { resident });
@@ -75,6 +78,7 @@ test("a pair of lighting states replaces another, and what both share stays", as
   const operation = residency.activate([evening, night], commit);
   expect(residency.activationStatus(operation)).toBe("current");
   expect(await operation).toBe(true);
+  expect(commit).toHaveBeenCalledTimes(2);
   expect(during.mock.calls).toEqual([[true, false, ["evening"]]]);
   expect(upload.mock.calls).toEqual([[night]]);
   expect([onGpu(), openImages()]).toEqual([["evening", "night"], 0]);

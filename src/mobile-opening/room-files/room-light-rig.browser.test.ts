@@ -61,6 +61,7 @@ test("a character is lit from where the room's light stands", async () => {
     presenceLightDirectionSource: "room-exported-rig",
     presenceLightKeyName: "Sun",
     presenceLightKeyDirection: "0,0,-1",
+    presenceLightFillDirection: "0,0,-1",
     presenceLightRigStates: "day -> day",
   });
   expect(changes).toHaveBeenCalledTimes(2);
