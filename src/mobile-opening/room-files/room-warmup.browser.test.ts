@@ -26,11 +26,12 @@ function texture(owned = false): Texture {
   return result;
 }
 
-/** A room with a cut-away wall and a pane of glass, below a group of its own. */
+/** A room with a cut-away wall behind the camera and a pane of glass, below a group of its own. */
 function createRoom() {
-  const box = new BoxGeometry();
-  const wall = new Mesh(box, new MeshBasicMaterial({ map: texture(true) }));
-  const glass = new Mesh(box, new MeshBasicMaterial({ map: texture(), transparent: true }));
+  const [wall, glass] = [{ map: texture(true) }, { map: texture(), transparent: true }].map(
+    (look) => new Mesh(new BoxGeometry(), new MeshBasicMaterial(look)),
+  );
+  wall.position.z = 9;
   wall.visible = false;
   glass.frustumCulled = false;
   const model = new Group().add(wall, glass);
@@ -76,9 +77,14 @@ test("each material of a room is compiled once, and then draws without an upload
   const programs = renderer.info.programs!.length;
   expect(programs).toBe(2);
   wall.visible = true;
+  wall.frustumCulled = false;
   renderer.render(new Scene().add(model), camera);
   expect(renderer.info.memory).toEqual({ geometries, textures });
   expect(renderer.info.programs).toHaveLength(programs);
+
+  model.removeFromParent();
+  await warmRoom(renderer, scene, model, camera);
+  expect(model.parent).toBeNull();
 });
 
 test("without parallel compilation nothing is observed", async () => {

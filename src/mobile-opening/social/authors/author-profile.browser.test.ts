@@ -38,7 +38,7 @@ test("a look-up gives up after 15 s, ignores its late answer, and can be retried
   await new Promise((closed) => dialog.addEventListener("close", closed));
   expect(dialog.open).toBe(true);
   retried.resolve(directory);
-  await vi.advanceTimersByTimeAsync(0);
+  await vi.advanceTimersByTimeAsync(15_000);
   expect([onPublicProfile.mock.calls, author.active]).toEqual([[["ann"]], false]);
 });
 
