@@ -67,7 +67,10 @@ test("an adopted pinch leaves no click behind, except on controls", () => {
   send("up", "canvas", 1);
   clock += 499;
   expect([click("canvas"), click("#strip"), click("input")]).toEqual([false, false, true]);
-  clock += 1;
+  send("up", "#strip", 2);
+  clock += 500;
+  send("down", "canvas", 1);
+  send("up", "canvas", 1);
   expect(click("canvas")).toBe(true);
 });
 

@@ -143,7 +143,8 @@ describe("retargeting", () => {
   const roll = new Quaternion().setFromAxisAngle(new Vector3(0, 0, 1), 0.5).toArray();
 
   test("lays the bones as the capture's, caps the travel and keeps the lower foot on the floor", () => {
-    const { play, place } = createRig();
+    const { bones, play, place } = createRig();
+    bones.LeftArm.rotateZ(0.4);
     play(motion({ samples: [row(), row([0.6, 5, 0.5], roll), row([0, 0, 1])] }), 1);
     expect(
       place("LeftForeArm")
