@@ -175,6 +175,7 @@ describe("an actor whose way to bed ended early", () => {
     const { recovery, root } = recover(0, knees);
     expect(recovery.tick(0.1)).toMatchObject({ phase: "kneeling-handoff", requiresRecovery: true });
     expect(root.position.y).toBe(0);
+    expect(recover(0, knees, true).recovery.tick(0.1)).toEqual({ status: "done" });
   });
 
   test("isn't taken over with a record of another moment", () => {

@@ -97,11 +97,11 @@ test("a model keeps the embedded maps that it still shows, and one without baked
   const shared = texture([9, 9, 9]);
   const released = vi.fn();
   shared.addEventListener("dispose", released);
+  Object.assign(shared.image as object, { close: released });
   const lamp = wall("lamp", shared);
-  createLightingBlend(
-    new Group().add(wall("atlas_0_baked_unlit", shared), lamp),
-    atlas(texture([1, 2, 3])),
-  );
+  // Two textures of a file may share one picture.
+  const baked = [shared, shared.clone()].map((map) => wall("atlas_0_baked_unlit", map));
+  createLightingBlend(new Group().add(...baked, lamp), atlas(texture([1, 2, 3])));
   expect(released).not.toHaveBeenCalled();
   expect(() => createLightingBlend(new Group().add(lamp), new Map())).toThrow(
     "空间缺少可切换的烘焙贴图材质",
