@@ -207,5 +207,7 @@ test("a visitor's invitation names one room and a character, or none", () => {
   expect(invite(null)?.characterId).toBeNull();
   expect(readRoomVisitor(null, SCENE)).toBeUndefined();
   expect(() => invite("try:a")).toThrow(TypeError);
+  const elsewhere = { sceneId: "0".repeat(32), characterId: null };
+  expect(() => readRoomVisitor(elsewhere, SCENE)).toThrow(TypeError);
   expect(() => invite(null, SCENE.toUpperCase())).toThrow(TypeError);
 });

@@ -26,7 +26,8 @@ it("keeps the fields of a scope apart, and has none for nobody", () => {
 it("overwrites only a record that it has seen, and only with a fitting text", async () => {
   const device = testDevice();
   const [first, second] = [0, 1].map(() => createBoardRecordStore({ ...device, scope }));
-  await expect(first.save("guestbook", "🙂".repeat(181))).rejects.toThrow("请写下1–180字");
+  for (const text of [" ", "🙂".repeat(181)])
+    await expect(first.save("guestbook", text)).rejects.toThrow("请写下1–180字");
   expect(await first.save("guestbook", "late", { isCurrent: () => false })).toBe(false);
   expect(device.texts.size).toBe(0);
   await first.save("guestbook", "🙂".repeat(180));

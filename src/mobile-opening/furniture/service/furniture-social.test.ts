@@ -197,8 +197,10 @@ test("nothing is recorded of a dry watering, of another's, or for a guest", asyn
 
 test("a prop's watering commands the resident under its own name", () => {
   const base = { ...action, id: "pot", kind: "watering", command: undefined, anchorKey: undefined };
-  expect(plantWateringActions([base], [action])).toMatchObject([
+  const other = { ...action, id: "plant:8", sourceInstance: 8, anchorKey: "8" };
+  expect(plantWateringActions([base], [other, action])).toMatchObject([
     { id: "pot", kind: "watering", legacyBindingId: "pot", command: "plant", anchorKey: "7" },
+    { id: "plant:8" },
     { id: "plant:7", intent: "water-plant", label: "浇水" },
   ]);
 });

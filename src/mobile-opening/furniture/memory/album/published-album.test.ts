@@ -54,6 +54,12 @@ it("offers an album or a player only for what it can do", () => {
   expect(
     [album, player, computer].map((action) => memorySoundCapability(action, facts)),
   ).toMatchObject([false, false, true].map((operation) => ({ state: "empty", operation })));
+  const others = { ...facts, publishedPhotos: [1], localImportAvailable: true };
+  expect(
+    [album, computer].map((action) =>
+      memorySoundCapability(action, { ...others, computerVideoAvailable: false }),
+    ),
+  ).toMatchObject([{ state: "ready", operation: true }, { operation: false }]);
   const memoryState = { active: true, action: album, loading: true };
   expect(memorySoundCapability(album, { ...facts, memoryState })).toMatchObject({
     state: "loading",

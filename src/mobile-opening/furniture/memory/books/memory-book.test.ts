@@ -46,15 +46,15 @@ it("swaps the leaf's picture while it faces away", () => {
 it("keeps three pictures, and releases every other once, however late it comes", () => {
   const { book, arrive, released } = album();
   arrive();
-  for (const page of [2, 5]) book.setPage(page, { animate: false });
+  for (const page of [2, 4]) book.setPage(page, { animate: false });
   arrive();
   expect([book.snapshot().loadedPages, released]).toEqual([
-    [4, 5, 6],
-    ["0", "1", "2", "3"],
+    [3, 4, 5],
+    ["0", "1", "2"],
   ]);
-  book.setPage(4);
+  book.setPage(5);
   book.dispose();
   book.dispose();
   arrive();
-  expect(released.slice(4).sort()).toEqual(["3", "4", "5", "6"]);
+  expect(released.slice(3).sort()).toEqual(["3", "4", "5", "6"]);
 });
