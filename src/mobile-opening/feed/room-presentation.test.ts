@@ -37,6 +37,11 @@ test("shows what the author of a shared room wrote, within its limits", () => {
   const description = ` ${"🏠".repeat(20)} `;
   expect(share({ description, presentation: {} })?.description).toBe("🏠".repeat(15));
   expect(share({ description })?.description).toBe("🏠".repeat(20));
+  const long = "字".repeat(3000);
+  const own = share({ presentation: { location: long, introduction: long } });
+  expect([own?.location?.label?.length, own?.owner_story.text.length]).toEqual([100, 2000]);
+  const plain = share({ description: long, bgm_url: "https://music.example/a", bgm_name: long });
+  expect([plain?.description.length, plain?.music.day?.name.length]).toEqual([150, 100]);
 
   const presentation = {
     location: " 杭州 ",

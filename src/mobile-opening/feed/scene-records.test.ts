@@ -24,7 +24,7 @@ test("a share link is followed through queue, making and rate limit until it is 
   const answers = [
     record("queued"),
     record("running", { progress: { percent: 20 } }),
-    { status: 429, headers: { "Retry-After": "5" } },
+    { status: 429, headers: { "Retry-After": "45" } },
     record("running", { progress: { percent: 80 } }),
     record("ready", { result }),
   ];
@@ -39,7 +39,7 @@ test("a share link is followed through queue, making and rate limit until it is 
   });
   expect(ready).toMatchObject({ state: "ready", result });
   expect(states).toEqual(["queued", "running", "running", "ready"]);
-  expect(waits).toEqual([3000, 5000, 30_000, 10_000]);
+  expect(waits).toEqual([3000, 5000, 45_000, 10_000]);
   expect(onRetry).toHaveBeenCalledOnce();
   expect(new Set(paths())).toEqual(new Set([`${API}/space-shares/${ID}`]));
 });
@@ -54,8 +54,11 @@ test("a failed scene is an answer, any other failed read ends the poll", async (
 test("an abort ends the wait between two reads at once", async () => {
   const abort = new AbortController();
   const read = async (): Promise<SceneRecord> => ({ id: ID, state: "running" });
-  const poll = waitForScene(entry, { signal: abort.signal, read, onState: () => abort.abort() });
+  const { signal } = abort;
+  const sleep = vi.fn(delay);
+  const poll = waitForScene(entry, { signal, read, sleep, onState: () => abort.abort() });
   await expect(poll).rejects.toMatchObject({ name: "AbortError" });
+  expect(sleep).toHaveBeenCalledWith(3000, signal);
   const waiting = delay(1e12, AbortSignal.timeout(30));
   await expect(waiting).rejects.toMatchObject({ name: "AbortError" });
 });
@@ -84,7 +87,12 @@ test("finds atlas images through the bindings, else beside the manifest", () => 
   expect(() => beside("atlas_0", "ktx2")).toThrow("空间贴图格式异常");
 
   const textures = [{ state: "day", url: "../shared/a.webp" }];
-  const bindings = { atlases: [{ id: "atlas_0", textures }] };
+  const bindings = {
+    atlases: [
+      { id: "atlas_1", textures: [] },
+      { id: "atlas_0", textures },
+    ],
+  };
   const bound = (state: string, bindingsUrl?: string) =>
     atlasUrl({}, bindings, state, "atlas_0", manifestUrl, bindingsUrl);
   expect(bound("day")).toBe("https://models.example/shared/a.webp");

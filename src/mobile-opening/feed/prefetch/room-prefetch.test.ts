@@ -26,7 +26,7 @@ test.each([
   [{ deviceMemory: 8, connection: { effectiveType: "3g" } }, 1, 16],
   [{ deviceMemory: 8, connection: { effectiveType: "4g" } }, 2, 48],
   [{ connection: { effectiveType: "4g" } }, 2, 32],
-  [{}, 2, 32],
+  [{ deviceMemory: 8 }, 2, 32],
 ])("on the device %o warms %i rooms within %i MiB", (device, count, mebibytes) => {
   expect(roomPrefetchPolicy(device)).toEqual({ count, maxBytes: mebibytes * MIB });
 });
@@ -154,6 +154,7 @@ test("a swipe to the room that is downloading keeps its download and ends all ot
   prefetch.focus(room("a"));
   expect(prefetch.snapshot()).toMatchObject({ active: "a", promoted: true, queued: [] });
   prefetch.confirm(room("a"), sceneOf("a"));
+  prefetch.schedule([], 0, policy);
   expect(model.signal.aborted).toBe(false);
   model.finish();
   await expect.poll(() => prefetch.snapshot().active).toBeNull();
@@ -225,7 +226,7 @@ test("ends a download as soon as it announces more than the budget", async () =>
   const model = await download(0);
   model.onProgress({ loaded: 10, total: MIB - 1000 });
   expect(model.signal.aborted).toBe(false);
-  model.onProgress({ loaded: 20, total: 2 * MIB });
+  model.onProgress({ loaded: 20, total: MIB });
   expect(model.signal.aborted).toBe(true);
   await expect.poll(() => prefetch.snapshot().skipped).toEqual(["a"]);
   expect(prefetch.snapshot().downloadedBytes).toBe(20 + JSON.stringify(manifest).length);
@@ -234,7 +235,7 @@ test("ends a download as soon as it announces more than the budget", async () =>
 test("the second room never pushes the first one out of a small storage", async () => {
   const { prefetch, download } = startPrefetch({ capacityBytes: MIB - 1000 });
   prefetch.schedule([room("a"), room("b")], 0, { count: 2, maxBytes: MIB });
-  for (const index of [0, 1, 2]) (await download(index)).finish();
+  for (const index of [0, 1, 2]) (await download(index)).finish(1000);
   await expect.poll(() => prefetch.snapshot().skipped).toEqual(["b"]);
   expect(prefetch.snapshot().completed).toEqual(["a"]);
 });
