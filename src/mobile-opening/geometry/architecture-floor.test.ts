@@ -194,11 +194,7 @@ describe("floor", () => {
       [level(0, 2), level(0.3, 9), ...[0, 1].map((id) => furniture(id, 0))],
       0,
     ],
-    [
-      "above a deep cellar, if two pieces stand there",
-      [wall(-2), level(0, 2), ...[0, 1].map((id) => furniture(id, 0))],
-      0,
-    ],
+    ["above a deep cellar", [wall(-2), level(0, 2), ...[0, 1].map((id) => furniture(id, 0))], 0],
   ])("is %s", (_, nodes, y) => {
     // A box under the levels keeps them from being slabs of their own.
     const merged = nodes.map((node) => {

@@ -35,7 +35,7 @@ describe("the catalogue", () => {
 
   test.each([
     ["a pivot off the bottom's middle", { pivot: [0.5011, 0, 0.5] }],
-    ["a box that is inside out", { bounds: { min: [2, 0, 0], max: [1, 1, 1] } }],
+    ["a box that is inside out", { bounds: { min: [1, 0, 0], max: [0, 1, 1] } }],
     ["no category and no identity", { category: "" }],
     ["a stable identity without a version", { identityStatus: "stable", sourceInstanceId: "s" }],
     ["an identity of an unknown scope", { sourceIdentityScope: "room" }],

@@ -263,6 +263,7 @@ describe("surfaces", () => {
   test("of one mesh at one height are one", () => {
     expect(geometry.down(1, 1, 1, -1)).toHaveLength(2);
     expect(geometry.surfaceDown(1, 1, 1, -1)).toMatchObject([{ y: 0, id: "0", normalY: 1 }]);
+    expect(queriesOf(floor, floor.clone()).surfaceDown(1, 1, 1, -1)).toHaveLength(2);
     expect(geometry.surfaceDown(0.1, 0.2, 1, -1).map(({ y }) => y)).toEqual([0.5, 0]);
     expect(geometry.surfaceDown(0.1, 0.2, 1, -1, { maxHits: 1 }).map(({ y }) => y)).toEqual([0.5]);
     expect(geometry.surfaceDown(0.1, 0.2, 1, -1, { maxHits: 0 })).toEqual([]);
@@ -321,7 +322,7 @@ describe("a capsule may reach deeper into", () => {
   test.each([
     [{}, true],
     [{ objectId: "another" }, false],
-    [{ surfaceY: 0.52 }, false],
+    [{ surfaceY: 0.49 }, false],
     [{ clearance: 0.03 }, false],
   ])("the surface that it rests on, %o", (change, isClear) => {
     const support = { objectId: "0", surfaceY: 0.45, clearance: 0.01, ...change };

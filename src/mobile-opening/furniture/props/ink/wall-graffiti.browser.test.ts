@@ -39,6 +39,7 @@ it("breaks a stroke where it leaves the wall, and ignores a second finger", () =
     true,
     true,
   ]);
+  send("move", 125, 100, 2);
   for (const x of [100, 100, 190, 100]) send("move", x);
   send("up", 100);
   const point = (at: number) => ({ u: expect.closeTo(at), v: expect.closeTo(at) });

@@ -70,7 +70,7 @@ it("lights only the bulb, follows the room's atlas, and gives the lamp back as i
   lamp.dispose();
   pinnedWithLamp.check();
   expect(released).not.toHaveBeenCalled();
-  expect(mesh.material).toBe(material);
+  expect([mesh.material, mesh.children]).toEqual([material, []]);
   expect(partitionOriginalBulb(world, profile).ready).toBe(true);
 });
 
