@@ -77,9 +77,10 @@ test("downloads the resident, then the pets, within the bytes that are left", as
 });
 
 test("a room without a human completes with its pets", async () => {
-  const { prefetch, resources } = await start();
+  const { prefetch, resources, pets } = await start();
   await expect(prefetch()).resolves.toMatchObject({ status: "complete" });
   expect(resources.prefetchBudgeted).not.toHaveBeenCalled();
+  expect(pets.prefetchNext).toHaveBeenCalledOnce();
 });
 
 test("asks for nothing without a budget, for the second room or while unavailable", async () => {
