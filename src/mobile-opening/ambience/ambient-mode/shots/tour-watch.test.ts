@@ -67,7 +67,7 @@ test("whoever has come since, such as a guest, is kept out of the lens as well",
   expect(tour.look(110, 0, 8)).toBe(1);
 });
 
-const ASIDE = new Vector3(2, 1.4, 0);
+const ASIDE = new Vector3(1.4, 1.4, 0);
 
 test.each([
   { nearly: "no way out of the other", second: 9, wish: 2 },
@@ -85,8 +85,10 @@ test.each([
 
 test("a cut isn't followed by another for somebody who has taken a step meanwhile, beside the lens", () => {
   const { tour, actor } = beginWith([-0.15, 0.4]);
+  tour.look(117, 0, 1);
   // The tour's clock has stood while the picture was uncovered.
   actor.position.z -= 0.2;
-  expect(tour.look(100.125, 0, 17)).toBe(0);
-  expect(tour.look(100.25, 0, 17)).toBe(0);
+  tour.begin(118);
+  expect(tour.look(118.125, 0, 17)).toBe(0);
+  expect(tour.look(118.25, 0, 17)).toBe(0);
 });
