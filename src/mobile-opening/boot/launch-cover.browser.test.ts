@@ -62,8 +62,10 @@ test("the gate opens for whatever can be used first", async () => {
 
   const room = await start();
   room.send("marquil:opening-ready");
-  room.document.getElementById("loading")!.hidden = true;
   room.document.getElementById("viewport")!.dataset.loadState = "ready";
+  await Promise.resolve();
+  expect(usable(room)).toBeNull();
+  room.document.getElementById("loading")!.hidden = true;
   await expect.poll(() => usable(room)).toBe("room");
 
   const failed = await start();
@@ -152,12 +154,20 @@ test("a restored editor owns the page and is never reloaded", async () => {
   expect(page.timers.has(350)).toBe(false);
   surface.dataset.openingEditorState = "confirmation";
   await expect.poll(() => usable(page)).toBe("editor");
+
+  const late = await start();
+  late.send("marquil:opening-failed");
+  late.document.body.insertAdjacentHTML("beforeend", editor("loading"));
+  late.pass(350);
+  expect(late.reload).not.toHaveBeenCalled();
 });
 
 test("a page that comes back unfinished from the back-forward cache starts again", async () => {
   const page = await start();
   const go = (name: string, persisted: boolean) =>
     page.window.dispatchEvent(new page.window.PageTransitionEvent(name, { persisted }));
+  go("pageshow", false);
+  expect(page.timers.has(350)).toBe(false);
   go("pagehide", true);
   go("pageshow", true);
   page.pass(350);

@@ -8,8 +8,8 @@ function openIn(origin: string, globals: NativeIntroGlobals) {
     marks[name.replace("data-tolvane-", "")] = value;
   };
   const window = { location: { origin }, document: { documentElement: { setAttribute } } };
-  const page = Object.assign(window, globals) as unknown as Window & NativeIntroGlobals;
-  Object.assign(page, { top: page });
+  const page = Object.assign(window, { top: window }, globals) as unknown as Window &
+    NativeIntroGlobals;
   takeNativeIntro(page);
   return { marks, played: page.__TOLVANE_PRECONSENT_INTRO_PLAYED__ };
 }
@@ -26,9 +26,12 @@ test("an intro that the phone shell has played is taken over, there and nowhere 
     played: true,
   });
   expect(openIn("https://www.tolvane.example", globals)).toEqual({ marks: {} });
+  expect(openIn("https://localhost", { ...globals, top: {} } as object)).toEqual({ marks: {} });
   const broken = () => {
     throw new Error("bridge gone");
   };
-  const half = { __TOLVANE_INTRO_HANDOFF__: { ...handoff, take: broken } };
-  expect(openIn("https://localhost", half).marks).toEqual({ "entry-login-pending": "true" });
+  for (const take of [broken, () => false]) {
+    const half = { __TOLVANE_INTRO_HANDOFF__: { ...handoff, take } };
+    expect(openIn("https://localhost", half).marks).toEqual({ "entry-login-pending": "true" });
+  }
 });

@@ -15,7 +15,7 @@ async function start(locale: string) {
   const text = (id: string) => page.document.getElementById(id)!.textContent!.trim();
   const retry = page.document.getElementById("retryRoom") as HTMLButtonElement;
   /** Runs what the boot does when it has waited long enough. */
-  const lose = () => (setTimeout.mock.lastCall![0] as () => void)();
+  const lose = () => (setTimeout.mock.calls.pop()![0] as () => void)();
   return { ...page, copy, reload, text, retry, lose };
 }
 

@@ -38,6 +38,7 @@ test("the home waits for the start-up overlay, which may leave, hide or never co
 
   const yielding = await start(overlay);
   yielding.send("tolvane:startup-cover-ready");
+  expect(await yielding.loads()).toBe(0);
   yielding.element("section").hidden = true;
   expect(await yielding.loads()).toBe(1);
 
