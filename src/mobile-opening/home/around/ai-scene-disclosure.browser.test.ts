@@ -3,7 +3,7 @@ import { attachAiSceneDisclosure } from "./ai-scene-disclosure.ts";
 
 test("the caption shows in mainland China only, and only under a room that is shown", async () => {
   const [host, viewport] = [document.createElement("div"), document.createElement("div")];
-  attachAiSceneDisclosure(host, viewport, "GLOBAL")();
+  attachAiSceneDisclosure(host, viewport, "GLOBAL");
   expect(host.children).toHaveLength(0);
 
   const detach = attachAiSceneDisclosure(host, viewport, "CN");

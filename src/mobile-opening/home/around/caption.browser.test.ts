@@ -34,11 +34,14 @@ test("the neighbour's page repeats the caption for its own room, without the vis
   expect(locate().hidden).toBe(false);
   home.elements.phone.dataset.workLocationStatus = "locating";
   await expect.poll(() => locate().disabled).toBe(true);
+  const near = { ...location, distance_bucket: "附近 3 km 内" };
+  Object.assign(home.peers, { locationFeed: { read: () => near } });
   const neighbor = document.createElement("div");
   ops.renderFeedNeighbor(neighbor, { ...room, title: "<b>卧室</b>" } as never, 16);
   const caption = neighbor.querySelector<HTMLElement>(".room-caption")!;
   expect(neighbor.querySelector("[id], [aria-live], b")).toBe(null);
   expect(caption.style.top).toBe("16px");
+  expect(caption.textContent).not.toContain("3 km");
   expect(caption.querySelector("h2")!.textContent).toBe("<b>卧室</b>");
   expect(caption.querySelector<HTMLElement>(".room-distance-settings")!.hidden).toBe(true);
   expect(home.elements.caption.querySelector("h2")!.textContent).toBe("客厅");
@@ -77,23 +80,27 @@ test("only words that have changed write the caption anew", () => {
   make.mockReturnValue({ read: () => location, dispose() {} });
   ops.startCaption();
   ops.startLocationFeed();
-  const room = { id: "a", title: "客厅", source: { kind: "catalog" } } as RoomEntry;
+  const community = { description: "晨光" };
+  const room = { id: "a", title: "客厅", source: { kind: "catalog" }, community } as RoomEntry;
   Object.assign(home.state.list, { current: room });
   ops.renderCaption();
   const title = () => home.elements.caption.querySelector(".room-title-text");
-  const before = title();
+  const description = () => home.elements.caption.querySelector(".room-description")!.firstChild;
+  const before = [title(), description()];
+  const writing = new MutationObserver(() => {});
+  writing.observe(home.elements.caption, { childList: true, subtree: true });
   ops.renderCaption();
   location = { ...location };
   make.mock.lastCall![0].onChange(room);
-  expect(title()).toBe(before);
+  expect(writing.takeRecords()).toEqual([]);
   location = { ...location, district: "上城区" };
   make.mock.lastCall![0].onChange(room);
   expect(home.elements.caption.querySelector("#roomLocation")!.textContent).toContain("上城区");
   // Else a screen reader would say it once more; but it does tell of the next room with that title.
-  expect(title()).toBe(before);
+  expect([title() === before[0], description() === before[1]]).toEqual([true, true]);
   Object.assign(home.state.list, { current: { ...room, id: "b" } });
   ops.renderCaption();
-  expect(title()).not.toBe(before);
+  expect(title()).not.toBe(before[0]);
 });
 
 test("a shared room without a name yet is named in the visitor's language", async () => {

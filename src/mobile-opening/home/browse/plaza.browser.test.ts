@@ -91,6 +91,7 @@ test("an entry counts once the room is there, and a broken one stops its load", 
   const { home, ops, hooks } = await startPlaza();
   const [, room] = home.state.list.rooms;
   const entry = new AbortController();
+  expect(await hooks.onEnter(room!, entry.signal, () => {})).toBe(false);
   ops.showRoom.mockImplementation(async () => {
     Object.assign(home.state.attached, { roomId: "b" });
   });
@@ -154,12 +155,14 @@ test("without anybody who knows places, the dice ask for one", async () => {
 });
 
 test("a room that the dice drew from beyond the list joins it on the way in", async () => {
-  const { home, hooks } = await startPlaza();
-  const drawn = { ...home.state.list.rooms[0]!, id: "c", discovery: {} };
-  await hooks.onEnter(drawn, new AbortController().signal, () => {});
-  expect(home.ops.setRoomList).toHaveBeenCalledWith(
-    expect.objectContaining({ rooms: expect.arrayContaining([drawn]) }),
-  );
+  const { home, ops, hooks } = await startPlaza();
+  const { rooms } = home.state.list;
+  for (const id of ["b", "c"]) {
+    const drawn = { ...rooms[0]!, id, discovery: {} };
+    await hooks.onEnter(drawn, new AbortController().signal, () => {});
+  }
+  const lists = ops.setRoomList.mock.calls.flatMap(([change]) => (change.rooms ? [change] : []));
+  expect(lists).toMatchObject([{ rooms: [...rooms, { id: "c" }] }]);
 });
 
 test("the service's own list of people goes through the strict reader", async () => {

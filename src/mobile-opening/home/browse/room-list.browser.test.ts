@@ -274,9 +274,11 @@ test("a room that the address names is waited for 5 s, and not beyond the end of
 test("a new list keeps the filter, unless nothing in it matches", async () => {
   serveCatalog(numbers(3));
   const { ops, plaza, list } = openWithPlanet();
-  ops.syncElement(["dream"]);
-  await ops.loadOpeningCatalog();
-  expect(plaza.setFilter.mock.calls).toEqual([[["dream"]], ["all"]]);
+  for (const element of ["sunlit", "dream"]) {
+    ops.syncElement([element]);
+    await ops.loadOpeningCatalog();
+  }
+  expect(plaza.setFilter.mock.calls).toEqual([[["sunlit"]], [["dream"]], ["all"]]);
   expect(list.filtered).toHaveLength(3);
 });
 
@@ -326,7 +328,10 @@ test("whoever waits for a room waits for its page of the list, and for no other"
   const { ops, list } = openWithPlanet();
   ops.showFirstRoom();
   const { id: last } = room(119);
-  await ops.whenListed(last);
+  const lastListed = ops.whenListed(last);
+  await ops.whenListed(room(0).id);
+  expect(list.rooms).toHaveLength(50);
+  await lastListed;
   expect(list.rooms.map(({ id }) => id)).toContain(last);
   await ops.whenListed("nobody");
 });

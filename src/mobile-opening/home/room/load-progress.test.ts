@@ -47,6 +47,7 @@ test("a room without its pets becomes ready once they are there; nothing else re
     label: "空间已就绪，宠物暂未就绪",
   });
   expect(progress.report({ value: 0.9 })).toBeNull();
+  expect(progress.complete(partial, { frameDrawn: true })).toBeNull();
   expect(progress.complete({ status: "prepared" }, { frameDrawn: true })?.status).toBe("ready");
 
   const other = start().progress;

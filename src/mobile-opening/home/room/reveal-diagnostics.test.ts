@@ -44,6 +44,7 @@ test("keeps the latest records within bounds", () => {
   for (let count = 0; count < 20; count++) document.dispatchEvent(new Event("visibilitychange"));
   const { loadStages, loadStageDropped, visibilityHistory } = diagnostics.snapshot(1)!;
   expect([loadStages.length, loadStageDropped, visibilityHistory.length]).toEqual([96, 1, 16]);
+  expect([loadStages[95].phase, visibilityHistory[0].event]).toEqual(["model", "visibilitychange"]);
 });
 
 test("costs nothing unless asked for", () => {
