@@ -1,5 +1,5 @@
 import { Box3, BoxGeometry, Group, Mesh, type Object3D, Vector3 } from "three";
-import { describe, expect, test } from "vitest";
+import { describe, expect, test, vi } from "vitest";
 import { openSampleRoom } from "../../../sample-world/testing/sample-room.ts";
 import type { Triple } from "../../lib/numbers.ts";
 import {
@@ -179,7 +179,9 @@ describe("an awkward room", () => {
         { budgetMs: 0.05, yieldControl },
       );
     expect(await run()).toEqual(chooseSupportedSpawn(...search));
-    await expect(run(() => stop.abort(new Error("left")))).rejects.toThrow("left");
+    const leave = vi.fn(() => stop.abort(new Error("left")));
+    await expect(run(leave)).rejects.toThrow("left");
+    expect(leave).toHaveBeenCalledOnce();
   });
 
   test.each([

@@ -83,7 +83,9 @@ describe("a bad worker costs nothing but time", () => {
     ["has too many nodes", spoil((data) => Object.assign(data, { used: 1e6 }))],
     ["brings other vertices", spoil((data) => Object.assign(data, { worldVertices: data.bounds }))],
   ])("that %s", async (_, answer) => {
-    const geometry = openRoom(new Mesh(shape()), new Mesh(shape()));
+    const other = new Mesh(shape());
+    other.position.y = 9;
+    const geometry = openRoom(new Mesh(shape()), other);
     const onProgress = vi.fn();
     const options = workerOf(answer, { workerTimeoutMs: 30, onProgress });
     const result = await geometry.prepare(options);
@@ -145,9 +147,10 @@ describe("a preparation", () => {
     const leave = () => {
       isWanted = false;
     };
-    const work = openRoom(new Mesh(shape())).prepare(workerOf(leave, { current: () => isWanted }));
+    const options = { current: () => isWanted, workerTimeoutMs: 60_000 };
+    const work = openRoom(new Mesh(shape())).prepare(workerOf(leave, options));
     await expect(work).rejects.toThrow("Geometry preparation owner changed");
-  });
+  }, 30_000);
 
   test("ends when a mesh moves that it had found ready", async () => {
     const ready = new Mesh(shape());
@@ -160,7 +163,8 @@ describe("a preparation", () => {
   test("refuses meshes that it doesn't know", async () => {
     const meshKeys = ["nobody"];
     await expect(openRoom().prepare({ meshKeys })).rejects.toThrow(RangeError);
-    await expect(openRoom().prepare({ meshKeys: [] })).resolves.toMatchObject({ completed: 0 });
+    const none = openRoom(new Mesh(shape())).prepare({ meshKeys: [] });
+    await expect(none).resolves.toMatchObject({ completed: 0 });
   });
 
   test("goes on when its caller's yield hangs, as in a page that nobody sees", async () => {
