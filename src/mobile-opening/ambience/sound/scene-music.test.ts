@@ -334,6 +334,9 @@ test("a track that never comes is given up, however often one presses, but not o
   };
   music.unlock();
   expect(await wait(() => elements[0].onprogress?.())).toBe(false);
+  elements[0].oncanplay?.();
+  expect(await wait(music.unlock)).toBe(false);
+  music.select({ url: "b" });
   expect(await wait(music.unlock)).toBe(true);
 });
 
