@@ -30,6 +30,7 @@ test.each<[LinkProfile, string, string | null]>([
   [global, `${cnShare}.evil.example/?p=st_a`, null],
   [global, `${cnShare}@evil.example/?p=st_a`, null],
   [global, "marquil://room:1?p=st_a", null],
+  [global, "marquil://room?id=st_a", null],
   [global, "marquil://room?p=st_a#x", null],
   [global, `marquil://${"a".repeat(200_000)}#x`, null],
   [global, "marquil://room?p=st_a&p=st_a", null],

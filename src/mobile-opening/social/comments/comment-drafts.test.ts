@@ -29,6 +29,7 @@ test.each<[string, Step[], Record<string, string>]>([
     [["A"], { a: "1" }, ["guest"], { a: "2", b: "3" }, [undefined, "a"], ["A", "a"]],
     { a: "1\n2", b: "" },
   ],
+  ["and leaves none behind", [["guest"], { a: "1" }, ["A", "a"], ["guest"]], { a: "" }],
 ])("%s", (_, steps, found) => {
   const read = play(steps);
   for (const [room, text] of Object.entries(found)) expect(read(room)).toBe(text);
