@@ -217,6 +217,9 @@ describe("the plan for lying", () => {
     character.root.quaternion.copy(anchor.quaternion!);
     play({ id: "sleep", anchor }, 20);
     expect(motion.adaptiveContactDiagnostic?.status).toBe("contact");
+    // Its cheek lies there; on the hair the head would be 4 cm higher.
+    const [head, hips] = ["Head", "Hips"].map((name) => jointAt(character, name).y);
+    expect(head - hips).toBeLessThan(0.22);
   });
 
   it("leaves an anchor alone that floats too high to be repaired", async () => {

@@ -141,6 +141,7 @@ test("the preview pours in its cycle, behind all its gates", async () => {
     [{ state: { id: "plant", phase: "approach" } }, "approach"],
     [{ active: false }, "hidden"],
     [{ contactDiagnostic: { handError: 0.07, footError: 0 } }, "body-contact-error"],
+    [{ contactDiagnostic: { handError: 0, footError: 0.03 } }, "body-contact-error"],
     [{ time: 1 }, "time-discontinuity"],
   ];
   for (const [changes, reason] of gates) {

@@ -508,6 +508,8 @@ describe("the seat support", () => {
       patchSides: SIDES,
     });
     expect(inspectPresenceSeatArrivalSource(character, feet, anchor)).toBe(true);
+    const other = (await plannedBench(0.4)).character;
+    expect(inspectPresenceSeatArrivalSource(other, feet, anchor)).toBe(false);
     bench.position.y -= 0.05;
     expect(inspectPresenceSeatBearing(character, anchor).status).toBe("unsupported");
     expect(inspectPresenceSeatArrivalSource(character, feet, anchor)).toBe(false);

@@ -206,6 +206,12 @@ describe("the end of a walk", () => {
       on(-1, 0),
       "standing-stop-body-obstructed",
     ],
+    [
+      "with a shoulder in a cupboard",
+      [block(1, [-0.95, 0.6, -0.3], [0, 2, 0.3])],
+      on(-1, 0),
+      "standing-stop-body-obstructed",
+    ],
     ["in the air", [], on(-1, 0).setY(0.2), "standing-stop-root-off-floor"],
   ])("judges a stop %s", async (_, things, point, reason) => {
     const { motion, floor } = await standingAmong(things, ledge());

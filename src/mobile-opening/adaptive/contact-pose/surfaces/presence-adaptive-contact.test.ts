@@ -83,9 +83,9 @@ describe("hands on a desk", () => {
     const { character, contact } = await atCounter(0.18);
     character.root.quaternion.copy(yawRotation(2));
     const turned = createAdaptiveFurnitureContact(character, createPresenceReach(character));
-    const { maxZ, source } = contact.measurements.handFootprints.Left!;
+    const { maxX, source } = contact.measurements.handFootprints.Left!;
     expect(source).toBe("weighted-hand-envelope");
-    expect(turned.measurements.handFootprints.Left?.maxZ).toBeCloseTo(maxZ, 5);
+    expect(turned.measurements.handFootprints.Left?.maxX).toBeCloseTo(maxX, 5);
   });
 });
 
