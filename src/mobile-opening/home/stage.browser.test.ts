@@ -9,8 +9,8 @@ function modelOf(count: number): string {
   return JSON.stringify({
     asset: { version: "2.0" },
     scenes: [{ nodes: each((at) => at) }],
-    nodes: each((at) => ({ name: `part-${at}`, mesh: at })),
-    meshes: each((at) => ({ primitives: [{ attributes: { POSITION: at } }] })),
+    nodes: each((at) => ({ mesh: at })),
+    meshes: each((at) => ({ name: `part-${at}`, primitives: [{ attributes: { POSITION: at } }] })),
     accessors: each(() => ({ componentType: 5126, count: 3, type: "VEC3", min: none, max: none })),
   });
 }

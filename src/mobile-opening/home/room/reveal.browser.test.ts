@@ -87,7 +87,9 @@ const ready = Promise.resolve(true);
 const retry = () => home.elements.retryRoom;
 
 test("shows the room with its resident, and the retry stays away", async () => {
+  presence.prepareReveal = vi.fn(presence.prepareReveal);
   await ops.revealPreparedRoom(load, ready);
+  expect(presence.prepareReveal).toHaveBeenCalledOnce();
   expect(shown()).toEqual({ status: "prepared", generation: 1 });
   expect(home.elements.viewport.dataset.loadState).toBe("ready");
   expect(load.owner).toMatchObject({ revealed: true, blocked: false });
@@ -154,9 +156,10 @@ test("a room whose cast is still read is shown at once; its resident follows und
   const cover = home.peers.covers.create(home.elements.viewport)!;
   vi.spyOn(cover, "release");
   home.peers.covers.create = () => cover;
-  let layer = "";
+  let look: string[] = [];
   presence.prepareReveal = vi.fn(async () => {
-    layer = cover.element.style.zIndex;
+    const { opacity, zIndex } = cover.element.style;
+    look = [opacity, zIndex];
     return { petsDeferred: true };
   });
   await ops.revealPreparedRoom(load, cast);
@@ -170,8 +173,8 @@ test("a room whose cast is still read is shown at once; its resident follows und
   load.owner.resumeCast?.();
   await load.owner.castContinuation;
   expect(presence.prepareReveal).toHaveBeenCalledOnce();
-  // The lowest of them stands at 1.
-  expect(layer).toBe("0");
+  // The lowest control stands at 1.
+  expect(look).toEqual(["1", "0"]);
   expect(shown()).toMatchObject({ status: "prepared" });
   expect(cover.release).toHaveBeenCalled();
 });
@@ -204,6 +207,7 @@ test("only pets that failed are offered again, and come by one retry, however of
   await ops.revealPreparedRoom(load, ready);
   for (const state of [{ loading: true }, { loading: false }]) {
     Object.assign(status, state);
+    ops.showRetry("重试");
     load.owner.refreshPets?.();
     expect(home.elements.viewport.dataset.presencePetsReveal).toBe("deferred");
     expect(retry().hidden).toBe(true);

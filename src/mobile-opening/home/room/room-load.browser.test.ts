@@ -154,7 +154,8 @@ test("a download's pieces change its progress, not its status or what is read ou
     report(0.1);
     changes.observe(viewport, { attributeFilter: ["data-entry-load-status"] });
     changes.observe(loading, { childList: true });
-    changes.observe(loading.querySelector(":not([aria-hidden])")!, { childList: true });
+    for (const read of loading.querySelectorAll(":not([aria-hidden])"))
+      changes.observe(read, { childList: true });
     for (const value of [0.2, 0.3]) report(value);
     records = changes.takeRecords();
     shown = loading.textContent;

@@ -45,7 +45,6 @@ test("a lost owner gets a cancellation, never a result", async () => {
     retire,
     async prepare() {
       current = false;
-      throw new Error("context lost");
     },
   });
   await expect(replaced).rejects.toMatchObject({ name: "AbortError" });
