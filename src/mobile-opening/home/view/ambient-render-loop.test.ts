@@ -6,7 +6,7 @@ function display({ continuous = false } = {}) {
   const state = { active: true, hidden: false, fps: 60 };
   const drawn: number[] = [];
   const reports: RenderRate[] = [];
-  let tick: ((now: number) => void) | undefined;
+  let ticks: ((now: number) => void)[] = [];
   let now = 0;
   const loop = createAmbientRenderLoop({
     render: () => {
@@ -16,22 +16,17 @@ function display({ continuous = false } = {}) {
     active: () => state.active,
     hidden: () => state.hidden,
     getFps: () => state.fps,
-    request: (callback) => {
-      tick = callback;
-      return 1;
-    },
+    request: (callback) => ticks.push(callback),
     cancel: () => {
-      tick = undefined;
+      ticks = [];
     },
     onReport: (rate) => reports.push(rate),
   });
   const frame = (at: number) => {
     now = at;
-    const run = tick;
-    tick = undefined;
-    run?.(at);
+    for (const run of ticks.splice(0)) run(at);
   };
-  return { state, drawn, reports, loop, frame, waiting: () => tick !== undefined };
+  return { state, drawn, reports, loop, frame, waiting: () => ticks.length > 0 };
 }
 
 test("requests are absorbed by the pending frame, and nothing is drawn without one", () => {
@@ -47,11 +42,11 @@ test("requests are absorbed by the pending frame, and nothing is drawn without o
 test("a fast display is sampled evenly, and a new rate takes effect at once", () => {
   const { loop, drawn, frame, state } = display({ continuous: true });
   loop.draw();
-  for (let i = 0; i < 8; i++) frame((i * 1000) / 120);
-  expect(drawn.map((at) => Math.round((at * 120) / 1000))).toEqual([0, 2, 4, 6]);
+  for (let i = 0; i < 7; i++) frame((i * 1000) / 144);
+  expect(drawn.map((at) => Math.round((at * 144) / 1000))).toEqual([0, 3, 5]);
   state.fps = 30;
-  for (let i = 8; i < 17; i++) frame((i * 1000) / 120);
-  expect(drawn.slice(4).map((at) => Math.round((at * 120) / 1000))).toEqual([8, 12, 16]);
+  for (let i = 7; i < 18; i++) frame((i * 1000) / 144);
+  expect(drawn.slice(3).map((at) => Math.round((at * 144) / 1000))).toEqual([7, 12, 17]);
 });
 
 test("after a pause the next frame comes at once, without a burst", () => {
@@ -71,6 +66,7 @@ test("a covered or hidden page drops the request", () => {
   state.active = true;
   loop.draw();
   state.hidden = true;
+  frame(17);
   loop.draw();
   expect(waiting()).toBe(false);
   expect(drawn).toEqual([]);
@@ -87,4 +83,6 @@ test("sixty intervals make one report; a reset forgets the started sample", () =
   frame(3240);
   expect(reports).toMatchObject([{ p95Ms: 20 }]);
   expect(reports[0]!.fps).toBeCloseTo(60_000 / (59 * 20 + 60));
+  for (let i = 1; i <= 60; i++) frame(3240 + i * 20);
+  expect(reports.length).toBe(2);
 });

@@ -5,6 +5,7 @@ import { createCameraView } from "./camera-view.ts";
 import { createDraw } from "./draw.ts";
 
 const { home, ops } = createTestHome(createDraw, createCameraView);
+Object.assign(home.state.attached, { root: new Group() });
 afterEach(() => home.stage.renderer?.forceContextLoss());
 
 /** Whether the canvas holds a picture now, which it keeps only for the present task. */
@@ -20,7 +21,6 @@ test("a shown room stays in the picture while the page changes its size or is pr
   ops.startRenderer();
   ops.startFramePacing();
   home.stage.scene!.background = new Color("white");
-  Object.assign(home.state.attached, { root: new Group() });
   ops.openCanvas();
   home.stage.renderer!.domElement.hidden = false;
 
