@@ -47,7 +47,7 @@ it("goes on sitting down when another command is refused meanwhile", () => {
   // Passes the driver, and is refused by the director.
   const refusal = { status: "blocked", reason: "too-short" } as const;
   vi.spyOn(driver.motion, "preparePlacement").mockReturnValueOnce(refusal);
-  expect(driver.dispatch({ id: "sleep", anchor })).toMatchObject({ phase: "prepare" });
+  expect(driver.dispatch({ id: "relax", anchor })).toMatchObject({ phase: "prepare" });
   expect(until(() => driver.atFurniture(7))).toBeGreaterThan(0.6);
   expect(driver.state).toMatchObject({ movementPolicy: "walk", entryFallback: null });
 });
@@ -64,12 +64,13 @@ it("stands the actor up at once when its way out fails, and then walks on", () =
 });
 
 it("places a target that can't be walked to, and only asks in a probe", () => {
-  const { driver, room, anchor, at, run } = start();
+  const { driver, character, room, anchor, at, run } = start();
+  const pose = character.capturePose();
   const request = { id: "relax", anchor };
   anchor.walkingApproachAvailable = false;
   expect(driver.dispatch(request).reason).toBe("furniture-near-approach-unavailable");
   expect(driver.probeFurniturePointFallback(request).accepted).toBe(true);
-  expect([at, driver.commandRevision]).toEqual([room.home, 0]);
+  expect([at, character.capturePose(), driver.commandRevision]).toEqual([room.home, pose, 0]);
   expect(driver.dispatchFurniturePointFallback(request)).toMatchObject({
     movementPolicy: "placement",
     fallbackReason: "walking-transfer-unavailable",
@@ -94,6 +95,8 @@ it("lets nothing automatic start while a token holds it", () => {
   expect(said).toEqual([]);
   driver.releaseAutomatic(token);
   run(0.1);
+  driver.holdAutomatic(token);
+  run(10);
   expect(said).toEqual(["stretch 舒展一下"]);
   expect(startResident(benchRoom().room).driver.holdAutomatic(token)).toBe(false);
 });
