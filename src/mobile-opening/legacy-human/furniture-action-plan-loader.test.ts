@@ -75,8 +75,8 @@ describe("reading a plan", () => {
   });
 
   it("does without an altered or late one, and aborts only for a lost owner", async () => {
-    const { context, file, reader } = await plannedRoom();
-    file[file.indexOf("[".charCodeAt(0))] = " ".charCodeAt(0);
+    const { context, file, reader } = await plannedRoom({ rows: [1] });
+    file[file.lastIndexOf("1".charCodeAt(0))] = "2".charCodeAt(0);
     expect(await readFurnitureActionPlan(context, { reader })).toBeNull();
     const stalled = (timeoutMs?: number, signal?: AbortSignal) =>
       readFurnitureActionPlan(context, {

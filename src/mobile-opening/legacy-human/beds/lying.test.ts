@@ -66,11 +66,13 @@ test("legs over the edge need a partial fit, or that of head and torso; a change
   short.nodes = [block(1, [-0.7, 0, -1], [0.7, 0.5, 0.25])];
   const actor = createActor();
   const support = createLegacyBedSupport(actor);
+  const headSupport = createLegacyBedHeadSupport(actor);
   expect(support.fit(short, short.position)).toBeNull();
   expect(support.fit(short, short.position, { allowPartial: true })?.correctionY).toBeLessThan(0);
-  expect(createLegacyBedHeadSupport(actor).fit(short, short.position)).not.toBeNull();
+  expect(headSupport.fit(short, short.position)).not.toBeNull();
   actor.rest.get(actor.bones.Spine!)!.position.y += 0.01;
   expect(support.fit(short, short.position, { allowPartial: true })).toBeNull();
+  expect(headSupport.fit(short, short.position)).toBeNull();
 });
 
 describe("the contact retry", () => {
@@ -109,7 +111,7 @@ describe("the contact retry", () => {
     character.root.position.copy(placement.position);
     const result = retry.motion.settle({ id: "sleep", anchor, placement });
     const lift = character.root.position.y - placement.position.y;
-    return { anchor, notes, retry, restore, result, lift };
+    return { anchor, character, notes, retry, restore, result, lift };
   }
 
   test("lifts once, and commits when the director holds that bed", () => {
@@ -117,17 +119,21 @@ describe("the contact retry", () => {
     expect(lift).toBeCloseTo(0.03, 9);
     expect(result).toMatchObject({ placement: { bedPlacement: { contactOffsetY: 0.03 } } });
     expect(retry.motion.soundFrame.mode).toBe("sleep:1");
-    retry.finish({ anchor: null, current: { id: "idle" } });
+    const other = { ...anchor };
+    retry.finish({ anchor: other, current: { id: "sleep", anchor: other } });
     expect(retry.diagnostics.last?.status).toBe("pending-final-contact");
     for (const _ of [1, 2]) retry.finish({ anchor, current: { id: "sleep", anchor } });
     expect(retry.diagnostics).toMatchObject({ attempts: 1, applied: 1 });
     expect(notes.lastBedContactRetry).toMatchObject({ status: "contact", appliedOffsetY: 0.03 });
+    retry.motion.settle({ id: "sleep", anchor, ...result });
+    expect(retry.diagnostics.attempts).toBe(1);
   });
 
   test("is rolled back with its transaction", () => {
-    const { notes, restore } = settleOnBed();
+    const { character, notes, restore } = settleOnBed();
     expect(notes.lastBedPlacement).toHaveProperty("contactOffsetY", 0.03);
     restore();
+    expect(character.root.position).toEqual(onFloor(0, 0));
     expect(notes.lastBedPlacement).toEqual({ key: "1", correctionY: 0 });
     expect(notes.lastBedContactRetry).toMatchObject({ status: "rolled-back", appliedOffsetY: 0 });
   });
