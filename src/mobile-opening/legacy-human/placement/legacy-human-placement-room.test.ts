@@ -1,4 +1,4 @@
-import { Box3, type Mesh, Vector3 } from "three";
+import { Box3, type Mesh, type Object3D, Vector3 } from "three";
 import { describe, expect, it } from "vitest";
 import type { Triple } from "../../../lib/numbers.ts";
 import { CATEGORY } from "../../body/furniture-categories.ts";
@@ -70,11 +70,18 @@ const millimetres = (metres: number) => Math.round(metres * 1000) || 0;
 describe("building", () => {
   it("needs a floor, or a walking room's word for one, and a spawn on it", async () => {
     await expect(open({}, plainRoom(), onFloor(2.9, 2))).rejects.toThrow("没有安全地面支撑");
-    const floorless = plainRoom();
-    floorless.context.root!.children[0].userData = {};
-    await expect(open({}, floorless)).rejects.toThrow("没有可验证的地面");
-    const { room } = await open({ movementFloor: walkingFloor }, floorless);
-    expect(room.diagnostics.floorSource).toBe("estimated-movement-floor");
+    const losses = [
+      (floor: Object3D) => (floor.userData = {}),
+      // Only a wall is left.
+      (floor: Object3D) => floor.rotateX(Math.PI / 2).updateMatrixWorld(),
+    ];
+    for (const lose of losses) {
+      const floorless = plainRoom();
+      lose(floorless.context.root!.children[0]);
+      await expect(open({}, floorless)).rejects.toThrow("可验证的");
+      const { room } = await open({ movementFloor: walkingFloor }, floorless);
+      expect(room.diagnostics.floorSource).toBe("estimated-movement-floor");
+    }
   });
 
   it("offers nothing when the semantics can't be read", async () => {
