@@ -46,14 +46,15 @@ test("a stall is one capped step, and nothing is caught up", () => {
 });
 
 test("one frame at most is asked for, and none once the room is hidden", () => {
-  const { loop, host, frames, waiting } = drivenLoop();
+  const { loop, host, steps, frames, waiting } = drivenLoop();
   host.onUpdate = () => {
     loop.pause();
     loop.start();
   };
+  host.onUpdate();
   frames(0);
   expect(waiting()).toBe(1);
   host.visible = false;
   frames(40);
-  expect(waiting()).toBe(0);
+  expect([waiting(), steps.length]).toEqual([0, 1]);
 });

@@ -156,8 +156,8 @@ test("a start-up that keeps being cancelled is tried three times, and then says 
   await expect(presence.prepareReveal({ deferPets: true })).rejects.toThrow(
     "character-unavailable",
   );
-  await presence.sync();
   expect(stage.status).toMatchObject({ presence: "unavailable", presenceError: "actor-setup" });
+  await presence.sync();
   expect([renderFrame.mock.calls.length, stage.people()]).toEqual([3, 0]);
 
   context.presencePreparing = false;

@@ -34,6 +34,7 @@ test("the resident walks where the floor is tapped, sounds its steps, and stays"
   playUntil(() => false);
   expect(placeOf(presence).distanceTo(new Vector3(-1.3, 0, 1.3))).toBeLessThan(0.05);
   expect(onSoundFrame.mock.calls.some(([frame]) => frame?.moved > 0.01)).toBe(true);
+  expect(onSoundFrame.mock.lastCall![0].moved).toBe(0);
   presence.pause();
   expect(onSoundFrame).toHaveBeenLastCalledWith(null);
 });
@@ -54,8 +55,8 @@ test("a table is refused aloud until the next tap, the air in silence, and all b
   expect(presence.interactAt(tapOn(1.4, 0.7, 1.4))).toBe(false);
   expect(tapResult()).toEqual({ sequence: 1, state: "blocked" });
   expect(JSON.parse(status.presenceLastTap!).reason).toBe("这件家具还不能互动");
-  expect(cue()).not.toBe("");
   expect(presence.interactAt({ clientX: 1, clientY: 1 })).toBe(false);
+  expect(cue()).toBe("这件家具还不能互动");
   const speaks = () => {
     presence.beforeDraw();
     return viewport.querySelector(".presence-cue.is-visible") !== null;
@@ -128,8 +129,9 @@ test("a sofa tap is prepared, walked to and sat on; a release gets the resident 
   expect(furnitureAvailabilityKey()).not.toBe(before);
 
   const { actionRequest } = presence.tourContext();
-  expect(presence.interactAt(tapOn(0, 0.45, -1.6))).toBe(true);
-  expect([atFurniture("5"), presence.tourContext().actionRequest]).toEqual([true, actionRequest]);
+  const sitting = actionRequest();
+  expect(presence.interactAt(tapOn(0.6, 0.45, -1.6))).toBe(true);
+  expect([atFurniture("5"), actionRequest()]).toEqual([true, sitting]);
 
   expect(presence.releaseFurniture()).toBe(true);
   playUntil(() => placeOf(presence).z > -1.2);
@@ -205,7 +207,9 @@ test("a floor tap goes before the furniture of the hour", async () => {
   expect(presence.interactAt(tapOn(-1.3, 0, 1.3))).toBe(true);
   const { room, actionRequest } = presence.tourContext();
   const tapped = actionRequest();
-  expect(isPointPlacementRoom(room) && (await room.prepareTarget("relax", "5"))).toBeTruthy();
+  if (!isPointPlacementRoom(room)) throw new Error("The resident would walk");
+  expect(await room.prepareTarget("relax", "5")).not.toBeNull();
+  await expect.poll(() => room.isTargetPending("relax", "5")).toBe(false);
   playUntil(() => placeOf(presence).z > 1.2);
   expect([actionRequest(), placeOf(presence).z > 1.2]).toEqual([tapped, true]);
 });

@@ -30,10 +30,11 @@ function roomWithPets() {
 
 function petOnItsWay(id: string) {
   let find = (_found: boolean) => {};
-  const way = new Promise<boolean>((resolve) => (find = resolve));
-  const pet = { id, current: () => true, moveTo: () => way } as unknown as PetInteraction;
-  const findWay = () => {
-    find(true);
+  let way: Promise<boolean> | undefined;
+  const moveTo = () => (way = new Promise((resolve) => (find = resolve)));
+  const pet = { id, current: () => true, moveTo } as unknown as PetInteraction;
+  const findWay = (found = true) => {
+    find(found);
     return way;
   };
   return { pet, findWay };
@@ -47,6 +48,8 @@ test("the camera follows a pet that has found its way, unless a pet's card was o
   expect(tapFloor()).toBe(true);
   openPetActions(host, dog.pet);
   await cat.findWay();
+  expect(tapFloor()).toBe(true);
+  await dog.findWay(false);
   expect(onInteraction).not.toHaveBeenCalled();
   expect(tapFloor()).toBe(true);
   await dog.findWay();
