@@ -112,8 +112,10 @@ test("a dancer turns to the camera on the way, and a later dance begins as they 
   await frames(1);
   expect([rotation.y > 0.1, rotation.y < 1]).toEqual([true, true]);
   await frames(20);
-  await dance();
   expect(rotation.y).toBeCloseTo(Math.PI / 2, 2);
+  rotation.y = 1;
+  await dance();
+  expect(rotation.y).toBe(1);
 });
 
 test("closing the focus ends the dance with the resident standing", async () => {
@@ -140,7 +142,7 @@ test.each([
   song().click();
   await frames(3, 7);
   expect([dialog().hidden, song().disabled, home.music]).toEqual([false, false, true]);
-  expect(dialog().querySelector("p")!.textContent).not.toBe("");
+  expect(dialog().querySelector("p")!.textContent).toBe(message);
 });
 
 test.each([new TypeError("Failed to fetch"), new SyntaxError("Unexpected end of JSON input")])(
