@@ -7,8 +7,8 @@ import {
 } from "./presence-language.ts";
 
 test("periods begin on their hour, and the day wraps", () => {
-  const periods = [420, 719.5, 720, 1080, 1320, 1440, -60, "600"].map(presenceLanguagePeriod);
-  expect(periods.join()).toBe("morning,morning,afternoon,evening,night,night,night,");
+  const periods = [420, 719.5, 720, 1080, 1320, 1860, -600, "600"].map(presenceLanguagePeriod);
+  expect(periods.join()).toBe("morning,morning,afternoon,evening,night,morning,afternoon,");
 });
 
 test("every room element has a line", () => {

@@ -203,7 +203,8 @@ describe("the legacy action context", () => {
     { ...seat, key: "12" },
     { ...seat, key: "7", approach: onFloor(0, 0.5) },
   ];
-  const room = { ...bench, anchors: { ...bench.anchors, seats } };
+  const outside = { ...seat, key: "9", approach: onFloor(9, 0) };
+  const room = { ...bench, anchors: { ...bench.anchors, seats: [...seats, outside] } };
   const { driver } = startResident(room);
   const options = { getDirector: () => driver, getRoom: () => room, current: () => true };
   const query = { from: new Vector3(0, 0, 1), purpose: "relax" };

@@ -8,7 +8,11 @@ function setUp() {
   const seat = (key: string) => ({ id: "relax", status: "ready", request: { id: "relax", key } });
   const bed = { id: "sleep", status: "blocked", request: { id: "sleep" } };
   const bench = { ...seat("3"), id: "read", anchor: { deskSurface: null } };
-  const context = { snapshot: () => ({ contactCandidates: [seat("1"), bed, bench, seat("2")] }) };
+  // They are of three kinds.
+  const rows = [seat("1"), bed, bench, seat("2")];
+  const context = {
+    snapshot: ({ limitPerKind = 1 }) => ({ contactCandidates: rows.slice(0, 3 * limitPerKind) }),
+  };
   const runEnvironmentRequest = vi.fn(async (_request: object) => false);
   const actions = createPresenceHumanActions({
     ...resident.host,
