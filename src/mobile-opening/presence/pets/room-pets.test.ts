@@ -122,9 +122,9 @@ test("a resident that fails takes the prepared pets with it", async () => {
   expect([
     scene.children,
     served.images.size,
-    dataset.petError,
+    pets.revealStatus().error,
     pets.revealStatus().loading,
-  ]).toEqual([[], 0, undefined, false]);
+  ]).toEqual([[], 0, null, false]);
 });
 
 test("twenty rooms, left at any moment, leave no pet or image behind, and read a model once", async () => {
@@ -332,7 +332,8 @@ test("a camera's hold ends with its last holder, unless a command came between",
   expect(cat).toMatchObject({ name: "橘子", nameSource: undefined, react: true });
 
   const holds = [cat.beginFocus()!, cat.beginFocus()!];
-  expect(holds.map(({ stop }) => stop())).toEqual([false, true]);
+  // One who lets go twice doesn't speak for the other.
+  expect([holds[0], ...holds].map(({ stop }) => stop())).toEqual([false, false, true]);
   const hold = cat.beginFocus()!;
   await cat.actions.find(({ id }) => id === "pet-stay")!.run();
   expect([hold.stop(), cat.beginFocus()]).toEqual([false, null]);

@@ -109,8 +109,8 @@ test("models that don't fit the cache together are all read, and survive a chang
 test.each<[Error[], string[]]>([
   [[new TypeError("offline")], ["request", "retry ASSET_TRANSPORT_FAILED", "request", "ready"]],
   [
-    [new TypeError("offline"), new Error("404")],
-    ["request", "retry ASSET_TRANSPORT_FAILED", "request", "failed"],
+    [new TypeError("offline"), new TypeError("offline")],
+    ["request", "retry ASSET_TRANSPORT_FAILED", "request", "failed ASSET_TRANSPORT_FAILED"],
   ],
   [
     [Object.assign(new Error("spoilt"), { code: "ASSET_HASH_MISMATCH" })],
@@ -131,7 +131,7 @@ test("only plain addresses of the pets' own folder are resumed", () => {
     "./assets/pets/a.glb?v=1",
     "./assets/pets/b.glb?x=1",
     "./assets/pets/c.glb#d",
-    "./assets/e.glb",
+    "./assets/elsewhere/e.glb",
     "https://other.test/roam/assets/pets/f.glb",
   ];
   resumePetModelReads(
