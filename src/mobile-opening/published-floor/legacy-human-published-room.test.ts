@@ -57,14 +57,15 @@ it("falls back with the reason, but throws where required occupants can't be rea
 it("never costs the resident the room", async () => {
   const [context, sound] = await published();
   const cut = { ...sound, reader: async () => new ArrayBuffer(5) };
-  expect(await prepareTolvaneHumanPublishedStartup(context, cut)).toMatchObject({
-    room: {
-      navigationArtifact: {
-        source: "local-live",
-        sidecarReason: "navigation-artifact-checksum-mismatch",
-      },
-    },
-  });
+  const unread = { ...sound, getOccupants: undefined, requireOccupants: true };
+  for (const [options, sidecarReason] of [
+    [cut, "navigation-artifact-checksum-mismatch"],
+    [unread, "human-placement-occupancy-unavailable"],
+  ] as const) {
+    expect(await prepareTolvaneHumanPublishedStartup(context, options)).toMatchObject({
+      room: { navigationArtifact: { source: "local-live", sidecarReason } },
+    });
+  }
   const policies = [sound, cut].map(async (options) => {
     const room = await prepareLegacyHumanPublishedRoom(context, seed, options);
     return [room.movementPolicy, room.navigationArtifact?.status];

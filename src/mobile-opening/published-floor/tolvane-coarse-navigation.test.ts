@@ -139,13 +139,16 @@ describe("in a plain room", () => {
     expect(open([ledge]).graph.destination(at(0, 1.75))).toBeNull();
   });
 
-  it("is lived in where most of the home can be reached, not behind the bed that divides it", () => {
+  it("is lived in where most of the home can be reached, behind no bed that divides it, and on no lawn", () => {
     const bed = block(1, [0, 0, -2], [1, 0.5, 2]);
     const floors = [block(-1, [-2, -0.1, -2], [2, 0, 2]), block(-1, [2, -0.1, -2], [6, 0.1, 2])];
     const { home, graph } = open([bed], { floors });
     expect(home.x).toBeGreaterThan(1);
     expect(home.y).toBeCloseTo(0.006);
     expect(graph.route(home, at(5, 0))).not.toBeNull();
+    const lawn = block(-1, [2, -0.1, -2], [9, 0.1, 2]);
+    const rail = block(1, [1.5, 0, -2], [2, 0.5, 2]);
+    expect(open([rail], { floors: [floors[0], lawn] }).home.x).toBeLessThan(1.5);
   });
 
   it("finds the ground under a seam between boards, and where four tiles meet", () => {
