@@ -137,6 +137,14 @@ describe("in a plain room", () => {
     const ends = [-1, 1].map((x) => open([wall, ledge]).graph.destination(at(x, 0)));
     expect(ends).toContain(null);
     expect(open([ledge]).graph.destination(at(0, 1.75))).toBeNull();
+
+    const terraces = [
+      block(-1, [-2, -0.6, 0], [2, 0, 2]),
+      block(-1, [-2, -0.6, -2], [0, -0.2, 0]),
+      block(-1, [0, -0.6, -2], [2, 0.2, 0]),
+    ];
+    const way = open([], { floors: terraces }).graph.route(at(-1, -1), at(1, -1))!;
+    expect(way.some(({ z }) => z > 0)).toBe(true);
   });
 
   it("is lived in where most of the home can be reached, behind no bed that divides it, and on no lawn", () => {
