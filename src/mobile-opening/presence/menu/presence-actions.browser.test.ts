@@ -62,7 +62,7 @@ test("a planet that opens over the card gives the navigation back too", () => {
   expect(find(".bottom-nav").inert).toBe(false);
 });
 
-test("the keyboard goes to the room when the place that it came from is gone", () => {
+test("the keyboard goes back to where it came from, or to the room when that is gone", () => {
   const requests: ActorInteraction[] = [];
   open((request) => requests.push(request) > 0);
   find('[data-control="focus"]').click();
@@ -71,8 +71,11 @@ test("the keyboard goes to the room when the place that it came from is gone", (
   const exit = document.createElement("button");
   document.body.append(exit);
   exit.focus();
-  exit.hidden = true;
   requests[0].onReturn();
+  pressEscape();
+  expect(document.activeElement).toBe(exit);
+  requests[0].onReturn();
+  exit.hidden = true;
   pressEscape();
   expect(document.activeElement).toBe(find("#viewport"));
 });
