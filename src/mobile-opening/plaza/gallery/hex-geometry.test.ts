@@ -109,6 +109,7 @@ test("a glide turns back at the edge, and a long pause between frames is one sho
   const small = disc(19);
   const released = releaseMotion(small, fling(1500, small), 200);
   expect(settle(released, small).selectedIndex).toBe(15);
+  expect(advanceMotion(small, released, 64).phase).toBe("spring");
   expect(advanceMotion(small, released, 500)).toEqual(advanceMotion(small, released, 64));
 });
 

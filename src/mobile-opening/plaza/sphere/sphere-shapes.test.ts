@@ -111,8 +111,9 @@ describe("the map surface", () => {
   it("undoes the tile's cover fit, its enlargement and its editorial box", () => {
     const plain = { id: "a", ...tile };
     expect(sphereMapImagePoint([1, 1], plain)).toEqual(near([0.5 + 50 / 134.4, 0.5 + 0.5 / 1.12]));
-    const shifted = { ...plain, mapCrop: { left_percent: -100, width_percent: 200 } };
-    expect(sphereMapImagePoint([0, 0.5], shifted)).toEqual(near([0.5, 0.5]));
+    const across = { left_percent: -100, width_percent: 200 };
+    const mapCrop = { ...across, top_percent: -50, height_percent: 200 };
+    expect(sphereMapImagePoint([0, 0.5], { ...plain, mapCrop })).toEqual(near([0.5, 0.5]));
   });
 
   it("makes hexagons of mapped faces, a pentagon too, and leaves all else untouched", () => {

@@ -15,7 +15,7 @@ it.each([
 const ID = "0123456789abcdef".repeat(2);
 const WEB = "https://page.example/app/";
 const SHELL = "tolvane://localhost/mobile-opening/index.html";
-const baked = `${deploymentOrigins.cnModelStore}/room-bake-compute/${ID}/ab/cover.webp`;
+const baked = `${deploymentOrigins.cnModelStore}/room-bake-compute/${ID}/ab/day%20cover.webp`;
 /** Another of the folders that rooms are published in. */
 const elsewhere = `${deploymentOrigins.cnRoomBakeStore}/room-bake/success/202601/${ID}/${"a".repeat(24)}/covers/day.webp`;
 const uploaded = `${deploymentOrigins.cnUploadStore}/ruskel_tool/prod/user_resources/usr_${"x".repeat(20)}/${ID}.png`;
@@ -39,6 +39,7 @@ it.each([
   [`tolvane://localhost/mobile-opening/thumbnails/${ID}.webp`, WEB, "缩略图地址异常"],
   [`${baked}?v=2`, WEB, "缩略图资源未获允许"],
   [baked.replace("models", "others"), WEB, "缩略图资源未获允许"],
+  [baked.replace("/ab/", "/"), WEB, "缩略图资源未获允许"],
   [`${uploaded}?`, WEB, "缩略图资源未获允许"],
   [` ${uploaded}`, WEB, "缩略图资源未获允许"],
   [uploaded.replace(ID, ID.toUpperCase()), WEB, "缩略图资源未获允许"],
