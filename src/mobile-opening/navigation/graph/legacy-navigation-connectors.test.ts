@@ -28,6 +28,7 @@ it.each([{}, CONTINUOUS, { coarseFirst: true }])("leads round a wall, with %j", 
   if (result.status !== "ready") throw new Error(result.reason);
   expect([result.points[0], result.points.at(-1)]).toEqual([node.point, target]);
   expect(result.points.some(({ x, z }) => inWall(x, z))).toBe(false);
+  expect(polylineLength(result.points)).toBeGreaterThan(1.3);
   expect(polylineLength(result.points)).toBeLessThan(1.6);
   expect(result.searchResolution).toBe("coarseFirst" in options ? 0.2 : undefined);
 });
@@ -48,9 +49,9 @@ it("ends with its budgets, and keeps what is proved when they run out during sho
 });
 
 it("attaches a point to the nearest row that is not cut off, and keeps the shortest prefix", () => {
-  const far = latticeNode(at(1.15, 0), 3, 0);
-  const index = createLegacyEndpointIndex([node, far], probes);
-  expect(index.resolve(target)?.node).toBe(far);
+  const [far, near] = [at(1.15, 0), at(1.14, 0)].map((point) => latticeNode(point, 3, 0));
+  const index = createLegacyEndpointIndex([node, far, near], probes);
+  expect(index.resolve(target)?.node).toBe(near);
   expect(index.exact(target)).toBeNull();
   expect(index.resolve(target.clone().setY(0.35))).toBeNull();
 
