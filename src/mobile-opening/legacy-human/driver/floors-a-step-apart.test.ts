@@ -39,10 +39,10 @@ it.each([-0.27, -0.15, 0.07, 0.12, 0.2])(
     expect(at.y).toBeCloseTo(0.006);
     const heights = new Set(room.graph?.nodes.map(({ point }) => point.y.toFixed(2)));
     expect(heights.size).toBe(2);
-    const soles = ["LeftFoot", "RightFoot"].map((name) => ({
-      name,
-      height: jointOf(character, name).y - at.y,
-    }));
+    const soles = ["LeftFoot", "RightFoot"].map((name) => {
+      const { y } = jointOf(character, name);
+      return { name, y, height: y - at.y };
+    });
 
     /** Checks each frame on foot. */
     function walkUntil(isDone: () => unknown): void {
@@ -52,10 +52,14 @@ it.each([-0.27, -0.15, 0.07, 0.12, 0.2])(
         if (driver.state.phase === "approach") {
           expect(Math.abs(next.y - hips.y)).toBeLessThan(0.045);
           expect(Math.abs(at.x - x)).toBeLessThan(1.3 * FRAME);
-          for (const { name, height } of soles) {
-            const foot = jointOf(character, name);
-            expect(foot.y - floorHeightAt(room, foot)).toBeGreaterThan(height - 0.05);
+        }
+        for (const sole of soles) {
+          const foot = jointOf(character, sole.name);
+          if (driver.state.phase === "approach") {
+            expect(foot.y - floorHeightAt(room, foot)).toBeGreaterThan(sole.height - 0.05);
+            expect(Math.abs(foot.y - sole.y), "in a frame").toBeLessThan(0.14);
           }
+          sole.y = foot.y;
         }
         [hips, x] = [next, at.x];
         return isDone();

@@ -284,6 +284,7 @@ describe("validation", () => {
     const prepare = () =>
       room.validatePlacement({ character, id: "relax", anchor, phase: "prepare" });
     occupants.push({ ...personAt(HOME), kind: "pet" }, personAt(HOME.clone().setY(2)));
+    occupants.push({ ...personAt(HOME), root: character.root });
     expect(prepare().status).toBe("supported");
     occupants.push(personAt(HOME));
     expect(prepare().reason).toBe("legacy-point-occupied");
