@@ -72,8 +72,12 @@ const song = () => dialog().querySelector<HTMLButtonElement>("[data-dance]")!;
 
 test("a chosen song is danced on a capped clock, until a newer command gives all back", async () => {
   const { picker, frames, reports, home, commands, director, host, songs } = stage();
+  const nav = document.querySelector("nav")!;
   picker.open();
-  expect(document.querySelector("nav")!.inert).toBe(true);
+  picker.stop();
+  expect(nav.inert).toBe(false);
+  picker.open();
+  expect(nav.inert).toBe(true);
   const glyph = song().querySelector<HTMLElement>(".npc-action-glyph")!;
   expect(glyph.style.getPropertyValue("--npc-action-mask")).toMatch(
     `/marquil-roam/assets/motions/icons/${songs[0].clip}.svg?`,
@@ -83,11 +87,7 @@ test("a chosen song is danced on a capped clock, until a newer command gives all
   expect(host.load.mock.calls[0][0]).toContain(`/motions/${songs[0].variants!.boy}.json`);
   const asset = new URL(songs[0].bgm.asset!, "https://site.example/marquil-roam/").href;
   expect(reports.at(-1)).toMatchObject({ elapsed: 0.1, duration: 8, asset });
-  expect([dialog().hidden, document.querySelector("nav")!.inert, home.music]).toEqual([
-    true,
-    false,
-    false,
-  ]);
+  expect([dialog().hidden, nav.inert, home.music]).toEqual([true, false, false]);
   director.commandInPlace("wave", "打招呼");
   await frames(1);
   expect([home.music, commands.at(-1), home.leaveFocus.mock.calls.length]).toEqual([
