@@ -79,7 +79,7 @@ test("a resident right before the lens makes way for the furniture that is looke
   };
   expect([isSeen(1.5), isSeen(5)]).toEqual([true, true]);
   context.furnitureBusy = true;
-  expect([isSeen(1.5), isSeen(5)]).toEqual([false, true]);
+  expect([isSeen(5), isSeen(1.5)]).toEqual([true, false]);
   context.furnitureBusy = false;
   expect(isSeen(1.5)).toBe(true);
 });

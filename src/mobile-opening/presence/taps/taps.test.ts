@@ -82,6 +82,9 @@ test("floor without a standing point is prepared where the room can, and refused
   const graph = { nodes: [{}], destination: () => null, prepareDestination() {} };
   expect(tap([slab(0)], { graph, movementPolicy: "walk" })?.prepareGround).toBe(true);
   expect(tap([slab(0)], { graph })?.error).toBe("那里暂时走不过去");
+  const inspectFloor = () => ({ status: "unsupported" });
+  const placed = { movementPolicy: "placement", inspectFloor };
+  expect(tap([slab(0)], placed)?.error).toBe("那里暂时走不过去");
 });
 
 test("the steep rim of a rug is floor while the rug is nothing but low", () => {
