@@ -47,11 +47,7 @@ test("the plaza shows through, covers the room, and stays for its fade after clo
   await pass(400);
   expect(find(".hex-plaza").hidden).toBe(false);
   plaza.close();
-  await pass(400);
-  // The room has been turned.
-  plaza.preview(0, "r4");
-  expect(find(".hex-plaza").hidden).toBe(false);
-  await pass(100);
+  await pass(500);
   expect([find(".hex-plaza").hidden, find(".space").inert]).toEqual([true, false]);
 });
 

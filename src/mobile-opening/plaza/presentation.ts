@@ -56,13 +56,12 @@ export function createPresentation(parts: PresentationParts) {
 
   function hide() {
     fold.finish({ commit: true });
-    panel.hidden = true;
+    // Each turn of the room ends a peek; whoever watches would be told of a change each time.
+    if (!panel.hidden) panel.hidden = true;
     planet.keepLevel();
   }
 
-  /** Each turn of the room asks for it, also while a closed plaza still fades. */
   function endPeek() {
-    if (panel.dataset.mode !== "peek") return;
     setMode("closed", 0);
     hide();
   }
@@ -117,7 +116,7 @@ export function createPresentation(parts: PresentationParts) {
   }
 
   function close() {
-    endPeek();
+    if (panel.dataset.mode === "peek") endPeek();
     if (!state.active) return;
     entry.cancel();
     // Paused while still active, the planet keeps its last picture for the fade. A fold goes on beneath it.
