@@ -226,9 +226,15 @@ test("the joystick walks at its pace as far as the walls, and the wheel keeps it
     "manual",
   ]);
   key("keyup", "ArrowRight");
-  frames.run(20);
-  expect(camera.position.toArray()).toEqual([-2.82, start.y, -2.82]);
-  key("keyup", "ArrowUp");
+  for (const [arrow, wall] of [
+    ["ArrowUp", -2.82],
+    ["ArrowDown", 2.82],
+  ] as const) {
+    key("keydown", arrow);
+    frames.run(20);
+    expect(camera.position.toArray()).toEqual([wall, start.y, wall]);
+    key("keyup", arrow);
+  }
   expect(frames.waiting.size).toBe(0);
   const lenses = [9999, -9999].map((deltaY) => {
     host.querySelector("#viewport")!.dispatchEvent(new WheelEvent("wheel", { deltaY }));
@@ -248,13 +254,15 @@ test("two fingers turn and zoom the view from where it stands, and a third is ig
     viewport.dispatchEvent(new PointerEvent(type, { pointerId, clientX, pointerType: "touch" }));
   const before = camera.clone();
   for (const id of [1, 2, 3]) finger("pointerdown", id, 100 * id);
-  finger("pointermove", 3, 0);
-  expect(camera.quaternion.equals(before.quaternion)).toBe(true);
   finger("pointermove", 2, 300);
   // Twice the spread halves the picture; the fingers' middle went 50 px of the view's 400.
   expect(camera.getFocalLength() / before.getFocalLength()).toBeCloseTo(2);
   expect(MathUtils.radToDeg(camera.quaternion.angleTo(before.quaternion))).toBeCloseTo(62 / 8);
   expect(camera.position).toEqual(before.position);
+  finger("pointerup", 1, 100);
+  const turned = camera.quaternion.toArray();
+  finger("pointermove", 3, 0);
+  expect(camera.quaternion.toArray()).toEqual(turned);
 });
 
 test.each([
@@ -363,11 +371,12 @@ test("a near card that is closed for good gives the keyboard back", async () => 
   part("trigger").focus();
   await mode.enter({ focus: "resident", interaction: person });
   viewport.focus();
-  mode.exit({ restoreFocus: false });
+  const silently = { restoreFocus: false, restoreDialogue: false };
+  mode.exit(silently);
   expect(document.activeElement).toBe(viewport);
   // A cleared room gives it to nobody.
   await mode.enter();
-  mode.exit({ restoreFocus: false });
+  mode.exit(silently);
   expect(document.activeElement).not.toBe(viewport);
 });
 
