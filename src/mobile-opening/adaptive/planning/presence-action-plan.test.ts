@@ -36,11 +36,13 @@ describe("the search for an entry", () => {
     );
   });
 
-  test("takes the entry nearest the seat that a torso gets through, never from behind", () => {
+  test("takes the entry nearest the seat that a torso gets through, never from behind", async () => {
+    const { room: place } = await openAdaptiveRoom("bedroom");
+    const seat = place.work!;
     const { anchor, path, selectionSummary, rejectionSummary, rejected } = ready(
-      solve("read", chair),
+      solve("read", seat, bare, place),
     );
-    const { centre, forward } = chair.seatFrame!.current();
+    const { centre, forward } = seat.seatFrame!.current();
     expect(anchor.approach.clone().sub(centre).setY(0).normalize().dot(forward)).toBeGreaterThan(
       -0.3,
     );
@@ -49,11 +51,9 @@ describe("the search for an entry", () => {
     expect(distances).toEqual(distances.toSorted((a, b) => a - b));
     expect(rejectionSummary!.routeQueries).toBeLessThan(rejectionSummary!.proposedApproaches);
     expect(rejected!.length).toBe(Math.min(8, rejectionSummary!.total));
-    expect(anchor.environmentSource).toBe(chair);
-    expect([anchor.deskSurface, ready(solve("relax", chair)).anchor.deskSurface]).toEqual([
-      chair.deskSurface,
-      null,
-    ]);
+    expect(anchor.environmentSource).toBe(seat);
+    const deskFor = (id: string) => ready(solve(id, chair)).anchor.deskSurface;
+    expect(["read", "relax"].map(deskFor)).toEqual([chair.deskSurface, null]);
   });
 
   test("finds the same entry when each standing point tries its nearest target first", () => {
