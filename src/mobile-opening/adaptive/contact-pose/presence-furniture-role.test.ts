@@ -7,7 +7,7 @@ it.each([
     { category: "椅子", sourceCategory: "床" },
     "bed-requires-dedicated-contact-calibration",
   ],
-  ["seat", { category: "沙发", sourceCategory: "桌子" }, "furniture-role-does-not-support-seat"],
+  ["seat", { category: "桌子", sourceCategory: "沙发" }, "furniture-role-does-not-support-seat"],
   ["bed", { category: "椅子" }, "furniture-role-does-not-support-bed"],
   ["seat", { category: "沙发", sourceCategory: "椅子" }, null],
   ["bed", { category: "" }, null],
@@ -30,5 +30,6 @@ it("holds failed feet against a body only once it sits", () => {
     reason: "seat-sole-contact-unavailable",
   });
   expect(settledSeatFootRejection({ id: "sleep", anchor }, feet)).toBeNull();
+  expect(settledSeatFootRejection({ id: "relax", anchor, walking: true }, feet)).toBeNull();
   expect(settledSeatFootRejection({ id: "relax", anchor }, { status: "contact" })).toBeNull();
 });

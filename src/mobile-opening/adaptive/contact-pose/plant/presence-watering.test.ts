@@ -59,6 +59,7 @@ describe("the qualified controller", () => {
     expect(run(qualified, 0.1).fact).toMatchObject({ phase: "prepare", contactSeconds: 0 });
     expect(run(qualified, 6, { dt: 0.5, reducedMotion: true }).fact?.phase).toBe("completed");
     qualified.clear("paused");
+    expect(qualified.snapshot().fact?.phase).toBe("completed");
     expect(run(qualified, 2)).toMatchObject({ status: "holding", fact: { phase: "completed" } });
     qualified.dispose();
     expect(scene.children).toEqual([character.root]);

@@ -56,7 +56,7 @@ it("lifts its feet over a sill", async () => {
 });
 
 it("takes a shorter step down from a low bed, which it could else not reach", async () => {
-  const walker = await walkerAmong([block(1, [-2, 0, -0.275], [2, 0.16, 0.275])]);
+  const walker = await walkerAmong([block(1, [-2, 0, -0.2], [2, 0.18, 0.2])]);
   const route = walker.room.graph.route(on(-1), on(1))!;
   for (const frame of walker.walk(route, 1.22)) expect(frame.status).toBe("contact");
   expect(walker.root.position.distanceTo(on(1))).toBeLessThan(0.01);
