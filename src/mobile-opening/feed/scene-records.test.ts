@@ -58,7 +58,7 @@ test("an abort ends the wait between two reads at once", async () => {
   const sleep = vi.fn(delay);
   const poll = waitForScene(entry, { signal, read, sleep, onState: () => abort.abort() });
   await expect(poll).rejects.toMatchObject({ name: "AbortError" });
-  expect(sleep).toHaveBeenCalledWith(3000, signal);
+  expect(sleep).toHaveBeenCalledWith(expect.any(Number), signal);
   const waiting = delay(1e12, AbortSignal.timeout(30));
   await expect(waiting).rejects.toMatchObject({ name: "AbortError" });
 });

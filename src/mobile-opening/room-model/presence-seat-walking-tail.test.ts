@@ -27,13 +27,16 @@ const proofOf = (point: Vector3, arrival: Quaternion, seated: Quaternion): Stand
 });
 
 /** `reverseUpTo` is the x beyond which the body can't stand facing back. */
-function propose({ targetX = 0.2, remainingChecks = 20, reverseUpTo = 1, current = () => true }) {
+function propose({ targetX = 0.2, remainingChecks = 20, reverseUpTo = 1, retiresAt = 1 }) {
+  let isCurrent = true;
   return finish(
     proposeSeatWalkingTail({
       ...{ origin: at(0), target: at(targetX), forward: new Vector3(0, 0, 1) },
-      ...{ seatedQuaternion: new Quaternion(), remainingChecks, current },
+      ...{ seatedQuaternion: new Quaternion(), remainingChecks },
+      current: () => isCurrent,
       *certify(point, arrival, seated, reverse) {
         yield;
+        isCurrent = point.x < retiresAt;
         const back = point.x <= reverseUpTo ? reverse : arrival;
         return { ...proofOf(point, arrival, seated), reverseProof: proofOf(point, back, seated) };
       },
@@ -57,10 +60,8 @@ it.each([
 });
 
 it("gives up when its source changes under a proof", () => {
-  let asked = 0;
-  expect(() => propose({ current: () => ++asked < 14 })).toThrow(
-    "Seat walking tail source retired",
-  );
+  // Under the last one: no other begins after it.
+  expect(() => propose({ retiresAt: 0.14 })).toThrow("Seat walking tail source retired");
 });
 
 const descriptor = {

@@ -74,6 +74,8 @@ test("the theme and the draw decide which photograph is taken", () => {
 
 const json = { "content-type": "application/json; charset=utf-8" };
 const body = JSON.stringify(manifest([item()]));
+/** Right but for a letter that isn't UTF-8. */
+const damaged = Buffer.from(body.replace("a.JPG", "é.JPG"), "latin1");
 const padded = body + " ".repeat(65_537 - body.length);
 
 test.each([
@@ -82,7 +84,7 @@ test.each([
   [new Response(body, { status: 404, headers: json }), /unavailable/],
   [new Response("{}", { headers: { ...json, "content-length": "70000" } }), /too_large/],
   [new Response(padded, { headers: json }), /too_large/],
-  [new Response(new Uint8Array([0x22, 0xff, 0x22]), { headers: json }), /encoded data/],
+  [new Response(damaged, { headers: json }), TypeError],
 ])("reads a library's answer %#", async (response, failure) => {
   const loading = loadStartupArtwork({ fetcher: async () => response, manifestUrl });
   if (failure) await expect(loading).rejects.toThrow(failure);

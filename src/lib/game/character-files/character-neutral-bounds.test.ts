@@ -28,7 +28,7 @@ test("short slices give the boxes that skinning all at once does", async () => {
     true,
   );
   expect(report).toMatchObject({ meshes: 4, vertices: 216 });
-  expect(report.chunks).toBeGreaterThan(10);
+  expect(report.yielded).toBeGreaterThan(4);
   expect(report.maximumContinuousCpuMs).toBeLessThan(3);
   expect(await prepare(sliced)).toMatchObject({ meshes: 0, chunks: 0, yielded: 0 });
 });
