@@ -6,7 +6,7 @@ import { bindControlSounds } from "./control-sounds.ts";
 test("a control of the roaming page sounds, and fetches nothing while sound is off", async () => {
   // A cue that comes late is dropped, so the clock stands still.
   vi.spyOn(performance, "now").mockReturnValue(0);
-  vi.spyOn(window, "fetch").mockImplementation(async () => new Response("cue"));
+  const fetched = vi.spyOn(window, "fetch").mockImplementation(async () => new Response("cue"));
   const sound = new AudioBuffer({ length: 800, sampleRate: 8000 });
   vi.spyOn(AudioContext.prototype, "decodeAudioData").mockResolvedValue(sound);
   const started = vi.spyOn(AudioBufferSourceNode.prototype, "start");
@@ -21,8 +21,9 @@ test("a control of the roaming page sounds, and fetches nothing while sound is o
 
   setRoomSoundEnabled(false);
   await userEvent.click(button);
-  // A fetch would come later, once the engine is awake.
+  // Most fetches would come later, once the engine is awake.
   expect(woken).not.toHaveBeenCalled();
+  expect(fetched).not.toHaveBeenCalled();
 
   setRoomSoundEnabled(true);
   // The first press may come before the engine runs.

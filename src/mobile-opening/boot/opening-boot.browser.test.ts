@@ -14,7 +14,7 @@ async function start(locale: string) {
   startOpeningBoot(page.window, copy, reload);
   const text = (id: string) => page.document.getElementById(id)!.textContent!.trim();
   const retry = page.document.getElementById("retryRoom") as HTMLButtonElement;
-  /** Runs what the boot does when it has waited long enough. */
+  /** Runs what the boot does when it has waited long enough, once for each wait. */
   const lose = () => (setTimeout.mock.calls.pop()![0] as () => void)();
   return { ...page, copy, reload, text, retry, lose };
 }

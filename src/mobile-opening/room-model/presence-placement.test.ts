@@ -62,6 +62,7 @@ it("finds the floor on a deep foundation in slices, where an abort is no refusal
   const room = boxRoom([], { floors: [block(-1, [-2, -3, -2], [2, 0, 2])] });
   expect((await find(room))?.y).toBeCloseTo(0.006, 5);
   const owner = new AbortController();
+  // Each look at the clock takes a millisecond.
   let time = 0;
   const yieldControl = () => time > 9 && owner.abort(new Error("left"));
   const search = find(room, { signal: owner.signal, yieldControl, now: () => time++ });

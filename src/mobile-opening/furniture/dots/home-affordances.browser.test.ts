@@ -71,6 +71,7 @@ test("a dot makes room for the face of who sits there, and stays on its side of 
   expect(standing(new Vector3(0.04, 0, 0))).toBe(-22);
   // Near the screen's edge there is room on one side only.
   expect([offer({ a: [1.2, 0, 0] }), standing(new Vector3(1.19, 0, 0))]).toEqual(["a", 93]);
+  // Who only passes by moves no dot.
   room.isUsed = false;
   expect(standing(new Vector3(1.19, 0, 0))).toBe(120);
 });

@@ -260,6 +260,7 @@ describe("motions", () => {
     expect((await until(ends)).at(-1)!.yaw).toBeCloseTo(2 * Math.PI, 2);
     await pet.playMotion("Eating");
     await until(ends);
+    // Still bent over its bowl.
     expect(pet.getFocusFrame()!.head!.y).toBeLessThan(0.2);
   });
 
