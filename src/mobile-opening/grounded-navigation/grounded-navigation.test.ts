@@ -165,7 +165,7 @@ describe("a sidecar", async () => {
       yieldFn,
     });
     expect(yieldFn.mock.calls.length).toBeGreaterThan(3);
-    expect(graph.route(home, at(1.2, 0))).toBeNull();
+    for (const x of [0.6, 1.2]) expect(graph.route(home, at(x, 0))).toBeNull();
     occupants.pop();
     expect(graph.route(home, at(1.2, 0))).not.toBeNull();
   });
