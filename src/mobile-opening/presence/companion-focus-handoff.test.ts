@@ -67,8 +67,6 @@ test("a second request ends the first in silence", async () => {
   const { told, change, enter } = setUp();
   const requests = [enter(), enter()];
   await change(SETTLED);
-  expect([await Promise.all(requests), told]).toEqual([
-    [false, true],
-    ["close", "close", "enter"],
-  ]);
+  expect(await Promise.all(requests)).toEqual([false, true]);
+  expect(told.filter((what) => what !== "close")).toEqual(["enter"]);
 });

@@ -102,7 +102,7 @@ describe("a room with a floor", () => {
     ] as const)("is lived in as along the axes, with %s", (_, walls) => {
       const places = walkable(walls, 0);
       expect(places).toHaveLength(60);
-      for (const angle of [4, 7.5, 15, 37, 45, 60, 75, 135, 200, 330]) {
+      for (const angle of [4, 7.5, 15, 22.5, 37, 45, 60, 75, 135, 200, 330]) {
         expect(walkable(walls, angle), `at ${angle}°`).toEqual(places);
         expect(walkable(walls, angle, false), `at ${angle}°, on a straight plot`).toEqual(places);
       }
