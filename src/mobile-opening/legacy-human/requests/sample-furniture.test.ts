@@ -39,7 +39,12 @@ function expectResting({ character }: Home, id: string, { position, surface = 0 
 
 /** The can arrives in real time, so the resident's clock waits for it. */
 async function water({ driver, tick, until }: Home, look = () => {}) {
-  while (tick().plantWatering?.reason === "watering-prop-loading") await yieldToTimers();
+  const isAwaited = () => {
+    const { plantWatering } = tick();
+    look();
+    return plantWatering?.reason === "watering-prop-loading";
+  };
+  while (isAwaited()) await yieldToTimers();
   until(({ plantWatering }) => {
     look();
     return plantWatering?.completed || plantWatering?.phase === "failed";
