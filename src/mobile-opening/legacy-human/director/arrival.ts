@@ -21,6 +21,8 @@ export const BRAKING = 2.8;
 export const TURN_RATE = 12;
 /** From this far before the goal; metres. */
 const LAST_STEPS = 0.45;
+/** Who has to turn further turns with the clip first: a shoe that stood would soon point backwards. */
+const MOST_TURN = Math.PI / 3;
 /** Nothing is worth stepping that is nearer. */
 const SHORTEST = 0.05;
 
@@ -59,6 +61,9 @@ function plan(director: Director, goal: Vector3, length: number): Arrival | null
   const { position, quaternion } = director.character.root;
   const floorY = position.y - STANDING_LIFT;
   const first = yawOf(quaternion);
+  const next = director.state.path.find((point) => point.distanceTo(position) > SHORTEST) ?? goal;
+  const ahead = unwoundYaw(yawTowards(position, next), first);
+  if (Math.abs(ahead - first) > MOST_TURN) return null;
   const turn = turnToCome(director, length);
   const from = readStance(director.character, floorY);
   const to = from && stanceAt(director, { to: goal, q: yawRotation(first + turn) }, floorY);
