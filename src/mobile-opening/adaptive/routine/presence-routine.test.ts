@@ -114,6 +114,7 @@ describe("on the floor", () => {
 
     expect(phasesOf(frames)).toEqual(["departure-turn", "settle", "free"]);
     expect(outcomeOf(turning)).toEqual({ kind: "superseded", reason: "manual-replacement" });
+    expect(root.quaternion.angleTo(yawRotation(Math.PI))).toBeGreaterThan(1);
     expect(root.position).toEqual(onFloor(0, 0));
   });
 
@@ -176,6 +177,8 @@ describe("on the floor", () => {
     const reservation = director.reserveFurniturePreparation({ id: "relax" });
     await until(({ phase }) => phase === "settle");
     reservation.release();
+    await until(({ phase }) => phase === "departure-turn");
+    director.reserveFurniturePreparation({ id: "relax" }).release();
     expect((await until(ended)).at(-1)?.outcome?.kind).toBe("completed");
     expect(root.position).toEqual(onFloor(0, -0.5));
   });
@@ -268,7 +271,8 @@ describe("on the floor", () => {
   });
 
   test("in its leisure it loads a captured gesture, and plays it for as long as it lasts", async () => {
-    const [entry] = presenceHumanMotions;
+    // Shorter than the five seconds after which it looks for something else anyway.
+    const entry = presenceHumanMotions.at(-1)!;
     const [clip] = Object.values(motionDocuments(motionDefinition(entry.id)!));
     const { director, until, character } = await inEmptyRoom({
       microActions: {

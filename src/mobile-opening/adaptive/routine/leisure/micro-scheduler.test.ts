@@ -57,7 +57,7 @@ test("counts what the day schedule began, keeps a confirmed contact, and heeds r
   expect(choose(1)).toBeUndefined();
   const reading = { current: { id: "read" }, contactConfirmed: true };
   choose(29, reading);
-  expect(choose(30, { ...reading, dwell: 30 })).toBeUndefined();
+  expect(choose(41, { ...reading, dwell: 41 })).toBeUndefined();
   expect(choose(42, { ...reading, dwell: 42 })).toBe("idleLook");
 });
 
@@ -79,7 +79,7 @@ test.each([
       },
     },
   });
-  expect(choose(0)).toBeUndefined();
+  expect([choose(0), choose(7.9)]).toEqual([undefined, undefined]);
   await settled();
   expect(choose(8)).toBe(expected);
   expect(micro.snapshot).toMatchObject({ pending: null, lastReason });
