@@ -276,8 +276,8 @@ describe("modes", () => {
       Math.min(
         ...SIDES.flatMap((side) => ["Foot", "ToeBase"].map((key) => jointOf(actor, side + key).y)),
       );
-    expect(lowest()).toBeCloseTo(actor.libraryFloor, 5);
     actor.installMotion(turningMotion("turn"));
+    expect(lowest()).toBeCloseTo(actor.libraryFloor, 5);
     actor.libraryFloor += 0.1;
     play(actor, 0.5, "motion:turn");
     expect(lowest()).toBeCloseTo(actor.libraryFloor, 5);
