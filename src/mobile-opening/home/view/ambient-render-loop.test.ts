@@ -66,9 +66,12 @@ test("a covered or hidden page drops the request", () => {
   state.active = true;
   loop.draw();
   state.hidden = true;
-  frame(17);
   loop.draw();
   expect(waiting()).toBe(false);
+  state.hidden = false;
+  loop.draw();
+  state.hidden = true;
+  frame(17);
   expect(drawn).toEqual([]);
 });
 
