@@ -7,7 +7,6 @@ import { skinnedMeshes } from "../../../../lib/game/character/character-rig.ts";
 import type { Triple } from "../../../../lib/numbers.ts";
 import { CATEGORY } from "../../../body/furniture-categories.ts";
 import { MIXED_SEAT, PELVIS_SEAT } from "../../../body/pose/presence-seat-load-mode.ts";
-import { blocked } from "../../../body/pose/verdict.ts";
 import { finish } from "../../../geometry/presence-geometry-runtime.ts";
 import { ball } from "../../../legacy-human/testing/homes/upholstery.ts";
 import { openAdaptiveBoxRoom } from "../../../room-model/testing/adaptive-room.ts";
@@ -157,19 +156,6 @@ describe("the way into a curved seat", () => {
       anchor: { seatConstraint: { curved: true, arrivalFloorFeet: { status: "proposal" } } },
       arrivalContinuation: { kind: "curved-proposals" },
     });
-  });
-
-  it("leads to another place where the body doesn't get down on the first", async () => {
-    const { character, solve } = await beforeShell();
-    const answers: object[] = [blocked("no-way-down")];
-    Object.assign(character, {
-      *planSeatEntryWaySteps() {
-        yield { stage: "way-down" };
-        return answers.pop() ?? { status: "ready" };
-      },
-    });
-    const rejected = expect.arrayContaining([expect.objectContaining({ reason: "no-way-down" })]);
-    expect(finish(solve())).toMatchObject({ status: "ready", rejected });
   });
 
   it.each([

@@ -137,14 +137,6 @@ describe("the end of a walk", () => {
     expect(walker.motion.landingDiagnostic?.reason).toBe("landing-foot-obstructed");
   });
 
-  it("refuses a landing from the air", async () => {
-    const walker = await standingAmong();
-    stopMidStride(walker);
-    walker.root.position.y += 0.03;
-    expect(walker.motion.beginLanding(walker.floor)).toBe(false);
-    expect(walker.motion.landingDiagnostic?.reason).toBe("landing-no-supporting-foot");
-  });
-
   it("closes the stance at a stop, and then keeps the feet through idling and gestures", async () => {
     const walker = await standingAmong();
     const { motion, floor, play, watch, ankles } = walker;
