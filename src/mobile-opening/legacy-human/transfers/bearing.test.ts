@@ -98,6 +98,7 @@ describe("is always borne by a foot or the furniture, and takes steps", () => {
 
 it.each([
   ["living", 2],
+  ["living", 36],
   ["studio", 3],
 ] as const)("comes to a halt on its feet, whatever the last bend, in the %s", async (key, seed) => {
   const furnished = sampleRoom(key);
