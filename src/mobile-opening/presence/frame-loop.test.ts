@@ -56,5 +56,6 @@ test("one frame at most is asked for, and none once the room is hidden", () => {
   expect(waiting()).toBe(1);
   host.visible = false;
   frames(40);
+  loop.start();
   expect([waiting(), steps.length]).toEqual([0, 1]);
 });
