@@ -354,6 +354,7 @@ it("asks again for the covers that failed once the line is back, and only then",
     window.dispatchEvent(new Event(event));
   }
   await loaded();
+  window.dispatchEvent(new Event("online"));
   expect(sphere.status).toMatchObject({ loadedCount: 20, failedCount: 0 });
 });
 
