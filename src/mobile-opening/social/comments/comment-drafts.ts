@@ -12,6 +12,8 @@ export interface LostSend {
 /** What somebody has begun to write in one room. */
 export interface CommentDraft {
   text: string;
+  /** Its writer has pressed "send". A guest who signs in after that does so for these words. */
+  isSent?: true;
   lost?: LostSend;
   /** The draft of the same visitor that has taken these words in. */
   joined?: CommentDraft;
@@ -57,7 +59,8 @@ export function createCommentDrafts(writer: string | undefined) {
 
   /**
    * Lets somebody else write. Words that were begun before the page knew by whom are theirs, and a guest who
-   * signs in from a room's comments, mostly in order to send, takes along what they wrote there.
+   * signs in from a room's comments, mostly in order to send, takes along what they wrote there. So does one whom
+   * a slow sign-in asks only after they have left them.
    */
   function follow(next: typeof writer, signsInFrom?: string) {
     if (next === writer) return;
@@ -66,7 +69,8 @@ export function createCommentDrafts(writer: string | undefined) {
     const isSigningIn = writer === "guest";
     writer = next;
     for (const [roomId, draft] of left) {
-      if (!draft.text || !(isUnknown || (isSigningIn && roomId === signsInFrom))) continue;
+      const isForSending = isSigningIn && (draft.isSent || roomId === signsInFrom);
+      if (!draft.text || !(isUnknown || isForSending)) continue;
       left.delete(roomId);
       const begun = at(roomId);
       begun.text = [begun.text, draft.text].filter(Boolean).join("\n");
