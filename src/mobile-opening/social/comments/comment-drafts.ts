@@ -75,6 +75,7 @@ export function createCommentDrafts(writer: string | undefined) {
       const begun = at(roomId);
       begun.text = [begun.text, draft.text].filter(Boolean).join("\n");
       begun.lost ??= draft.lost;
+      begun.isSent ||= draft.isSent;
       draft.joined = begun;
     }
   }
