@@ -3,6 +3,7 @@ import { expect, test } from "vitest";
 import { ROUTINE_ROOM_ID } from "../sample-world/routine-room/routine-room.ts";
 import { visitAdaptive } from "./harness/adaptive-page.ts";
 import type { DrivenFrames } from "./harness/driven-frames.ts";
+import { touch } from "./harness/finger.ts";
 import { sendWalking } from "./harness/resident-page.ts";
 import { keepScreenshot, shareSite, site } from "./harness/site.ts";
 
@@ -120,8 +121,8 @@ test("its menu sends it to bed, and a tap gets it up again", async () => {
     dispatchEvent(new CustomEvent("marquil:interact-companion", { detail: { kind: "human" } })),
   );
   await frames.play(30);
-  await page.getByRole("button", { name: "动作", exact: true }).click();
-  await page.getByRole("button", { name: "上床休息" }).click();
+  await touch(page.getByRole("button", { name: "动作", exact: true }));
+  await touch(page.getByRole("button", { name: "上床休息" }));
   await frames.until('#viewport[data-presence-bed-action="lying"]');
   await frames.play(30);
   await keepScreenshot(page, "adaptive-bed");

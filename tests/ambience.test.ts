@@ -1,6 +1,7 @@
 import type { Page } from "playwright";
 import { expect, test } from "vitest";
 import { sounding, type Tapped, tapOutputs } from "./harness/audio-taps.ts";
+import { drag, touch } from "./harness/finger.ts";
 import { hurryFrames } from "./harness/hurried-frames.ts";
 import { chooseLanguage, data, waitForHost } from "./harness/room-page.ts";
 import { shareSite, site, waitForRoom } from "./harness/site.ts";
@@ -39,20 +40,23 @@ test("music and rain start at the first press, and rest under a hidden tab, a pa
   for (const [away, back] of [
     [() => hide(true), () => hide(false)],
     [() => cover("mine"), () => cover(null)],
-    [() => page.locator(".bottom-nav button").first().click(), () => page.click(".hex-back")],
+    [
+      () => touch(page.locator(".bottom-nav button").first()),
+      () => touch(page.locator(".hex-back")),
+    ],
   ]) {
     await away();
     await heard().toBe(0);
     await back();
     await heard().toBe(2);
   }
-  await page.click("#musicToggle");
-  await page.click(".music-sheet-toggle");
+  await touch(page.locator("#musicToggle"));
+  await touch(page.locator(".music-sheet-toggle"));
   await heard().toBe(0);
   await page.reload();
   await waitForRoom(page, "ready");
   await page.evaluate(tapOutputs);
-  await page.click("#musicToggle");
+  await touch(page.locator("#musicToggle"));
   expect([await music(page), await page.evaluate(() => (window as Tapped).taps!.length)]).toEqual([
     "off",
     0,
@@ -62,7 +66,7 @@ test("music and rain start at the first press, and rest under a hidden tab, a pa
 test("the sheet is used by keyboard, and speaks one language; the night has its own song, and a chosen one ends with the room", async () => {
   const page = await open();
   const song = async () => {
-    await page.click("#musicToggle");
+    await touch(page.locator("#musicToggle"));
     return page.locator(".music-sheet-track").textContent();
   };
   const byDay = await song();
@@ -70,19 +74,19 @@ test("the sheet is used by keyboard, and speaks one language; the night has its 
     "44%",
   );
   await page.keyboard.press("Escape");
-  await page.click('.time-end[data-time="2"]');
+  await touch(page.locator('.time-end[data-time="2"]'));
   await page.locator('.phone[data-time="night"]').waitFor();
   expect(await song()).not.toBe(byDay);
   for (const key of ["Shift+Tab", "Enter"]) await page.keyboard.press(key);
   expect(await page.locator(".music-sheet-song").last().getAttribute("aria-pressed")).toBe("true");
-  await page.locator(".music-sheet-song", { hasText: byDay! }).click();
+  await touch(page.locator(".music-sheet-song", { hasText: byDay! }));
   await chooseLanguage(page, "en-US");
   const chosen = page.locator('.music-sheet-track, .music-sheet-song[aria-pressed="true"]');
   await expect.poll(() => chosen.allInnerTexts()).toEqual(["Afternoon Tea", "Afternoon Tea"]);
   await page.keyboard.press("Escape");
   expect(await page.evaluate(() => document.activeElement?.id)).toBe("musicToggle");
   const room = await data(page, "roomId");
-  await page.click("#next");
+  await touch(page.locator("#next"));
   await expect.poll(() => data(page, "roomId")).not.toBe(room);
   await waitForRoom(page, "ready");
   expect(await song()).not.toBe(byDay);
@@ -98,7 +102,7 @@ test("a lost track is silence and a few words, and lost weather leaves none on t
   });
   await page.goto(new URL(`/app/?room=${row.public_share_id}`, page.url()).href);
   await waitForRoom(page, "ready");
-  await page.click("#ambientToggle");
+  await touch(page.locator("#ambientToggle"));
   await lostWeather;
   await page.locator(".scene-weather[hidden]").waitFor({ state: "attached" });
   await expect.poll(() => music(page)).toBe("error");
@@ -125,12 +129,9 @@ test("a drag takes the tour's camera, and Escape gives back the very picture", a
       ),
   );
   const before = await picture();
-  await page.click("#ambientToggle");
+  await touch(page.locator("#ambientToggle"));
   await page.locator(".phone[data-ambient-shot]").waitFor();
-  await page.mouse.move(200, 300);
-  await page.mouse.down();
-  await page.mouse.move(120, 320, { steps: 3 });
-  await page.mouse.up();
+  await drag(page, { x: 200, y: 300 }, { x: 120, y: 320 });
   expect([await camera(), (await picture()).equals(before)]).toEqual(["manual", false]);
   await page.keyboard.press("Escape");
   expect(await camera()).toBeNull();
@@ -148,7 +149,7 @@ test("half an hour of the tour keeps to 30 pictures a second and leaves nothing 
     const { usedSize } = await devtools.send("Runtime.getHeapUsage");
     return { usedSize, ...(await devtools.send("Memory.getDOMCounters")) };
   };
-  await page.click("#ambientToggle");
+  await touch(page.locator("#ambientToggle"));
   await page.locator("#viewport[data-sound-environment=rain]").waitFor();
   const rate = async () => (await pass(2, 120)).picturesASecond;
   await expect.poll(rate).toBeGreaterThan(29);

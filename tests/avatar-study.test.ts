@@ -1,5 +1,6 @@
 import type { Page } from "playwright";
 import { expect, test } from "vitest";
+import { touch } from "./harness/finger.ts";
 import { shareSite, site } from "./harness/site.ts";
 
 shareSite();
@@ -18,7 +19,7 @@ test("a cut model says so, a retry shows the person, and every listed person loa
   expect(await page.locator(".avatar-study [role=status]").textContent()).toBe(
     "角色模型文件不完整",
   );
-  await page.locator(".avatar-study-retry").click();
+  await touch(page.locator(".avatar-study-retry"));
   await reaches(page, "ready");
 
   const people = await page.locator(".avatar-study [name=person]").all();

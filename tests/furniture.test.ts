@@ -2,6 +2,7 @@ import type { Page, Request, Route } from "playwright";
 import { expect, test } from "vitest";
 import { ACCOUNT_HEADER, SAMPLE_USER_ID } from "../sample-world/account-shell/account-service.ts";
 import { driveFrames } from "./harness/driven-frames.ts";
+import { touchAt } from "./harness/finger.ts";
 import { data, setAccount } from "./harness/room-page.ts";
 import { keepScreenshot, shareSite, site } from "./harness/site.ts";
 
@@ -58,7 +59,7 @@ test("dots have the resident sit and water, which is recorded once whatever befa
   expect(asked).toEqual(["surfaces", "water", "lookup"]);
   expect(await repeat(page, await firstWrite)).toMatchObject({ revision: 1, replayed: true });
 
-  await page.touchscreen.tap(380, 40);
+  await touchAt(page, 380, 40);
   await frames.until('.phone[data-furniture-active="false"]');
   await frames.until(dot("sofa"));
   expect(JSON.parse((await data(page, "presenceFurnitureExit"))!)).toEqual({ status: "accepted" });

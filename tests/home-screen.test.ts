@@ -1,5 +1,6 @@
 import type { Page } from "playwright";
 import { expect, test } from "vitest";
+import { moveFingers, touch } from "./harness/finger.ts";
 import { data } from "./harness/room-page.ts";
 import { shareSite, site, waitForRoom } from "./harness/site.ts";
 
@@ -92,7 +93,6 @@ test("two fingers belong to the room, also while it loads, and to the browser on
 test("a page magnified over the comments can be moved and made small again, also after a reload", async () => {
   const page = await site.visit("/app/", { savesData: true, unseen: true });
   await waitForRoom(page, "ready");
-  const devtools = await page.context().newCDPSession(page);
   const view = () =>
     page.evaluate(async () => {
       await new Promise(requestAnimationFrame);
@@ -103,15 +103,12 @@ test("a page magnified over the comments can be moved and made small again, also
     fingers: (way: number) => { x: number; y: number }[],
     isWanted: (seen: { scale: number; top: number }) => boolean,
   ) {
-    const touch = (type: "touchStart" | "touchMove" | "touchEnd", way?: number) =>
-      devtools.send("Input.dispatchTouchEvent", {
-        type,
-        touchPoints: way === undefined ? [] : fingers(way).map((at, id) => ({ ...at, id })),
-      });
-    await touch("touchStart", 0);
-    for (let way = 4; way <= 80 && !isWanted(await view()); way += 4) await touch("touchMove", way);
+    const at = (way: number) => fingers(way).map((place, id) => ({ ...place, id }));
+    await moveFingers(page, "touchStart", at(0));
+    for (let way = 4; way <= 80 && !isWanted(await view()); way += 4)
+      await moveFingers(page, "touchMove", at(way));
     await page.waitForTimeout(150); // fingers that rest are no flick
-    await touch("touchEnd");
+    await moveFingers(page, "touchEnd");
     expect(await view()).toSatisfy(isWanted);
   }
   const apart = (middle: number, y: number, way: number) => [
@@ -119,7 +116,7 @@ test("a page magnified over the comments can be moved and made small again, also
     { x: middle + way, y },
   ];
 
-  await page.click("#commentsToggle");
+  await touch(page.locator("#commentsToggle"));
   await page.locator("#commentsDialog[open]").waitFor();
   await move(
     (way) => apart(195, 600, 40 + way),

@@ -3,6 +3,7 @@ import { basename, join } from "node:path";
 import { afterEach, beforeEach, expect, inject, test } from "vitest";
 import { gzippedKilobytes } from "../build/commands/size.ts";
 import { inlineScripts } from "../build/content-security-policy.ts";
+import { touch } from "./harness/finger.ts";
 import { waitForPlanet } from "./harness/room-page.ts";
 import { keepScreenshot, openSite, type TestSite, waitForRoom } from "./harness/site.ts";
 
@@ -18,10 +19,10 @@ test("a first visit shows the launch film, asks who comes, and lands a guest on 
   await keepScreenshot(page, "startup-film");
   await page.locator("dialog.mobile-login-sheet").waitFor();
   await keepScreenshot(page, "startup-sign-in");
-  await page.locator("dialog.mobile-login-sheet button").last().click();
+  await touch(page.locator("dialog.mobile-login-sheet button").last());
   await waitForPlanet(page);
   await keepScreenshot(page, "startup-planet");
-  await page.locator(".hex-back").click();
+  await touch(page.locator(".hex-back"));
   await waitForRoom(page, "ready");
   expect(site.errors).toEqual([]);
 });
@@ -57,7 +58,7 @@ test.each([
 test("a first visit without films, pictures and their library still leads into a room", async () => {
   site.faults.add(/\/motion\/|\/mobile-assets\/|\/startup-art\//, 404);
   const page = await site.visit("/app/", { withStartup: true });
-  await page.locator("dialog.mobile-login-sheet button").last().click();
+  await touch(page.locator("dialog.mobile-login-sheet button").last());
   await page.locator(".dravenly-startup-landing").waitFor({ state: "detached" });
   await waitForRoom(page, "ready");
   expect(String(site.requests)).toContain("/startup-art/");
@@ -76,7 +77,7 @@ test.each([
     await page.locator(`${panel} button`).waitFor();
     expect(await page.locator(`${panel} p`).textContent()).toBe("Dein Raum wird geöffnet…");
     mend();
-    await page.locator(`${panel} button`).click();
+    await touch(page.locator(`${panel} button`));
     await page.locator(usable).waitFor();
   },
 );

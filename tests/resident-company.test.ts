@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { sounding, type Tapped, tapOutputs } from "./harness/audio-taps.ts";
 import { driveFrames } from "./harness/driven-frames.ts";
+import { touch } from "./harness/finger.ts";
 import { data } from "./harness/room-page.ts";
 import { shareSite, site } from "./harness/site.ts";
 
@@ -40,9 +41,9 @@ test("by keyboard alone the resident is asked to dance, and the room's music mak
 
 test("whoever signs in can invite a visitor, who takes a seat of their own", async () => {
   const page = await openCard();
-  await page.click(".presence-speaker");
-  await page.click(".sample-companions .rn-control");
-  await page.locator(".sample-visitors button").last().click();
+  await touch(page.locator(".presence-speaker"));
+  await touch(page.locator(".sample-companions .rn-control"));
+  await touch(page.locator(".sample-visitors button").last());
   await page.locator('#viewport[data-visitor-presence="ready"]').waitFor();
 
   // Both sit down in the evening, but not on each other's lap.

@@ -4,6 +4,7 @@ import type { Page } from "playwright";
 import { expect, inject, test } from "vitest";
 import type { Fault } from "../sample-world/server/faults.ts";
 import { driveFrames } from "./harness/driven-frames.ts";
+import { touch, touchAt } from "./harness/finger.ts";
 import { hurryFrames } from "./harness/hurried-frames.ts";
 import { sendWalking, told } from "./harness/resident-page.ts";
 import { data, loseContext, setHidden, watchGpu } from "./harness/room-page.ts";
@@ -59,7 +60,7 @@ test("a walk is heard step by step, and softer on the rug", async () => {
   const pass = await hurryFrames(page);
   async function walkTo(x: number, y: number) {
     const before = Number(await data(page, "footstepsPlayed"));
-    await page.touchscreen.tap(x, y);
+    await touchAt(page, x, y);
     await expect.poll(() => told(page, "presenceLastTap")).toMatchObject({ x, y, accepted: true });
     const { target } = await told(page, "presenceLastTap");
     const result = () => pass(2, 30).then(() => told(page, "presenceTapResult"));
@@ -87,7 +88,7 @@ test.each<[string, Fault]>([
   expect(await told(page, "presenceRevealFailure")).toMatchObject({ error: "resources" });
   expect(await data(page, "presence")).not.toBe("loading");
   mend();
-  await page.locator("#retryRoom").click();
+  await touch(page.locator("#retryRoom"));
   await residentStands(page);
 });
 
@@ -106,7 +107,7 @@ test("a sofa is marked, sat on and left for the floor; a table is refused", asyn
   async function tap(spot: keyof typeof SPOTS) {
     const sequence = Number((await data(page, "presenceTapSequence")) ?? 0) + 1;
     const [x, y] = SPOTS[spot];
-    await page.touchscreen.tap(x, y);
+    await touchAt(page, x, y);
     await page.locator(`#viewport[data-presence-tap-sequence="${sequence}"]`).waitFor();
   }
   await frames.until('#viewport[data-presence-animating="true"]');

@@ -1,5 +1,6 @@
 import type { Page } from "playwright";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from "vitest";
+import { touch } from "./harness/finger.ts";
 import { told } from "./harness/resident-page.ts";
 import { data } from "./harness/room-page.ts";
 import { openSite, type TestSite, waitForRoom } from "./harness/site.ts";
@@ -90,14 +91,14 @@ test("a hotel's page in place of the next room's files is not kept for the swipe
     .poll(async () => {
       // Rooms of the same kind have the same files, which are here already.
       const { completed, queued } = await told(page, "prefetch");
-      if (completed?.length && !queued.length) await page.locator("#next").click();
+      if (completed?.length && !queued.length) await touch(page.locator("#next"));
       return site.requests.some((request) => others.test(request));
     })
     .toBe(true);
   await untilQuiet();
   const first = await data(page, "roomId");
   repair();
-  await page.locator("#next").click();
+  await touch(page.locator("#next"));
   const next = `#viewport:not([data-room-id="${first}"])[data-load-state="ready"]`;
   await page.locator(`${next}[data-lighting-ready="true"]`).waitFor();
 });
@@ -117,7 +118,7 @@ test("a hotel's page in place of the model fails in our own words, and a retry g
   const page = await site.visit(address, { savesData: true, unseen: true });
   await waitForRoom(page, "error");
   expect(await page.locator("#loading").textContent()).toBe("空间暂时无法加载，请重试");
-  await page.locator("#retryRoom").click();
+  await touch(page.locator("#retryRoom"));
   await waitForRoom(page, "ready");
 });
 

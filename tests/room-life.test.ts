@@ -1,6 +1,7 @@
 import { isDeepStrictEqual } from "node:util";
 import type { Page, Route } from "playwright";
 import { expect, test } from "vitest";
+import { touch } from "./harness/finger.ts";
 import {
   data,
   loseContext,
@@ -230,7 +231,7 @@ test("a lost GPU context comes back by itself once, then by the visitor's hand",
   await restoreAgain();
   await expect.poll(() => retry.isEnabled()).toBe(true);
   expect(await data(page, "loadState")).toBe("error");
-  await retry.click();
+  await touch(retry);
   await waitForRoom(page, "ready");
 });
 
@@ -241,7 +242,7 @@ test("every room has a recovery of its own, also in the middle of its load", asy
   await restore();
   await waitForRoom(page, "ready");
   const scene = await hold(page, "**/space-plaza/*-*");
-  await page.locator("#next").click();
+  await touch(page.locator("#next"));
   await scene.asked();
   const restoreAgain = await loseContext(page);
   await waitForRoom(page, "error");
@@ -312,7 +313,7 @@ test("the answer for a room that was left changes nothing", async () => {
   });
   const next = async () => {
     const before = await data(page, "roomId");
-    await page.locator("#next").click();
+    await touch(page.locator("#next"));
     await expect.poll(() => data(page, "roomId")).not.toBe(before);
   };
   await next();
@@ -332,7 +333,7 @@ test("a model that can't be read offers a retry that reads it again", async () =
   site.faults.add(".glb", "cut", 1);
   const page = await site.visit("/app/", { unseen: true });
   await waitForRoom(page, "error");
-  await page.locator("#retryRoom").click();
+  await touch(page.locator("#retryRoom"));
   await waitForRoom(page, "ready");
 });
 
@@ -342,7 +343,7 @@ test("an incomplete light shows the room all the same, and its retry completes i
   const retry = page.locator("#retryLighting");
   await retry.waitFor();
   restore();
-  await retry.click();
+  await touch(retry);
   await says(page, '[data-lighting-ready="true"][data-load-state="ready"]');
   await retry.waitFor({ state: "hidden" });
 });

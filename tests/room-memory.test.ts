@@ -5,6 +5,7 @@ import type { CDPSession, Page } from "playwright";
 import type { Mesh } from "three";
 import { afterAll, beforeAll, expect, inject, test } from "vitest";
 import type { WorldIndex } from "../sample-world/world-format.ts";
+import { moveFingers, touch } from "./harness/finger.ts";
 import { census, countAlive, skipDrawing, startCensus } from "./harness/page-census.ts";
 import { told } from "./harness/resident-page.ts";
 import { data, enterBySearch, watchGpu } from "./harness/room-page.ts";
@@ -83,17 +84,12 @@ const storedBytes = (page: Page) =>
     return blobs.reduce((sum, { size }) => sum + size, 0);
   });
 
-async function swipe(page: Page, devtools: CDPSession) {
-  const touch = (type: "touchStart" | "touchMove" | "touchEnd", y?: number) =>
-    devtools.send("Input.dispatchTouchEvent", {
-      type,
-      touchPoints: y === undefined ? [] : [{ x: 250, y }],
-    });
+async function swipe(page: Page) {
   const before = await data(page, "roomId");
   // Between the clock and the music button.
-  await touch("touchStart", 650);
-  for (let y = 630; y >= 450; y -= 45) await touch("touchMove", y);
-  await touch("touchEnd");
+  await moveFingers(page, "touchStart", [{ x: 250, y: 650 }]);
+  for (let y = 630; y >= 450; y -= 45) await moveFingers(page, "touchMove", [{ x: 250, y }]);
+  await moveFingers(page, "touchEnd");
   await expect.poll(() => data(page, "roomId")).not.toBe(before);
 }
 
@@ -104,7 +100,7 @@ async function swipe(page: Page, devtools: CDPSession) {
 async function returnToFirstRoom(page: Page) {
   const [first, second] = site.world.rows;
   for (const room of [second, first]) {
-    await page.locator("#homeNav").click();
+    await touch(page.locator("#homeNav"));
     await enterBySearch(page, room);
     await expect.poll(() => census(page)).toMatchObject({ people: 1, songs: 1 });
   }
@@ -155,7 +151,7 @@ test("fifty inhabited rooms later the page holds what it held after the first fe
   const devtools = await page.context().newCDPSession(page);
   async function swipeThrough(rooms: number, isAwaited = (_room: number) => true) {
     for (let room = 1; room <= rooms; room++) {
-      await swipe(page, devtools);
+      await swipe(page);
       if (isAwaited(room)) await waitForRoom(page, "ready");
     }
     await returnToFirstRoom(page);

@@ -1,6 +1,7 @@
 import type { Page } from "playwright";
 import { expect, test } from "vitest";
 import { driveFrames } from "./harness/driven-frames.ts";
+import { touchAt } from "./harness/finger.ts";
 import { setHidden } from "./harness/room-page.ts";
 import { shareSite, site, waitForRoom } from "./harness/site.ts";
 
@@ -62,7 +63,7 @@ test("on a thin line a room that fails holds nothing up", async () => {
   site.faults.add(`${root}scene.glb`, 404);
   const page = await site.visit(`/app/?room=${row.public_share_id}`, { onThinLine: true });
   await waitForRoom(page, "error");
-  await page.touchscreen.tap(200, 300);
+  await touchAt(page, 200, 300);
   const asked = (pattern: RegExp) => site.requests.some((request) => pattern.test(request));
   for (const company of [/\/music\/.*\.mp3/, /room-weather-.*\.js/])
     await expect.poll(() => asked(company), { message: String(company) }).toBe(true);

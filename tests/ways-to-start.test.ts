@@ -4,6 +4,7 @@ import type { Page } from "playwright";
 import { afterAll, afterEach, beforeAll, expect, inject, test } from "vitest";
 import type { WorldIndex } from "../sample-world/world-format.ts";
 import { officialRooms } from "../src/mobile-opening/feed/official-rooms.ts";
+import { touch } from "./harness/finger.ts";
 import { plaza, waitForPlanet } from "./harness/room-page.ts";
 import { keepScreenshot, openSite, type TestSite, waitForRoom } from "./harness/site.ts";
 
@@ -118,7 +119,7 @@ test("a link whose room has gone leads to the planet, and isn't met again at the
   const gone = "0123456789abcdef".repeat(2);
   const page = await site.visit(`/app/?source=ruskel_tool&id=${gone}&kept=1`, { onPlanet: true });
   await waitForRoom(page, "error");
-  await page.tap("#homeNav");
+  await touch(page.locator("#homeNav"));
   await waitForPlanet(page);
   await page.reload();
   await waitForPlanet(page);
@@ -134,7 +135,7 @@ test("the phone shell's own intro and sign-in are taken over, not repeated", asy
   await page.goto(`${site.origins.nativeApp}/mobile-opening/index.html`);
   expect(await hadFilm(page)).toBe(false);
   expect(await page.locator('.dravenly-startup-landing[data-theme="night"]').count()).toBe(1);
-  await signIn(page).locator("button").first().click();
+  await touch(signIn(page).locator("button").first());
   await waitForPlanet(page);
 });
 

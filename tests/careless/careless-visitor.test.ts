@@ -2,6 +2,7 @@ import type { Page } from "playwright";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import { createRandom } from "../../sample-world/random.ts";
 import { REVIEWED_ROOMS } from "../../src/mobile-opening/furniture/props/reviewed-rooms.ts";
+import { touchAt } from "../harness/finger.ts";
 import { census, skipDrawing, startCensus } from "../harness/page-census.ts";
 import { data } from "../harness/room-page.ts";
 import { keepScreenshot, openSite, type TestSite } from "../harness/site.ts";
@@ -66,7 +67,7 @@ async function tryWayOut(page: Page) {
   await page.keyboard.press("Escape");
   for (const button of await page.locator(`:is(${WAYS_OUT}):visible:enabled`).all()) {
     const box = await button.boundingBox({ timeout: 1000 }).catch(() => null);
-    if (box) await page.touchscreen.tap(box.x + box.width / 2, box.y + box.height / 2);
+    if (box) await touchAt(page, box.x + box.width / 2, box.y + box.height / 2);
   }
 }
 
@@ -123,8 +124,7 @@ async function enter(room: string): Promise<Hands> {
   // The census does see a resident, and a song.
   await page.keyboard.press("x");
   await expect.poll(() => census(page), PATIENT).toMatchObject({ people: 1, songs: 1 });
-  const devtools = await page.context().newCDPSession(page);
-  return { page, devtools, faults: site.faults, presses: {} };
+  return { page, faults: site.faults, presses: {} };
 }
 
 test.each(SEEDS)(

@@ -1,11 +1,11 @@
-import type { CDPSession, Page } from "playwright";
+import type { Page } from "playwright";
 import { between, pick, type Random } from "../../sample-world/random.ts";
 import type { Fault, FaultSwitches } from "../../sample-world/server/faults.ts";
+import { moveFingers, touchAt } from "../harness/finger.ts";
 import { chooseLanguage, setHidden } from "../harness/room-page.ts";
 
 export interface Hands {
   page: Page;
-  devtools: CDPSession;
   faults: FaultSwitches;
   /** How often each control was pressed. */
   presses: Record<string, number>;
@@ -32,19 +32,19 @@ function somewhere(page: Page, random: Random): Point {
 }
 
 /** One or more fingers, each from its first point to its second. */
-async function stroke({ devtools }: Hands, fingers: [Point, Point][], isCancelled = false) {
+async function stroke({ page }: Hands, fingers: [Point, Point][], isCancelled = false) {
   const touch = (type: "touchStart" | "touchMove", share: number) => {
     const touchPoints = fingers.map(([from, to], id) => ({
       id,
       x: from.x + (to.x - from.x) * share,
       y: from.y + (to.y - from.y) * share,
     }));
-    return devtools.send("Input.dispatchTouchEvent", { type, touchPoints });
+    return moveFingers(page, type, touchPoints);
   };
   await touch("touchStart", 0);
   for (const share of [0.2, 0.6, 1]) await touch("touchMove", share);
   const type = isCancelled ? "touchCancel" : "touchEnd";
-  await devtools.send("Input.dispatchTouchEvent", { type, touchPoints: [] });
+  await moveFingers(page, type);
   const paths = fingers.map(([from, to]) => `${from.x},${from.y} to ${to.x},${to.y}`);
   return `${paths.join(" and ")} ${type}`;
 }
@@ -91,14 +91,14 @@ const restoreContexts = (page: Page) =>
 const MISHAPS = {
   async tap({ page }, random) {
     const { x, y } = somewhere(page, random);
-    await page.touchscreen.tap(x, y);
+    await touchAt(page, x, y);
     return `${x},${y}`;
   },
   async press({ page, presses }, random) {
     const control = await page.evaluate(newestControl, { share: random(), presses });
     if (!control) return "nothing";
     presses[control.name] = (presses[control.name] ?? 0) + 1;
-    await page.touchscreen.tap(control.x, control.y);
+    await touchAt(page, control.x, control.y);
     return control.name;
   },
   async type({ page }) {

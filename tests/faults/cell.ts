@@ -2,6 +2,7 @@ import type { Page } from "playwright";
 import type { Fault } from "../../sample-world/server/faults.ts";
 import { tapOutputs } from "../harness/audio-taps.ts";
 import type { TestSite } from "../harness/built-site.ts";
+import { touch } from "../harness/finger.ts";
 import { pathOf, type Wanted } from "./requests.ts";
 
 export const FAULTS = [
@@ -136,9 +137,9 @@ export async function tryFault(site: TestSite, wanted: Wanted, fault: Fault): Pr
       await page.waitForTimeout(600);
       // A first room that fails leads to the planet, which covers the room's own button.
       const back = page.locator(".plaza-active .hex-back");
-      if (!wanted.onPlanet && (await back.count())) await back.click();
+      if (!wanted.onPlanet && (await back.count())) await touch(back);
       const offers = page.locator(`:is(${OFFERS}):visible:enabled`);
-      if (await offers.count()) await offers.first().click();
+      if (await offers.count()) await touch(offers.first());
       else await wanted.ask?.(page);
       await expectBack("trying again");
     }

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import type { Fault } from "../../sample-world/server/faults.ts";
+import { touch } from "../harness/finger.ts";
 import { shareSite, site } from "../harness/site.ts";
 import { tryFault } from "./cell.ts";
 import { REQUESTS } from "./requests.ts";
@@ -30,6 +31,6 @@ test("when a light and the resident's code fail, both offers can be pressed on a
   await retryLighting.waitFor();
   for (const mend of mends) mend();
   await page.locator("#retryRoom").click({ trial: true });
-  await retryLighting.click();
+  await touch(retryLighting);
   await page.locator('#viewport[data-lighting-position="2"]').waitFor();
 });

@@ -1,4 +1,5 @@
 import type { Page } from "playwright";
+import { touch } from "../harness/finger.ts";
 
 /** Three pets, of which one wears a coat, live in this room. */
 const HOME = "a5bd9d6368034bd4a8a243cab9548f1c";
@@ -56,24 +57,24 @@ async function groom(page: Page): Promise<void> {
   await page.waitForFunction(COMPANY);
   const id = await page.evaluate(`${PETS}.selectedIds.find((id) => id.startsWith("cat-"))`);
   await openCard(page, { kind: "pet", id });
-  await page.locator('.npc-card [data-control="actions"]').click();
-  await page.locator('.npc-drawer [data-ui-text="舔舔毛"]').click();
+  await touch(page.locator('.npc-card [data-control="actions"]'));
+  await touch(page.locator('.npc-drawer [data-ui-text="舔舔毛"]'));
 }
 
 async function dance(page: Page): Promise<void> {
   await page.waitForFunction(RESIDENT);
   await openCard(page, { kind: "human" });
-  await page.locator('.npc-card [data-control="dances"]').click();
-  await page.locator(".home-dance-songs button:enabled").first().click();
+  await touch(page.locator('.npc-card [data-control="dances"]'));
+  await touch(page.locator(".home-dance-songs button:enabled").first());
 }
 
 async function playMusic(page: Page): Promise<void> {
   const failed = page.locator('#musicToggle[data-state="error"]');
   if (!(await failed.count())) return press(page);
   const again = page.locator(".music-sheet-toggle");
-  if (!(await again.isVisible())) await page.locator("#musicToggle").click();
+  if (!(await again.isVisible())) await touch(page.locator("#musicToggle"));
   // It may have come back by itself, and the press would end it.
-  if (await failed.count()) await again.click();
+  if (await failed.count()) await touch(again);
 }
 
 const room = (name: string, pattern: Wanted["pattern"], isThere = ROOM): Wanted => ({

@@ -1,4 +1,5 @@
 import type { Page } from "playwright";
+import { touchAt } from "./finger.ts";
 import { data } from "./room-page.ts";
 
 /** Places in the middle of a phone's screen, of which some show floor in every sample room. */
@@ -26,7 +27,7 @@ export async function sendWalking(page: Page, spots = ROOM_SPOTS): Promise<numbe
       (await data(page, "presenceActorPosition")) ?? (await data(page, "presencePosition"));
     const [fromX, , fromZ] = from!.split(",").map(Number);
     const before = await data(page, "presenceTapSequence");
-    await page.touchscreen.tap(x, y);
+    await touchAt(page, x, y);
     await page.waitForFunction(isTold, before, { polling: 50, timeout: 3000 }).catch(() => {});
     const tap = await told(page, "presenceLastTap");
     const walks = tap.x === x && tap.y === y && tap.accepted && tap.groundEvidence;

@@ -1,5 +1,6 @@
 import type { Page } from "playwright";
 import { SHELL_LOCALE_KEY } from "../../src/localization/shell-display-locale.ts";
+import { touch } from "./finger.ts";
 
 /** What `#viewport` says of itself, as in `data(page, "roomId")`. */
 export const data = (page: Page, name: string) =>
@@ -20,10 +21,7 @@ export async function waitForPlanet(page: Page): Promise<void> {
 async function pressUntil(page: Page, button: string, outcome: string) {
   for (let presses = 0; presses < 200; presses++) {
     if (await page.locator(outcome).count()) return;
-    await page
-      .locator(button)
-      .click({ timeout: 5000 })
-      .catch(() => {});
+    await touch(page.locator(button), { timeout: 5000 }).catch(() => {});
     await page.waitForTimeout(300);
   }
   throw new Error(`${button} never led to ${outcome}`);
@@ -35,7 +33,7 @@ export async function enterBySearch(page: Page, row: { title: string; public_sha
   await pressUntil(page, ".hex-search", '.hex-plaza[data-search-open="true"]');
   await page.locator(".hex-search-box input").fill(row.title);
   await page.keyboard.press("Enter");
-  await page.locator(`.hex-search-result${id}`).click();
+  await touch(page.locator(`.hex-search-result${id}`));
   await plaza(page, `[data-selected-room="${row.public_share_id}"]`).waitFor();
   await pressUntil(page, ".hex-enter", '.hex-plaza:is([data-entering="true"], [hidden])');
   await page.locator(".hex-plaza").waitFor({ state: "hidden" });

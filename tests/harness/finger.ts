@@ -1,0 +1,71 @@
+import { setTimeout } from "node:timers/promises";
+import type { CDPSession, Locator, Page } from "playwright";
+import { expect } from "vitest";
+
+/** How long a finger rests on what it presses, while the page goes on drawing. */
+const PRESS_MS = 100;
+
+interface Point {
+  x: number;
+  y: number;
+  /** Tells several fingers apart. */
+  id?: number;
+}
+
+const sessions = new WeakMap<Page, Promise<CDPSession>>();
+
+function devtoolsOf(page: Page): Promise<CDPSession> {
+  const session = sessions.get(page) ?? page.context().newCDPSession(page);
+  sessions.set(page, session);
+  return session;
+}
+
+/** Fingers come down at these places, move there, or lift, and then there are no places. */
+export async function moveFingers(
+  page: Page,
+  type: "touchStart" | "touchMove" | "touchEnd" | "touchCancel",
+  touchPoints: Point[] = [],
+): Promise<void> {
+  const devtools = await devtoolsOf(page);
+  await devtools.send("Input.dispatchTouchEvent", { type, touchPoints });
+}
+
+/** Touches this place as a finger does, which stays: a tap of Playwright's own is over at once. */
+export async function touchAt(page: Page, x: number, y: number): Promise<void> {
+  await devtoolsOf(page);
+  // A busy page answers late, and a finger that waited for it would press for long.
+  const isDown = moveFingers(page, "touchStart", [{ x, y }]);
+  await setTimeout(PRESS_MS);
+  await Promise.all([isDown, moveFingers(page, "touchEnd")]);
+}
+
+export async function drag(page: Page, from: Point, to: Point): Promise<void> {
+  await moveFingers(page, "touchStart", [from]);
+  for (const share of [1 / 3, 2 / 3, 1]) {
+    const x = from.x + (to.x - from.x) * share;
+    const y = from.y + (to.y - from.y) * share;
+    await moveFingers(page, "touchMove", [{ x, y }]);
+  }
+  await moveFingers(page, "touchEnd");
+}
+
+/** Where a finger meets this control, unless it is disabled or covered there. Runs in the page. */
+function findPlace(control: Element) {
+  const { left, top, width, height } = control.getBoundingClientRect();
+  const [x, y] = [left + width / 2, top + height / 2];
+  const isMet = control.contains(document.elementFromPoint(x, y));
+  return isMet && !control.matches(":disabled") ? { x, y } : null;
+}
+
+/** Touches a control once it has come to rest and can be reached. */
+export async function touch(control: Locator, patience?: { timeout: number }): Promise<void> {
+  let place: ReturnType<typeof findPlace> = null;
+  const seek = async () => {
+    await control.scrollIntoViewIfNeeded({ timeout: 5000 });
+    place = await control.evaluate(findPlace, undefined, { timeout: 5000 });
+    return place !== null;
+  };
+  const message = `${control} can be touched`;
+  await expect.poll(seek, { ...patience, message }).toBe(true);
+  await touchAt(control.page(), place!.x, place!.y);
+}
