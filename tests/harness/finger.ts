@@ -1,6 +1,5 @@
 import { setTimeout } from "node:timers/promises";
 import type { CDPSession, Locator, Page } from "playwright";
-import { expect } from "vitest";
 
 /** How long a finger rests on what it presses, while the page goes on drawing. */
 const PRESS_MS = 100;
@@ -35,8 +34,8 @@ export async function touchAt(page: Page, x: number, y: number): Promise<void> {
   await devtoolsOf(page);
   // A busy page answers late, and a finger that waited for it would press for long.
   const isDown = moveFingers(page, "touchStart", [{ x, y }]);
-  await setTimeout(PRESS_MS);
-  await Promise.all([isDown, moveFingers(page, "touchEnd")]);
+  const isUp = setTimeout(PRESS_MS).then(() => moveFingers(page, "touchEnd"));
+  await Promise.all([isDown, isUp]);
 }
 
 export async function drag(page: Page, from: Point, to: Point): Promise<void> {
@@ -49,23 +48,27 @@ export async function drag(page: Page, from: Point, to: Point): Promise<void> {
   await moveFingers(page, "touchEnd");
 }
 
-/** Where a finger meets this control, unless it is disabled or covered there. Runs in the page. */
+/** Where a finger meets this control. Runs in the page. */
 function findPlace(control: Element) {
+  if (control.matches(':disabled, [aria-disabled="true"]')) throw new Error("It is disabled");
   const { left, top, width, height } = control.getBoundingClientRect();
   const [x, y] = [left + width / 2, top + height / 2];
-  const isMet = control.contains(document.elementFromPoint(x, y));
-  return isMet && !control.matches(":disabled") ? { x, y } : null;
+  if (!control.contains(document.elementFromPoint(x, y))) throw new Error("It is covered");
+  return { x, y };
 }
 
-/** Touches a control once it has come to rest and can be reached. */
-export async function touch(control: Locator, patience?: { timeout: number }): Promise<void> {
-  let place: ReturnType<typeof findPlace> = null;
+/** Touches a control once it has come to rest and can be reached. Benches and commands have no Vitest to wait with. */
+export async function touch(control: Locator, { timeout = 120_000 } = {}): Promise<void> {
+  const end = Date.now() + timeout;
   const seek = async () => {
     await control.scrollIntoViewIfNeeded({ timeout: 5000 });
-    place = await control.evaluate(findPlace, undefined, { timeout: 5000 });
-    return place !== null;
+    return control.evaluate(findPlace, undefined, { timeout: 5000 });
   };
-  const message = `${control} can be touched`;
-  await expect.poll(seek, { ...patience, message }).toBe(true);
-  await touchAt(control.page(), place!.x, place!.y);
+  for (;;) {
+    const place = await seek().catch((cause) => {
+      if (Date.now() > end) throw new Error(`${control} can't be touched`, { cause });
+    });
+    if (place) return touchAt(control.page(), place.x, place.y);
+    await setTimeout(50);
+  }
 }
