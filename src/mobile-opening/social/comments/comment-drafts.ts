@@ -12,8 +12,8 @@ export interface LostSend {
 /** What somebody has begun to write in one room. */
 export interface CommentDraft {
   text: string;
-  /** Its writer has pressed "send". A guest who signs in after that does so for these words. */
-  isSent?: true;
+  /** The text for which its writer has pressed "send". A guest who signs in after that does so for these words. */
+  sent?: string;
   lost?: LostSend;
   /** The draft of the same visitor that has taken these words in. */
   joined?: CommentDraft;
@@ -69,13 +69,13 @@ export function createCommentDrafts(writer: string | undefined) {
     const isSigningIn = writer === "guest";
     writer = next;
     for (const [roomId, draft] of left) {
-      const isForSending = isSigningIn && (draft.isSent || roomId === signsInFrom);
+      const isForSending = isSigningIn && (draft.text === draft.sent || roomId === signsInFrom);
       if (!draft.text || !(isUnknown || isForSending)) continue;
       left.delete(roomId);
       const begun = at(roomId);
       begun.text = [begun.text, draft.text].filter(Boolean).join("\n");
       begun.lost ??= draft.lost;
-      begun.isSent ||= draft.isSent;
+      begun.sent ||= draft.sent;
       draft.joined = begun;
     }
   }
