@@ -60,9 +60,13 @@ function findPlace(control: Element) {
 /** Touches a control once it has come to rest and can be reached. Benches and commands have no Vitest to wait with. */
 export async function touch(control: Locator, { timeout = 120_000 } = {}): Promise<void> {
   const end = Date.now() + timeout;
+  // A hidden one would be waited for, even once another has taken its place.
+  const shown = control.filter({ visible: true });
+  // Where all cores are busy, a few frames take seconds.
+  const patience = { timeout: Math.min(timeout, 20_000) };
   const seek = async () => {
-    await control.scrollIntoViewIfNeeded({ timeout: 5000 });
-    return control.evaluate(findPlace, undefined, { timeout: 5000 });
+    await shown.scrollIntoViewIfNeeded(patience);
+    return shown.evaluate(findPlace, undefined, patience);
   };
   for (;;) {
     const place = await seek().catch((cause) => {
