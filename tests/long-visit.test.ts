@@ -48,7 +48,7 @@ async function arriveThroughFilmPlanetAndSearch(): Promise<Visit> {
 async function pressDot(visit: Visit, kind: string) {
   const dot = `.home-affordance--${kind}:not([hidden])`;
   await see(visit, dot);
-  await visit.page.locator(dot).first().press("Enter");
+  await touch(visit.page.locator(dot).first());
 }
 
 async function closeFurniture(visit: Visit) {

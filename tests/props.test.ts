@@ -1,7 +1,7 @@
 import type { Page } from "playwright";
 import { expect, test } from "vitest";
 import { REVIEWED_ROOMS } from "../src/mobile-opening/furniture/props/reviewed-rooms.ts";
-import { drag } from "./harness/finger.ts";
+import { drag, touch } from "./harness/finger.ts";
 import {
   data,
   enterBySearch,
@@ -24,13 +24,13 @@ async function visit(room: string, options?: VisitOptions): Promise<Page> {
 }
 
 const press = (page: Page, name: string) =>
-  page.locator(".furniture-panel").getByRole("button", { name, exact: true }).last().press("Enter");
+  touch(page.locator(".furniture-panel").getByRole("button", { name, exact: true }).last());
 const says = (page: Page, text: string) =>
   page.locator(".furniture-panel").getByText(text).first().waitFor();
 const closed = (page: Page) => page.locator('.phone[data-furniture-active="false"]').waitFor();
 
 async function leave(page: Page, choice?: string) {
-  await page.locator(".furniture-panel-back").press("Enter");
+  await touch(page.locator(".furniture-panel-back"));
   if (choice) await press(page, choice);
   await closed(page);
 }
@@ -132,7 +132,7 @@ test("a note, a drawing and the curtain outlast a reload, and another tab's draw
   await comeBack();
   // The stroke of the first visit.
   await press(page, "撤销");
-  await page.locator(".furniture-panel-back").press("Enter");
+  await touch(page.locator(".furniture-panel-back"));
   await press(page, "保存");
   await says(page, "另一页更新了笔迹，请重开");
   await press(page, "放弃本次修改");

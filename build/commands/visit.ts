@@ -1,4 +1,5 @@
 import { chromium } from "playwright";
+import { touch } from "../../tests/harness/finger.ts";
 import { findChromium } from "../chromium.ts";
 
 const DRAWN_PLANET =
@@ -8,19 +9,20 @@ const DRAWN_PLANET =
 export async function run([address]: string[]): Promise<void> {
   const browser = await chromium.launch({ executablePath: findChromium() });
   try {
-    const page = await browser.newPage({ viewport: { width: 390, height: 844 } });
+    const viewport = { width: 390, height: 844 };
+    const page = await browser.newPage({ viewport, hasTouch: true, isMobile: true });
     page.setDefaultTimeout(60_000);
     page.on("pageerror", (error) => console.error(error));
     const start = performance.now();
     const seconds = () => ((performance.now() - start) / 1000).toFixed(1);
     await page.addLocatorHandler(page.locator("dialog.mobile-login-sheet"), (sheet) =>
-      sheet.locator("button").last().click(),
+      touch(sheet.locator("button").last()),
     );
     await page.goto(address);
     await page.locator(DRAWN_PLANET).waitFor();
     console.log(`The planet appeared after ${seconds()} s`);
-    await page.locator(".hex-select").click();
-    await page.locator(".hex-enter").click({ delay: 500 });
+    await touch(page.locator(".hex-select"));
+    await touch(page.locator(".hex-enter"));
     await page.locator('.phone:not(.plaza-active) #viewport[data-load-state="ready"]').waitFor();
     console.log(`A room appeared after ${seconds()} s`);
   } finally {
