@@ -243,7 +243,7 @@ test("the list of people comes back as it was after a profile, but not for anoth
   plaza.open("r5");
   await openPanel(".hex-nearby");
   expect([find(".hex-nearby-person small").textContent, find(".hex-surface").inert]).toEqual([
-    "成都 · ≤ 3 km",
+    "成都 · \u200e≤ 3 km",
     true,
   ]);
   const list = find(".hex-nearby-list");
