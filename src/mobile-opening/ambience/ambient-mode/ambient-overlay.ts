@@ -24,7 +24,7 @@ const OVERLAY = `<section class="ambient-view" role="dialog" aria-modal="true" h
     <i class="ambient-joystick-ring"></i><i class="ambient-joystick-thumb"></i><span></span>
   </button>
   <div class="ambient-companion-controls" hidden></div>
-  <p class="ambient-companion-name" hidden></p>
+  <p class="ambient-companion-name" dir="auto" hidden></p>
   <p class="ambient-companion-status" role="status"></p>
   <div class="ambient-story"></div>
 </section>`;

@@ -15,6 +15,7 @@ export function createReadingPanel(reader: TextReaderController) {
   const chooser = controls.fileChooser(".txt,text/plain", ([file]) => reader.openFile(file));
   const choose = controls.textButton("选择文稿", () => chooser.click());
   const filename = element("p", "reading-panel__name");
+  filename.dir = "auto";
   const page = Object.assign(element("article", "reading-panel__page"), { tabIndex: 0 });
   const paging = createPaging(controls, "prop-row", (by) => reader.turn(by));
   const note = element("p", "prop-note");

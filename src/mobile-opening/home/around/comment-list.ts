@@ -55,6 +55,7 @@ export function createCommentList(options: CommentListOptions) {
     const body = document.createElement("div");
     body.className = "comment-body";
     const name = addPart(body, "span", "comment-name");
+    name.dir = "auto";
     const message = addPart(body, "p", "comment-message");
     const time = addPart(body, "span", "comment-time");
     bindCommentDisplay(name, row, "nickname");

@@ -54,6 +54,8 @@ export function namePanel(panel: Element, { name = "", nameSource }: PresenceMen
 
 export function nameLabel({ name = "", nameSource }: PresenceMenuTarget): HTMLElement {
   const label = document.createElement("strong");
+  // Where a name is too long, browsers put the dots at its end only if they know its direction.
+  label.dir = "auto";
   if (nameSource) setUiText(label, nameSource);
   else literalText(label, name);
   return label;

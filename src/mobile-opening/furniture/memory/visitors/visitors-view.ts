@@ -16,6 +16,7 @@ const REMOVALS = {
 function createRow(controls: PropControls, book: VisitorsBook, note: VisitorNote) {
   const { text, name, writtenAt, removal } = note;
   const [writer, date] = [element("span", "comment-name"), element("time", "comment-time")];
+  writer.dir = "auto";
   const message = element("p", "comment-message");
   if (name) setPlainText(writer, name);
   else controls.text(writer, "访客");
