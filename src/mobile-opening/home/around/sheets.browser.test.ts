@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test } from "vitest";
 import { cdp, page } from "vitest/browser";
+import { createAmbientOverlay } from "../../ambience/ambient-mode/ambient-overlay.ts";
 import { nameLabel } from "../../presence/menu/menu-parts.ts";
 import { catalogRoom } from "../../social/test-rooms.ts";
 import { createTestHome } from "../test-home.ts";
@@ -135,7 +136,9 @@ test("a long Hebrew name has its first word in sight, and its dots behind the la
   const card = Object.assign(document.createElement("div"), { className: "npc-card" });
   card.append(nameLabel({ name, position: () => null }));
   document.body.append(card);
-  for (const selector of [".comment-name", ".npc-card strong"]) {
+  const { phone, timeBoard } = home.elements;
+  createAmbientOverlay(phone, timeBoard).companionName.textContent = name;
+  for (const selector of [".comment-name", ".npc-card strong", ".ambient-companion-name"]) {
     const label = document.querySelector(selector)!;
     const first = document.createRange();
     first.setStart(label.firstChild!, 0);
