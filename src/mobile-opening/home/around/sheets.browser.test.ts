@@ -128,9 +128,8 @@ test.each(["comment-message", "room-title-text", "room-description"])(
 test("a long Hebrew name has its first word in sight, and its dots behind the last", async () => {
   const name = "שלום ".repeat(40);
   const { home, ops } = createTestHome(createComments);
-  const current = catalogRoom();
-  Object.assign(home.state.list, { current });
-  current.community = { ...current.community, comments: [{ nickname: name, text: "!" }] } as never;
+  const community = { comments: [{ nickname: name, text: "!" }] };
+  Object.assign(home.state.list, { current: { ...catalogRoom(), title: name, community } });
   ops.startComments();
   await ops.openComments();
   const card = Object.assign(document.createElement("div"), { className: "npc-card" });
@@ -138,7 +137,12 @@ test("a long Hebrew name has its first word in sight, and its dots behind the la
   document.body.append(card);
   const { phone, timeBoard } = home.elements;
   createAmbientOverlay(phone, timeBoard).companionName.textContent = name;
-  for (const selector of [".comment-name", ".npc-card strong", ".ambient-companion-name"]) {
+  for (const selector of [
+    "#commentsRoomTitle",
+    ".comment-name",
+    ".npc-card strong",
+    ".ambient-companion-name",
+  ]) {
     const label = document.querySelector(selector)!;
     const first = document.createRange();
     first.setStart(label.firstChild!, 0);
