@@ -12,7 +12,7 @@ const MUTED = ".home-top, .bottom-nav, #timePanel, #roomNavigation";
 
 const OVERLAY = `<section class="ambient-view" role="dialog" aria-modal="true" hidden>
   <button type="button" class="ambient-exit"></button>
-  <div class="ambient-caption"><p class="ambient-place"></p><p class="ambient-activity"></p></div>
+  <div class="ambient-caption"><p class="ambient-place" dir="auto"></p><p class="ambient-activity"></p></div>
   <button type="button" class="ambient-sound-toggle">
     <svg class="icon" viewBox="0 0 24 24" aria-hidden="true">
       <path d="M3.5 9.5v5h3.3l4.7 4v-13l-4.7 4Z" />

@@ -136,14 +136,17 @@ test("a long Hebrew name has its first word in sight, and its dots behind the la
   card.append(nameLabel({ name, position: () => null }));
   document.body.append(card);
   const { phone, timeBoard } = home.elements;
-  createAmbientOverlay(phone, timeBoard).companionName.textContent = name;
+  createAmbientOverlay(phone, timeBoard);
   for (const selector of [
     "#commentsRoomTitle",
     ".comment-name",
     ".npc-card strong",
+    ".author-name",
     ".ambient-companion-name",
+    ".ambient-place",
   ]) {
     const label = document.querySelector(selector)!;
+    label.textContent ||= name;
     const first = document.createRange();
     first.setStart(label.firstChild!, 0);
     first.setEnd(label.firstChild!, 1);

@@ -31,6 +31,7 @@ function identity({ profile, community }: RoomEntry): HTMLElement {
     image.addEventListener("load", () => avatar.replaceChildren(image));
   }
   const name = make("strong", "author-page-name", nickname ? "" : "公开主页");
+  name.dir = "auto";
   if (nickname) name.textContent = nickname;
   const line = make("div", "author-page-identity");
   line.append(avatar, name);
