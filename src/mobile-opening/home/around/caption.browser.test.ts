@@ -46,6 +46,9 @@ test("the neighbour's page repeats the caption for its own room, without the vis
   expect(caption.querySelector("h2")!.textContent).toBe("<b>卧室</b>");
   expect(caption.querySelector<HTMLElement>(".room-distance-settings")!.hidden).toBe(true);
   expect(home.elements.caption.querySelector("h2")!.textContent).toBe("客厅");
+  ops.renderCaption();
+  // Without the mark an Arabic place would turn the distance round.
+  expect(home.elements.caption.textContent).toContain(" · \u200e≤ 3 km");
 });
 
 test("a screen reader is told a new room's title and description once each", () => {

@@ -155,7 +155,7 @@ export function createCaption(
 
     const place = () => publicWorkLocation(location, displayLocale());
     const placeText = target.querySelector(".room-location > span")!;
-    bindText(placeText, () => Object.values(place()).filter(Boolean).join(" · "));
+    bindText(placeText, () => Object.values(place()).filter(Boolean).join(" · \u200e"));
     const known = place();
     const isPlaced = Boolean(known.label || known.distance);
     setUiAttribute(placeText, "title", isPlaced ? "地点" : room.community ? "社区预览地点" : "");
