@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { createTestHome } from "../test-home.ts";
 import { createStatus } from "./status.ts";
 
@@ -14,4 +14,19 @@ test("a screen reader hears once what is said twice in a row, and again after so
   expect(texts.map(isTold)).toEqual([true, true, false, true]);
   ops.showRoomReady();
   expect(isTold("暂无公开空间")).toBe(true);
+});
+
+test.each([
+  ["暂无人物", 2500],
+  ["Dieser Titel kann gerade nicht abgespielt werden. Tippe auf die Musiktaste.", 4500],
+])("the notice %j stays until it is read", (text, ms) => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const { home, ops } = createTestHome(createStatus);
+  const isShown = () => home.elements.toast.classList.contains("show");
+  ops.toast(text);
+  vi.advanceTimersByTime(ms - 1);
+  expect(isShown()).toBe(true);
+  vi.advanceTimersByTime(1);
+  expect(isShown()).toBe(false);
 });

@@ -9,6 +9,8 @@ import { stackNotices } from "../view/notices.ts";
 /** Load states that lead on to another by themselves. */
 export const WORKING_STATES = ["loading", "queued", "running", "rate-limited"];
 const TOAST_MS = 2500;
+/** A long notice stays for as long as it takes to read: in most languages one is up to 107 letters long. */
+const LETTER_MS = 60;
 
 /** The loading cover with its retry button, and the short notices. */
 export function createStatus(home: Home<"room-load" | "lifecycle">): StatusOperations {
@@ -66,7 +68,8 @@ export function createStatus(home: Home<"room-load" | "lifecycle">): StatusOpera
     else setUiText(notice, text);
     notice.classList.add("show");
     clearTimeout(toastTimer);
-    toastTimer = setTimeout(hideToast, TOAST_MS);
+    const readingMs = notice.textContent!.length * LETTER_MS;
+    toastTimer = setTimeout(hideToast, Math.max(TOAST_MS, readingMs));
   }
 
   function hideToast() {
