@@ -40,6 +40,7 @@ export interface PlazaWireRow {
   can_apply: boolean;
   gift_box_id?: string;
   favorite_count: number;
+  real_favorite_count?: number;
   comment_count: number;
   cover_url: string | null;
   author: Record<string, unknown>;

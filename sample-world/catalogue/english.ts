@@ -38,7 +38,6 @@ const TABLE = `
 四季都在窗户里换。|The seasons change in the window.
 留一盏灯等你|A Light Left On for You
 晚归的人，一推门就看得见。|The first thing you see when you come home late.
-雾蓝色的清晨|Misty Blue Morning
 墙是阴天时海的颜色。|The wall is the sea on a cloudy day.
 枕边有山|Hills by My Pillow
 醒来第一眼是远处的山。|I wake up to distant hills.
@@ -149,7 +148,7 @@ const WORDS = `
 武汉|Wuhan, 武昌区|Wuchang, 湖北|Hubei, 长沙|Changsha, 岳麓区|Yuelu, 湖南|Hunan, 西安|Xi’an
 碑林区|Beilin, 陕西|Shaanxi, 京都|Kyoto, 左京区|Sakyo, 日本|Japan, 伦敦|London, 哈克尼|Hackney
 英国|United Kingdom, 哥本哈根|Copenhagen, 韦斯特布罗|Vesterbro, 丹麦|Denmark, 里斯本|Lisbon
-阿尔法玛|Alfama, 葡萄牙|Portugal
+阿尔法玛|Alfama, 葡萄牙|Portugal, 泰国|Thailand
 `;
 
 const english = new Map(

@@ -4,6 +4,8 @@ import {
 } from "../../src/mobile-opening/furniture/props/reviewed-rooms.ts";
 import type { RepeatedRoomKey, RoomKey } from "../rooms/index.ts";
 import { ROUTINE_ROOM_ID } from "../routine-room/routine-room.ts";
+import type { PlazaWireRow } from "../world-format.ts";
+import { wellKnownRoom } from "./well-known-room.ts";
 
 /** A published room: what its owner says about it. */
 export interface Entry {
@@ -15,6 +17,8 @@ export interface Entry {
   share?: string;
   /** Its words name the colours that the room was built in. */
   asBuilt?: true;
+  /** What its row has in the place of made-up values. */
+  row?: Partial<PlazaWireRow>;
 }
 
 const living: Entry[] = [
@@ -92,12 +96,7 @@ const living: Entry[] = [
 ];
 
 const bedroom: Entry[] = [
-  {
-    title: "雾蓝色的清晨",
-    asBuilt: true,
-    elements: ["sea_salt", "blank"],
-    text: "墙是阴天时海的颜色。",
-  },
+  wellKnownRoom,
   {
     title: "枕边有山",
     elements: ["wander", "wind"],

@@ -161,6 +161,7 @@ function ownersRow(key: string, entry: Entry) {
     description: entry.text ?? "",
     location: { country: "中国", country_code: "CN", ...place, is_sample: true, source },
     ...(entry.story && { owner_story: entry.story, owner_story_source: "user" }),
+    ...entry.row,
   };
 }
 

@@ -1,5 +1,6 @@
 /** Who lives in which room of the catalogue. */
 import type { CompanionAsset } from "../../src/mobile-opening/feed/room-cast.ts";
+import { WELL_KNOWN_RESIDENT, WELL_KNOWN_ROOM_ID } from "../catalogue/well-known-room.ts";
 import type { WorldIndex } from "../world-format.ts";
 import { PETS_ONLY_ROW, petsOfRow } from "./pet-casts.ts";
 import { personPaths } from "./publish-people.ts";
@@ -57,7 +58,9 @@ function castOf(sceneId: string, row: number) {
     };
   };
   if (row === EMPTY_ROW || row === PETS_ONLY_ROW) return { companions: companions("none") };
-  if (row !== LEGACY_ROW) return { companions: companions("catalog", characterAsset(key)) };
+  const asset = characterAsset(key);
+  if (sceneId === WELL_KNOWN_ROOM_ID) asset.name = WELL_KNOWN_RESIDENT;
+  if (row !== LEGACY_ROW) return { companions: companions("catalog", asset) };
   const resident = { schema: "marquil-room-resident/v2", ...record, choice: ownedChoice(key) };
   return { companions: companions("legacy"), resident };
 }

@@ -35,15 +35,16 @@ export interface StoredComment {
 
 const DAY_MS = 86_400_000;
 
-/** Newest first. */
+/** Newest first: one a day, or as many as come in two months. */
 export function sampleComments(publicationId: string, count: number, now: number): StoredComment[] {
   const random = createRandom(seedOf(`comments ${publicationId}`));
   const firstRemark = Math.floor(random() * remarks.length);
   const firstPerson = Math.floor(random() * nicknames.length);
+  const daysApart = Math.min(1, 60 / count);
   return Array.from({ length: count }, (_, index) => {
     const person = (firstPerson + index * 7) % nicknames.length;
     const nickname = nicknames[person]!;
-    const days = index + 1;
+    const age = (index + 1) * daysApart;
     const isSample = index % 4 === 3;
     return {
       id: `${publicationId}-${index}`,
@@ -51,8 +52,8 @@ export function sampleComments(publicationId: string, count: number, now: number
       author: isSample
         ? { nickname, source: "seed" }
         : { nickname, source: "user", user_id: `sample-${person + 1}` },
-      created_at: new Date(now - (days + random() * 0.9) * DAY_MS).toISOString(),
-      ...(isSample && { age_label: `${days}天前` }),
+      created_at: new Date(now - (age + random() * 0.9 * daysApart) * DAY_MS).toISOString(),
+      ...(isSample && { age_label: `${Math.ceil(age)}天前` }),
     };
   });
 }

@@ -24,7 +24,7 @@ export function withSocial(world: WorldIndex, shareOrigin: string): WorldIndex {
       ...row,
       public_share_url: index % 20 === 19 ? null : link,
       ...(index % 4 !== 3 && { can_apply: true, gift_box_id: `box-${id}` }),
-      comment_count: index === 2 ? 57 : (index * 5 + 6) % 9,
+      comment_count: row.comment_count || (index === 2 ? 57 : (index * 5 + 6) % 9),
       author: isOfficial ? { ...row.author, profile_user_id: "creator_official" } : row.author,
     };
   });

@@ -62,7 +62,8 @@ function renamed(row: PlazaWireRow, index: number): PlazaWireRow {
     publication_id: [...groups, id.slice(20, 32)].join("-"),
     public_share_id: id.slice(32),
     public_share_url: null,
-    title: `${row.title} ${index + 1}`,
+    // No title has more than 200 characters.
+    title: `${row.title.slice(0, 190)} ${index + 1}`,
     is_featured: false,
     featured_rank: 0,
   };

@@ -70,7 +70,8 @@ function findMisfits(usersTexts: string[]): string[] {
   for (let node = walker.nextNode(); node; node = walker.nextNode()) {
     const [words, element] = [node.textContent!.trim(), node.parentElement!];
     // What users wrote is of any length, and may be cut short.
-    const isUsers = usersTexts.includes(words) && !element.closest("[data-ui-text]");
+    const areUsers = words.split(" · ").every((part) => usersTexts.includes(part));
+    const isUsers = areUsers && !element.closest("[data-ui-text]");
     if (!words || isUsers || !isInSight(element)) continue;
     const range = new Range();
     range.selectNodeContents(node);
