@@ -21,6 +21,7 @@ let sheets = 0;
 export function openSheet(sheet: Sheet): Promise<string | undefined> {
   const dialog = document.createElement("dialog");
   const heading = Object.assign(element("h2", sheet.title), { id: `sample-sheet-${++sheets}` });
+  heading.dir = "auto";
   const text = Object.assign(element("p", sheet.text), { role: "status" });
   dialog.className = "mobile-login-sheet";
   dialog.setAttribute("aria-labelledby", heading.id);
