@@ -18,7 +18,8 @@ test("a screen reader hears once what is said twice in a row, and again after so
 
 test.each([
   ["暂无人物", 2500],
-  ["Dieser Titel kann gerade nicht abgespielt werden. Tippe auf die Musiktaste.", 4500],
+  ["部屋がまだ復元されていません。もう一度読み込んでから散策を始めてください", 2880],
+  ["Dieser Titel kann gerade nicht abgespielt werden. Tippe auf die Musiktaste.", 6000],
 ])("the notice %j stays until it is read", (text, ms) => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());

@@ -10,7 +10,7 @@ import { stackNotices } from "../view/notices.ts";
 export const WORKING_STATES = ["loading", "queued", "running", "rate-limited"];
 const TOAST_MS = 2500;
 /** A long notice stays for as long as it takes to read: in most languages one is up to 107 letters long. */
-const LETTER_MS = 60;
+const LETTER_MS = 80;
 
 /** The loading cover with its retry button, and the short notices. */
 export function createStatus(home: Home<"room-load" | "lifecycle">): StatusOperations {
