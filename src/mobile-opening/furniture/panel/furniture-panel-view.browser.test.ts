@@ -1,7 +1,10 @@
 import { expect, onTestFinished, test, vi } from "vitest";
+import { page } from "vitest/browser";
+import "../../opening.css";
 import { createFurnitureDisplay } from "./furniture-display.ts";
 import { furniturePanelContent } from "./furniture-panel-content.ts";
 import { createFurniturePanelView } from "./furniture-panel-view.ts";
+import "./panel.css";
 import type { CloseGuardSnapshot } from "./panel-records.ts";
 
 test("the question before closing takes the keyboard from the prop's controls, and gives it back", () => {
@@ -51,4 +54,17 @@ test("what the browser has translated stays until the card says something else",
   expect(title.textContent).toBe("Лампа");
   paint("Sofa");
   expect(title.textContent).toBe("Sofa");
+});
+
+test("a keyboard on a phone on its side leaves the line that is being written in sight", async () => {
+  onTestFinished(() => page.viewport(390, 844));
+  await page.viewport(667, 140);
+  const view = createFurniturePanelView(document.body, createFurnitureDisplay());
+  onTestFinished(view.dispose);
+  const note = view.controls.appendChild(document.createElement("textarea"));
+  note.style.cssText = "display: block; height: 48px";
+  view.elements.panel.hidden = false;
+  note.scrollIntoView({ block: "center" });
+  const { left, top, bottom } = note.getBoundingClientRect();
+  for (const y of [top + 1, bottom - 1]) expect(document.elementFromPoint(left + 20, y)).toBe(note);
 });
