@@ -7,6 +7,8 @@ import type { ResidentContext } from "./presence-operations.ts";
 
 /** For the resident, the pets and their light. */
 export interface PresenceContext extends ShownRoom {
+  /** The ambient mode's tour is shown. Its cards are no reason to live another day than that of the hour. */
+  ambient: boolean;
   scene: Scene | undefined;
   renderer: WebGLRenderer | undefined;
   camera: PerspectiveCamera | undefined;

@@ -95,6 +95,7 @@ export function createContexts(home: Home<"draw" | "room-load">): ContextOperati
   return {
     presenceContext: () => ({
       ...shownRoom(),
+      ambient: elements.phone.dataset.screensaver === "interior",
       scene: stage.scene,
       renderer: stage.renderer,
       camera: stage.camera,
