@@ -35,6 +35,7 @@ function findFlaws(controls: HTMLElement[]): string[] {
       outside: left < 0 || top < 0 || right > innerWidth || bottom > innerHeight,
       covered: !control.contains(hit),
       clipped: control.scrollWidth > width + 1 || isHigher,
+      spilled: control.contains(document.elementFromPoint(left + width / 2, bottom + 12)),
       nameless: !(control.ariaLabel || control.textContent.trim()),
     };
     return Object.entries(flaws)
