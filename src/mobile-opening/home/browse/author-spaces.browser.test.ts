@@ -51,11 +51,15 @@ test("leaving an author's space brings back the view and the plaza's origin as t
   expect(elements.roomCapture.disabled).toBe(true);
   held.yaw = held.focusReturnView.zoom = 2;
   Object.assign(state.plaza.origin!, { roomId: theirs.id });
+  peers.clock.preview(0);
+  ops.showRoom.mockClear();
 
   expect(await peers.authorSpace.leave()).toBe(true);
   expect(state.list.current).toBe(room);
   expect(state.view).toMatchObject({ yaw: 0.3, zoom: 1.1, focusReturnView: { zoom: 0.8 } });
   expect(state.plaza.origin).toEqual({ ...view, yaw: 0.9 });
+  expect(ops.renderTimeUI).toHaveBeenLastCalledWith(2, true);
+  expect(ops.renderTimeUI).toHaveBeenCalledBefore(ops.showRoom);
   expect(ops.presentTime).toHaveBeenCalledWith(2);
   expect(elements.roomCapture.disabled).toBe(false);
 });
