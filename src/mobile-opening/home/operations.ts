@@ -147,6 +147,8 @@ export interface LightingOperations {
   warmLighting(): void;
   /** Shows the live clock's light, or that of `time`, without easing; false when refused. */
   presentTime(time: number): Promise<boolean>;
+  /** Of the light that is on its way, or else where the slider stands. */
+  chosenTime(): number;
 }
 
 /** `room-load.ts` */
