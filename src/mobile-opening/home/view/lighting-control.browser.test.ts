@@ -206,6 +206,15 @@ test("the notice of a light that failed goes with that light's arrival", async (
   expect(lightingHint.hidden).toBe(true);
 });
 
+test("a return to a room whose first lights failed leaves it their retry", async () => {
+  offline = ["evening_open"];
+  Object.assign(home.state.lighting, { displayTime: 0.5 });
+  expect(await ops.prepareLighting()).toBe(false);
+  offline = [];
+  expect(await ops.presentTime(0.5)).toBe(false);
+  expect(home.elements.retryLighting.hidden).toBe(false);
+});
+
 test("lights still load after the page was hidden in between", async () => {
   ops.abandonLighting();
   ops.requestLighting(2, true);

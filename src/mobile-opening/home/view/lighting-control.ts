@@ -366,6 +366,8 @@ export function createLighting(
   }
 
   async function presentTime(time: number): Promise<boolean> {
+    // Only the retry button brings the controls back, and a light that comes now would hide it.
+    if (!lighting.ready) return false;
     stopLightingAnimation();
     isOwed = false;
     const available = stops();
