@@ -4,7 +4,6 @@ import { onPageEvent, sendPageEvent } from "../../../lib/page-events.ts";
 import { whenIdle } from "../../../lib/yielding.ts";
 import { MAX_MUSIC_VOLUME } from "../../ambience/sound/scene-music.ts";
 import type { RoomEntry } from "../../feed/plaza-rooms.ts";
-import type { DiceDraw, NearbyResult } from "../../plaza/places/discovery-records.ts";
 import type { LocationDiscoveryBridge } from "../../plaza/places/location-discovery.ts";
 import {
   authorSpaceBlocks,
@@ -77,20 +76,12 @@ export function createPlaza(
       rankRooms: ops.orderForViewer,
       onDice: () => peers.soundscape?.discovery(),
       onDiceRoll: async (request) => {
-        const { readDiceResponse, createLocationDiscoveryBridge } = await discovery.get();
-        const bridge = findBridge(createLocationDiscoveryBridge);
-        if (!bridge?.dice) throw locationRequired("附近发现暂时不可用，请重试");
-        const answer = await bridge.dice(request);
-        const isRead = typeof (answer as Partial<DiceDraw> | null)?.drawId === "string";
-        return isRead ? (answer as DiceDraw) : readDiceResponse(answer);
+        const { rollDice, createLocationDiscoveryBridge } = await discovery.get();
+        return rollDice(findBridge(createLocationDiscoveryBridge), request);
       },
       onNearby: async (request) => {
-        const { readNearbyResponse, createLocationDiscoveryBridge } = await discovery.get();
-        const bridge = findBridge(createLocationDiscoveryBridge);
-        if (!bridge?.nearby) throw locationRequired("请先授权位置，或选择城市后再试");
-        const answer = await bridge.nearby(request);
-        const isRead = typeof (answer as Partial<NearbyResult> | null)?.locationMode === "string";
-        return isRead ? (answer as NearbyResult) : readNearbyResponse(answer);
+        const { findNearby, createLocationDiscoveryBridge } = await discovery.get();
+        return findNearby(findBridge(createLocationDiscoveryBridge), request);
       },
       onDistanceSettings: ops.requestHomeLocation,
       onNearbyPerson(userId) {
@@ -239,10 +230,6 @@ export function createPlaza(
     bindOpeningRecovery,
     closePlaza,
   };
-}
-
-function locationRequired(message: string): Error {
-  return Object.assign(new Error(message), { code: "location-required" });
 }
 
 /** Who answers for places: an object put on the page, or the account shell where it is allowed to. */
