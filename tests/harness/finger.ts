@@ -3,6 +3,8 @@ import type { CDPSession, Locator, Page } from "playwright";
 
 /** How long a finger rests on what it presses, while the page goes on drawing. */
 const PRESS_MS = 100;
+/** Chromium makes no click of a touch in the first 0.4 s after a drag. No hand is that quick. */
+const AFTER_DRAG_MS = 500;
 
 interface Point {
   x: number;
@@ -12,6 +14,7 @@ interface Point {
 }
 
 const sessions = new WeakMap<Page, Promise<CDPSession>>();
+const draggedAt = new WeakMap<Page, number>();
 
 function devtoolsOf(page: Page): Promise<CDPSession> {
   const session = sessions.get(page) ?? page.context().newCDPSession(page);
@@ -26,12 +29,15 @@ export async function moveFingers(
   touchPoints: Point[] = [],
 ): Promise<void> {
   const devtools = await devtoolsOf(page);
+  if (type === "touchMove") draggedAt.set(page, Date.now());
   await devtools.send("Input.dispatchTouchEvent", { type, touchPoints });
 }
 
 /** Touches this place as a finger does, which stays: a tap of Playwright's own is over at once. */
 export async function touchAt(page: Page, x: number, y: number): Promise<void> {
   await devtoolsOf(page);
+  const rest = (draggedAt.get(page) ?? 0) + AFTER_DRAG_MS - Date.now();
+  if (rest > 0) await setTimeout(rest);
   // A busy page answers late, and a finger that waited for it would press for long.
   const isDown = moveFingers(page, "touchStart", [{ x, y }]);
   const isUp = setTimeout(PRESS_MS).then(() => moveFingers(page, "touchEnd"));
