@@ -99,8 +99,13 @@ async function swipe(page: Page) {
  */
 async function returnToFirstRoom(page: Page) {
   const [first, second] = site.world.rows;
+  const planet = page.locator(".hex-plaza:not([hidden])");
   for (const room of [second, first]) {
-    await touch(page.locator("#homeNav"));
+    // While a swipe settles, the button leads nowhere.
+    do {
+      await touch(page.locator("#homeNav"));
+      await planet.waitFor({ timeout: 5000 }).catch(() => {});
+    } while (!(await planet.count()));
     await enterBySearch(page, room);
     await expect.poll(() => census(page)).toMatchObject({ people: 1, songs: 1 });
   }
