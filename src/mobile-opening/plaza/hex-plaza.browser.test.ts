@@ -64,12 +64,6 @@ test("the room's controls hear no presses once they have faded, but for the home
   expect(isPressed()).toBe(false);
   home.ariaBusy = "true";
   expect(isPressed()).toBe(true);
-  home.ariaBusy = null;
-  find(".space").innerHTML = '<div id="viewport" data-load-state="ready"></div>';
-  expect(isPressed()).toBe(false);
-  // No gesture would bring them back.
-  find("#viewport").dataset.loadState = "error";
-  expect(isPressed()).toBe(true);
 });
 
 test("a drag, a tap and an arrow each bring a room under the frame; then no frame is asked for", async () => {
