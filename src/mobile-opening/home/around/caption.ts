@@ -205,7 +205,7 @@ export function createCaption(
       element.removeAttribute("id");
       element.removeAttribute("aria-live");
     }
-    copy.style.transform = "";
+    copy.style.translate = copy.style.transform = "";
     copy.removeAttribute("data-feed-moving");
     copy.style.top = `${captionTop}px`;
     renderRoomCaption(copy, room);
