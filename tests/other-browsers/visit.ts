@@ -66,6 +66,8 @@ async function findRoom({ browser, see, press, pressUntil, look }: Visitor) {
   await eventually(() =>
     browser.type(".hex-search-box input", isChinese ? ROOM.source : ROOM.text),
   );
+  // Sooner, the page takes it for the other half of the press that opened the search: both lie at one place.
+  await wait(500);
   await press(".hex-search-submit");
   const found = `.hex-search-result[data-room-id="${ROOM.id}"]`;
   await pressUntil(found, '.hex-plaza[data-search-open="false"]');
