@@ -12,6 +12,7 @@ import {
   bundleModules,
   bundleStyles,
   repository,
+  withImports,
 } from "./bundle.ts";
 import { contentSecurityPolicy, policyOfBoth } from "./content-security-policy.ts";
 import { readDecoderFiles } from "./decoders.ts";
@@ -190,16 +191,6 @@ function chunkOf(built: readonly BuiltFile[], source: string): string {
   );
   if (!chunk) throw new Error(`${source} has no script of its own`);
   return chunk.fileName;
-}
-
-/** The given scripts and, after them, all that they import statically. */
-function withImports(built: readonly BuiltFile[], outputs: readonly string[]): string[] {
-  const reached = new Set(outputs);
-  for (const output of reached) {
-    const file = built.find(({ fileName }) => fileName === output);
-    if (file?.type === "chunk") for (const imported of file.imports) reached.add(imported);
-  }
-  return [...reached];
 }
 
 async function writeSite(files: BuiltSite["files"], outDir: string): Promise<void> {

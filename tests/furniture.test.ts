@@ -79,9 +79,9 @@ test("dots have the resident sit and water, which is recorded once whatever befa
 });
 
 test("dots whose code is lost on the way come by themselves once the line is back", async () => {
-  let lost = 0;
+  const lost: string[] = [];
   const lose = (route: Route) => {
-    lost += 1;
+    lost.push(route.request().resourceType());
     return route.abort();
   };
   const page = await site.visit(`/app/?room=${site.world.rows[0].public_share_id}`, {
@@ -90,5 +90,6 @@ test("dots whose code is lost on the way come by themselves once the line is bac
     before: (tab) => tab.route("**/furniture-controller-*.js", lose, { times: 2 }),
   });
   await page.locator(dot("sofa")).waitFor();
-  expect(lost).toBe(2);
+  // Many browsers never ask again for a module that they failed to get as a script.
+  expect(lost).toEqual(["fetch", "fetch"]);
 });
