@@ -95,7 +95,8 @@ export async function buildSite(settings: SiteOptions = {}): Promise<BuiltSite> 
   const presenceScripts = [...new Set([...residentFiles, ...late(built.get(presenceDelivery)!)])];
   const buildPage = createPageBuilder(
     {
-      first: forFilm,
+      // Of a preloaded script WebKit keeps its copy unasked: without a hash, that of an earlier release.
+      first: forFilm.filter((script) => script.startsWith(hashedFolder)),
       rest: openingScripts.slice(forFilm.length),
       late: { planet: planetScripts, presence: presenceScripts },
     },

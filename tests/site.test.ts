@@ -60,6 +60,13 @@ test("just the scripts and styles that may be kept for good look so to the usual
   expect(kept).toEqual(code.filter((name) => dirname(name) === hashedFolder));
 });
 
+test("the opening page preloads only scripts that a release renames, since WebKit goes on with its copy", () => {
+  const page = readFileSync(join(siteDir, "app/index.html"), "utf8");
+  const preloaded = [...page.matchAll(/"modulepreload"[^>]* href="([^"]+)"/g)].map(([, to]) => to);
+  expect(preloaded.length).toBeGreaterThan(10);
+  expect(preloaded.filter((address) => !/-[\w-]{8}\.js$/.test(address!))).toEqual([]);
+});
+
 test("no script needs more than a phone on iOS 15 can read", () => {
   const names = readdirSync(siteDir, { recursive: true, encoding: "utf8" });
   const newer = /static ?\{|\.to(?:Sorted|Reversed|Spliced)\(|\(\?<[=!]/;
